@@ -1,0 +1,25 @@
+/** What an account of the development mail server holds when it starts. */
+export interface SeedAccount {
+  /** The address that signs in; it is the account's name too. */
+  login: string
+  password: string
+  displayName: string
+  /** Folders beside the five that every new account has (Inbox, Deleted Items, Junk Mail, Drafts, Sent Items). */
+  mailboxes?: SeedMailbox[]
+  messages?: Iterable<SeedMessage>
+}
+
+export interface SeedMailbox {
+  /** Names from the top, joined by "/": "Projects/Boat house". */
+  path: string
+  role?: string
+}
+
+export interface SeedMessage {
+  /** Paths of the folders that hold it, "Inbox" among them. */
+  mailboxes: string[]
+  keywords?: string[]
+  receivedAt: Date
+  /** The message as it came over the wire, lines ending in CR LF. */
+  source: Buffer
+}
