@@ -1,0 +1,18 @@
+/** The one error type of the server: what the page is told when something cannot be done. */
+export class Failure extends Error {
+  readonly status: number
+  /** Stable, UPPER_SNAKE; the page decides by it. */
+  readonly code: string
+  /** What the mail server answered; never sent to the page. */
+  upstreamStatus?: number
+  /** The size of the file whose requested range cannot be served. */
+  size?: number
+
+  /** `message` is a whole sentence fit to show to the user. */
+  constructor(status: number, code: string, message: string) {
+    super(message)
+    this.name = 'Failure'
+    this.status = status
+    this.code = code
+  }
+}

@@ -1,0 +1,16 @@
+export type JsonObject = Record<string, unknown>
+
+/** Whether a parsed JSON value is an object: not null, not a list. */
+export function object(value: unknown): value is JsonObject {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** Whether a value is text with something in it, of at most `longest` UTF-16 units. */
+export function text(value: unknown, longest = Number.MAX_SAFE_INTEGER): value is string {
+  return typeof value === 'string' && value !== '' && value.length <= longest
+}
+
+/** Whether a value is a whole number within `least` and `most`. */
+export function whole(value: unknown, least = 0, most = Number.MAX_SAFE_INTEGER): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most
+}

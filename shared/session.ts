@@ -1,0 +1,83 @@
+/** The JSON body of every failed call of the local API. */
+export interface ErrorReply {
+  code: string
+  message: string
+}
+
+export interface PublicAccount {
+  id: string
+  name: string
+  readOnly: boolean
+}
+
+export interface MailAccount extends PublicAccount {
+  /** The JMAP capabilities that this account offers. */
+  capabilities: string[]
+}
+
+/** What the page receives for one signed-in connection. */
+export interface PublicSession {
+  connectionId: string
+  /** Changes with every new sign-in of the connection; requests quote it. */
+  connectionVersion: string
+  csrf: string
+  serverId: string
+  serverLabel: string
+  /** Present only for an "Other mail provider" sign-in. */
+  customProvider?: CustomProvider
+  username: string
+  accounts: MailAccount[]
+  primaryAccountId: string
+  contactAccounts: (PublicAccount & { mayCreateAddressBook: boolean })[]
+  primaryContactAccountId: string | null
+  calendarAccounts: PublicAccount[]
+  primaryCalendarAccountId: string | null
+  fileAccounts: (PublicAccount & { personal: boolean })[]
+  primaryFileAccountId: string | null
+  sharingAccounts: PublicAccount[]
+  tagCatalogAccounts: string[]
+  imageTrustAccounts: string[]
+  calendarAvailabilityAccounts: string[]
+  officeEditorOrigins?: string[]
+  readOnly: boolean
+  draftsAvailable: boolean
+  mailActionsAvailable: boolean
+  tagsAvailable: boolean
+  templatesAvailable: boolean
+  mailImportAvailable: boolean
+  contactMailAvailable: boolean
+  contactEventsAvailable: boolean
+  contactMergesAvailable: boolean
+  calendarSchedulingAvailable: boolean
+  calendarFeedsAvailable: boolean
+  calendarAlertsAvailable: boolean
+  legacyCalendarAlerts: boolean
+  fileFoldersAvailable: boolean
+  fileStagesAvailable: boolean
+}
+
+/** The saved form of an "Other mail provider" entry: how to reach it, never a secret. */
+export type CustomProvider = Record<string, unknown>
+
+/** What the sign-in screen knows before anybody is signed in. */
+export interface PublicConfig {
+  persistentSignIn: boolean
+  desktop: boolean
+  otherProvider: boolean
+  localBridge?: true
+  privateHosts?: true
+  unsupportedProviders: { id: string; label: string; reason: string }[]
+  servers: PublicServer[]
+  readOnly: boolean
+}
+
+export interface PublicServer {
+  id: string
+  label: string
+  password: boolean
+  oauth: boolean
+  appPassword?: true
+  guide?: string
+  mailActions: boolean
+  drafts: boolean
+}
