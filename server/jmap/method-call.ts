@@ -1,0 +1,105 @@
+import { type JsonObject, object, whole } from '../../shared/json.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { CORE } from './capabilities.ts'
+import { Failure } from './failure.ts'
+import { type Fetcher, fetchJson } from './protocol.ts'
+import type { JmapDiscovery } from './session.ts'
+import { inTurn } from './turns.ts'
+
+const MOST_AT_ONCE = 4
+
+/** A signed-in user's way to a mail server; every service has these four. */
+export interface JmapConnection {
+  server: ServerEntry
+  session: JmapDiscovery
+  /** Gives the Authorization value of this moment, with its token refreshed when needed. */
+  authorization: () => string | Promise<string>
+  fetcher: Fetcher
+}
+
+export interface MethodCall {
+  method: string
+  accountId: string
+  args?: JsonObject
+  /** The capabilities beside the core. */
+  using: string[]
+  /** Names the caller, so that an answer to something else is never taken for its own. */
+  callId: string
+}
+
+export type MethodOutcome =
+  | { kind: 'answer'; args: JsonObject }
+  | { kind: 'error'; type: string }
+  /** No answer to this call: another method, another account, or nothing. */
+  | { kind: 'foreign' }
+
+/** Posts a request of one or more method calls and gives the server's `methodResponses`. */
+export async function postMethods(
+  connection: JmapConnection,
+  using: string[],
+  methodCalls: [string, JsonObject, string][],
+): Promise<unknown[]> {
+  const { server, session, authorization, fetcher } = connection
+  const limit = session.coreLimits.maxConcurrentRequests
+  const reply = await inTurn(
+    `${server.sessionUrl}\n${session.username}`,
+    whole(limit, 1) ? limit : MOST_AT_ONCE,
+    async () =>
+      fetchJson(
+        server,
+        session.apiUrl,
+        {
+          method: 'POST',
+          headers: { authorization: await authorization(), 'content-type': 'application/json' },
+          body: JSON.stringify({ using: [CORE, ...using], methodCalls }),
+        },
+        fetcher,
+      ),
+  )
+  return object(reply) && Array.isArray(reply.methodResponses) ? reply.methodResponses : []
+}
+
+/** One method call. What goes wrong on the way is thrown; what the server answered is told apart. */
+export async function callMethod(connection: JmapConnection, call: MethodCall): Promise<MethodOutcome> {
+  const { method, accountId, args, using, callId } = call
+  const responses = await postMethods(connection, using, [[method, { ...args, accountId }, callId]])
+  return methodOutcome(responses, method, accountId, callId)
+}
+
+/** What the responses say to one call: the first response with its call id counts. */
+export function methodOutcome(responses: unknown[], method: string, accountId: string, callId: string): MethodOutcome {
+  const entry = responses.find((response) => Array.isArray(response) && response[2] === callId)
+  if (!Array.isArray(entry)) return { kind: 'foreign' }
+  const [name, args] = entry
+  if (name === method && object(args) && args.accountId === accountId) return { kind: 'answer', args }
+  if (name === 'error' && object(args)) return { kind: 'error', type: String(args.type) }
+  return { kind: 'foreign' }
+}
+
+/** What a service says when its write did not go as asked. */
+export interface WriteWords {
+  /** Somebody else changed the object in between. */
+  changed: () => Failure
+  /** The request may have been applied, but no answer came. */
+  lost: () => Failure
+  /** An answer came that confirms nothing; the same as `lost` when left out. */
+  unclear?: () => Failure
+}
+
+/**
+ * One state-changing call, guarded by the state in `args.ifInState`. It is never sent again here:
+ * only a refused sign-in (401) and a busy server (429) prove that nothing happened.
+ */
+export async function guardedWrite(
+  connection: JmapConnection,
+  call: MethodCall,
+  words: WriteWords,
+): Promise<JsonObject> {
+  const outcome = await callMethod(connection, call).catch((error: unknown) => {
+    if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
+    throw words.lost()
+  })
+  if (outcome.kind === 'answer') return outcome.args
+  if (outcome.kind === 'error' && outcome.type === 'stateMismatch') throw words.changed()
+  throw (words.unclear ?? words.lost)()
+}

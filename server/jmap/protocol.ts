@@ -1,0 +1,151 @@
+import type { ServerEntry } from '../config-types.ts'
+import { Failure } from './failure.ts'
+
+/** Most bytes of an attachment, an original message or a whole file. */
+export const ATTACHMENT_LIMIT = 26_214_400
+/** Most conversation members read for one page of a folder. */
+export const THREAD_MEMBER_LIMIT = 500
+export const REQUEST_TIMEOUT = 15_000
+export const USER_AGENT = 'TavroMail/0.2'
+
+const DEFAULT_LIMIT = 10_485_760
+const REDIRECTS = new Set([301, 302, 303, 307, 308])
+const MOST_REDIRECTS = 4
+const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
+
+/** The one way out of the server: the platform's `fetch`, or the bridge in front of it. */
+export type Fetcher = (url: string, init: RequestInit) => Promise<Response>
+
+export interface RequestOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  headers?: Record<string, string>
+  body?: string | Uint8Array<ArrayBuffer>
+}
+
+export interface ByteLimits {
+  /** Most bytes accepted. */
+  limit?: number
+  /** Milliseconds for each request, from sending it to the last byte of its answer. */
+  timeout?: number
+}
+
+export function isLoopbackHost(hostname: string): boolean {
+  return LOOPBACK_HOSTS.has(hostname)
+}
+
+/** The normalised URL, when it lies inside the origins that this mail server is trusted with. */
+export function trustedUrl(
+  server: Pick<ServerEntry, 'allowedOrigins' | 'allowLoopbackHttp'>,
+  value: string,
+  base?: string,
+): string {
+  const url = URL.parse(value, base)
+  if (!url) throw new Failure(502, 'INVALID_ENDPOINT', 'The server returned an invalid endpoint.')
+  const secure = url.protocol === 'https:'
+  const loopback = server.allowLoopbackHttp && url.protocol === 'http:' && isLoopbackHost(url.hostname)
+  if (url.username || url.password || url.hash || !server.allowedOrigins.includes(url.origin) || !(secure || loopback))
+    throw new Failure(
+      502,
+      'UNTRUSTED_ENDPOINT',
+      'The server returned an endpoint outside its configured trusted origins.',
+    )
+  return url.href
+}
+
+/** One bounded request to a mail server; redirects are followed for GET, inside the trusted origins only. */
+export async function fetchBytes(
+  server: ServerEntry,
+  url: string,
+  options: RequestOptions = {},
+  fetcher: Fetcher = fetch,
+  { limit = DEFAULT_LIMIT, timeout = REQUEST_TIMEOUT }: ByteLimits = {},
+): Promise<Buffer> {
+  let target = trustedUrl(server, url)
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    const response = await send(target, options, fetcher, timeout)
+    if (!REDIRECTS.has(response.status)) return readAnswer(response, limit)
+    discard(response)
+    target = redirectTarget(server, response, target, options)
+  }
+  throw new Failure(502, 'REDIRECT_LOOP', 'The server discovery redirected too many times.')
+}
+
+export async function fetchJson(
+  server: ServerEntry,
+  url: string,
+  options: RequestOptions = {},
+  fetcher: Fetcher = fetch,
+): Promise<unknown> {
+  const bytes = await fetchBytes(server, url, options, fetcher)
+  try {
+    return JSON.parse(bytes.toString('utf8'))
+  } catch {
+    throw invalidResponse()
+  }
+}
+
+async function send(url: string, options: RequestOptions, fetcher: Fetcher, timeout: number): Promise<Response> {
+  try {
+    return await fetcher(url, {
+      ...options,
+      headers: { 'user-agent': USER_AGENT, ...options.headers },
+      redirect: 'manual',
+      signal: AbortSignal.timeout(timeout),
+    })
+  } catch {
+    throw new Failure(
+      502,
+      'CONNECTION_FAILED',
+      'The mail server could not be reached. Check its address and TLS configuration.',
+    )
+  }
+}
+
+function redirectTarget(server: ServerEntry, response: Response, from: string, options: RequestOptions): string {
+  if (options.method && options.method !== 'GET')
+    throw new Failure(
+      502,
+      'POST_REDIRECT',
+      'The server redirected an authenticated API request. Check its published endpoint.',
+    )
+  const location = response.headers.get('location')
+  if (!location) throw new Failure(502, 'INVALID_REDIRECT', 'The server returned an invalid redirect.')
+  return trustedUrl(server, location, from)
+}
+
+async function readAnswer(response: Response, limit: number): Promise<Buffer> {
+  if (!response.ok) {
+    discard(response)
+    throw refusal(response.status)
+  }
+  if (!response.body) throw new Failure(502, 'EMPTY_RESPONSE', 'The server returned no data.')
+  const chunks: Uint8Array[] = []
+  let size = 0
+  try {
+    // Leaving the loop cancels the rest of the answer.
+    for await (const chunk of response.body) {
+      size += chunk.byteLength
+      if (size > limit) throw new Failure(502, 'RESPONSE_TOO_LARGE', 'The server response exceeded the client limit.')
+      chunks.push(chunk)
+    }
+  } catch (error) {
+    throw error instanceof Failure ? error : invalidResponse()
+  }
+  return Buffer.concat(chunks)
+}
+
+function refusal(status: number): Failure {
+  if (status === 401 || status === 403) return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
+  if (status === 429) return new Failure(429, 'RATE_LIMITED', 'The mail server is busy. Wait before trying again.')
+  const failure = new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
+  failure.upstreamStatus = status
+  return failure
+}
+
+function invalidResponse(): Failure {
+  return new Failure(502, 'INVALID_RESPONSE', 'The server returned an invalid response.')
+}
+
+function discard(response: Response): void {
+  response.body?.cancel().catch(() => {})
+}
