@@ -1,0 +1,29 @@
+import { Failure } from '../jmap/failure.ts'
+
+const WINDOW = 60_000
+
+/** Counts sign-in attempts; a window is fixed from its first attempt. */
+export class Attempts {
+  readonly #now: () => number
+  readonly #counters = new Map<string, { count: number; expires: number }>()
+
+  constructor(now: () => number) {
+    this.#now = now
+  }
+
+  count(key: string, limit = 5): void {
+    const counter = this.#counters.get(key) ?? { count: 0, expires: this.#now() + WINDOW }
+    if (counter.count >= limit)
+      throw new Failure(429, 'SIGN_IN_LIMIT', 'Too many sign-in attempts. Wait a minute before trying again.')
+    counter.count++
+    this.#counters.set(key, counter)
+  }
+
+  prune(): void {
+    for (const [key, { expires }] of this.#counters) if (expires <= this.#now()) this.#counters.delete(key)
+  }
+
+  clear(): void {
+    this.#counters.clear()
+  }
+}

@@ -1,0 +1,47 @@
+import type { IncomingMessage } from 'node:http'
+import { type JsonObject, object } from '../../shared/json.ts'
+import { Failure } from '../jmap/failure.ts'
+
+export const BODY_LIMIT = 16_384
+const BODY_TIMEOUT = 30_000
+
+/** Reads a request body that must be a JSON object. */
+export async function readBody(
+  request: IncomingMessage,
+  limit = BODY_LIMIT,
+  timeout = BODY_TIMEOUT,
+): Promise<JsonObject> {
+  const bytes = await readBytes(request, limit, timeout)
+  try {
+    const value: unknown = JSON.parse(bytes.toString('utf8'))
+    if (object(value)) return value
+  } catch {
+    // Told below, as for any other value that is no object.
+  }
+  throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
+}
+
+function readBytes(request: IncomingMessage, limit: number, timeout: number): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = []
+    let size = 0
+    const settle = (act: () => void) => {
+      clearTimeout(deadline)
+      request.off('data', take).off('end', end).off('error', fail).off('close', fail)
+      act()
+    }
+    const take = (chunk: Buffer) => {
+      size += chunk.length
+      if (size <= limit) return void chunks.push(chunk)
+      request.pause()
+      settle(() => reject(new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')))
+    }
+    const end = () => settle(() => resolve(Buffer.concat(chunks)))
+    const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
+    const deadline = setTimeout(
+      () => settle(() => reject(new Failure(408, 'BODY_TIMEOUT', 'The request body timed out.'))),
+      timeout,
+    )
+    request.on('data', take).on('end', end).on('error', fail).on('close', fail)
+  })
+}

@@ -1,0 +1,37 @@
+import type { ServerResponse } from 'node:http'
+
+export function json(response: ServerResponse, status: number, value: unknown): void {
+  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
+}
+
+export interface DownloadName {
+  /** The plain name for clients that cannot read the other: "Attachment", "Download" or "File". */
+  fallback: string
+  name: string
+}
+
+/** The headers under which stored bytes leave as a file that no browser will ever run. */
+export function downloadHeaders({ fallback, name }: DownloadName, size: number): Record<string, string | number> {
+  return {
+    'content-type': 'application/octet-stream',
+    'content-disposition': `attachment; filename="${fallback}"; filename*=UTF-8''${percentEncoded(name)}`,
+    'content-length': size,
+    'content-security-policy': "sandbox; default-src 'none'",
+  }
+}
+
+function percentEncoded(name: string): string {
+  return encodeURIComponent(name.toWellFormed()).replace(
+    /[!'()*]/g,
+    (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`,
+  )
+}
+
+/** Fires when the browser goes away before the reply is complete. */
+export function disconnectSignal(response: ServerResponse): AbortSignal {
+  const controller = new AbortController()
+  response.once('close', () => {
+    if (!response.writableFinished) controller.abort()
+  })
+  return controller.signal
+}
