@@ -1,4 +1,6 @@
+import type { HeldIds } from './accounts/held-ids.ts'
 import type { Sessions } from './accounts/sessions.ts'
+import type { PendingSignIns } from './accounts/web-oauth.ts'
 import type { Bridge } from './bridge/bridge.ts'
 import type { AppConfig } from './config.ts'
 import type { Attempts } from './http/attempts.ts'
@@ -18,6 +20,9 @@ export interface AppContext {
   vault?: SessionVault
   staticDir?: string
   sessions: Sessions
+  pendingSignIns: PendingSignIns
+  /** "Other mail provider" entries whose sign-in is in flight. */
+  registering: HeldIds
   attempts: Attempts
   transfers: Transfers
 }

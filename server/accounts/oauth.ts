@@ -1,0 +1,91 @@
+import { object, text } from '../../shared/json.ts'
+import type { OAuthSettings, ServerEntry } from '../config-types.ts'
+import { Failure } from '../jmap/failure.ts'
+import { type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
+import type { OAuthCredential } from './session-types.ts'
+
+const DEFAULT_LIFE_MS = 300_000
+
+export interface OAuthEndpoints {
+  authorization: string
+  token: string
+}
+
+export function oauthSettings(server: ServerEntry): OAuthSettings {
+  if (!server.oauth) throw new Failure(400, 'OAUTH_DISABLED', 'This server has not configured OAuth.')
+  return server.oauth
+}
+
+/** Reads the authorization server's metadata anew, and refuses one that does not fit this client. */
+export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
+  const { issuer, metadataUrl, scope } = oauthSettings(server)
+  const answer = await fetchJson(server, metadataUrl, {}, fetcher)
+  const data = object(answer) ? answer : {}
+  const methods = data.code_challenge_methods_supported
+  if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256'))
+    throw new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
+  const scopes = data.scopes_supported
+  if (
+    Array.isArray(scopes) &&
+    !scope
+      .trim()
+      .split(/\s+/)
+      .every((wanted) => scopes.includes(wanted))
+  )
+    throw new Failure(
+      502,
+      'OAUTH_SCOPE',
+      'The configured OAuth scopes are not advertised by this server. Ask the operator to check its discovery settings.',
+    )
+  return {
+    authorization: trustedUrl(server, String(data.authorization_endpoint)),
+    token: trustedUrl(server, String(data.token_endpoint)),
+  }
+}
+
+/** Posts one token request. */
+export async function exchange(
+  server: ServerEntry,
+  endpoint: string,
+  values: Record<string, string>,
+  fetcher: Fetcher,
+): Promise<unknown> {
+  const { clientId, clientSecret } = oauthSettings(server)
+  const headers: Record<string, string> = { 'content-type': 'application/x-www-form-urlencoded' }
+  if (clientSecret) headers.authorization = `Basic ${base64(`${formEncoded(clientId)}:${formEncoded(clientSecret)}`)}`
+  const body = new URLSearchParams({ ...values, client_id: clientId }).toString()
+  try {
+    return await fetchJson(server, endpoint, { method: 'POST', headers, body }, fetcher)
+  } catch (error) {
+    if (error instanceof Failure && (error.code === 'AUTH_REQUIRED' || error.upstreamStatus === 400))
+      throw new Failure(401, 'OAUTH_EXPIRED', 'The server rejected this sign-in. Connect again.')
+    throw error
+  }
+}
+
+/** The credential in a token answer; one without a refresh token keeps the previous. */
+export function oauthTokens(answer: unknown, now: number, previous?: string): OAuthCredential {
+  const {
+    access_token: access,
+    token_type: type,
+    expires_in: life,
+    refresh_token: refresh,
+  } = object(answer) ? answer : {}
+  if (!text(access) || /[\r\n]/.test(access) || String(type).toLowerCase() !== 'bearer')
+    throw new Failure(401, 'OAUTH_TOKEN', 'The server did not return a usable access token.')
+  const seconds = Number(life)
+  return {
+    kind: 'oauth',
+    access,
+    refresh: typeof refresh === 'string' ? refresh : previous,
+    expires: now + (Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : DEFAULT_LIFE_MS),
+  }
+}
+
+export function base64(value: string): string {
+  return Buffer.from(value).toString('base64')
+}
+
+function formEncoded(value: string): string {
+  return new URLSearchParams({ '': value }).toString().slice(1)
+}

@@ -1,0 +1,51 @@
+import type { PublicSession } from '../../shared/session.ts'
+import type { AppContext } from '../app-context.ts'
+import { customRecord } from '../bridge/other-provider.ts'
+import { connectionVersion } from '../http/tokens.ts'
+import { imageTrustSupported } from '../mail/image-trust.ts'
+import { tagCatalogSupported } from '../mail/tag-catalog.ts'
+import type { SignInSession } from './session-types.ts'
+
+/** What the page may know of a connection: whose it is, and which features it switches on. */
+export function publicSession(_app: AppContext, session: SignInSession): PublicSession {
+  const { server, jmap } = session
+  const mailAccounts = jmap.accounts.map(({ id }) => id)
+  const drafts = server.drafts === true
+  const mailActions = server.mailActions === true
+  return {
+    connectionId: session.connectionId,
+    connectionVersion: connectionVersion(session),
+    csrf: session.csrf,
+    serverId: server.id,
+    serverLabel: server.label || server.id,
+    ...(server.custom && { customProvider: customRecord(server) }),
+    username: jmap.username,
+    accounts: jmap.accounts,
+    primaryAccountId: jmap.primaryAccountId,
+    contactAccounts: jmap.contactAccounts,
+    primaryContactAccountId: jmap.primaryContactAccountId,
+    calendarAccounts: jmap.calendarAccounts,
+    primaryCalendarAccountId: jmap.primaryCalendarAccountId,
+    fileAccounts: jmap.fileAccounts,
+    primaryFileAccountId: jmap.primaryFileAccountId,
+    sharingAccounts: [],
+    tagCatalogAccounts: mailAccounts.filter((id) => tagCatalogSupported(jmap, id)),
+    imageTrustAccounts: mailAccounts.filter((id) => imageTrustSupported(jmap, id)),
+    calendarAvailabilityAccounts: [],
+    readOnly: !drafts && !mailActions,
+    draftsAvailable: drafts,
+    mailActionsAvailable: mailActions,
+    tagsAvailable: mailActions,
+    templatesAvailable: false,
+    mailImportAvailable: false,
+    contactMailAvailable: false,
+    contactEventsAvailable: false,
+    contactMergesAvailable: false,
+    calendarSchedulingAvailable: false,
+    calendarFeedsAvailable: false,
+    calendarAlertsAvailable: false,
+    legacyCalendarAlerts: jmap.legacyCalendarAlerts,
+    fileFoldersAvailable: false,
+    fileStagesAvailable: false,
+  }
+}

@@ -1,0 +1,34 @@
+import type { JsonObject } from '../../shared/json.ts'
+import type { Exchange, SelectedConnection } from '../http/route.ts'
+import { connectionVersion, same } from '../http/tokens.ts'
+import { Failure } from '../jmap/failure.ts'
+import type { ParentConnection } from './sessions.ts'
+
+const SELECTOR = /^(default|[\w-]{22})$/
+/** A page that has just started does not know yet which connections there are. */
+const FIRST_READS = new Set(['api/session', 'api/connections'])
+
+/** The connection that a request works on. */
+export function selected({ request, query, path, app }: Exchange): SelectedConnection {
+  const wanted = query.get('connectionId')
+  if (wanted !== null && !SELECTOR.test(wanted))
+    throw new Failure(400, 'INVALID_CONNECTION', 'Choose a signed-in connection.')
+  const live = app.sessions.connections(request)
+  const connection =
+    live.find(({ selector }) => selector === (wanted ?? 'default')) ??
+    (wanted === null && FIRST_READS.has(path) ? live[0] : undefined)
+  if (!connection) throw new Failure(401, 'SESSION_EXPIRED', 'Sign in to connect your mailbox.')
+  const version = query.get('connectionVersion')
+  if (version !== null && !same(version, connectionVersion(connection.session)))
+    throw new Failure(409, 'CONNECTION_CHANGED', 'This connection signed in again. Reopen it from account settings.')
+  return connection
+}
+
+/** The connection beside which a sign-in adds another, when it asks for that and proves that it may. */
+export function addingConnection(exchange: Exchange, data: JsonObject): ParentConnection | undefined {
+  if (data.addConnection !== true) return undefined
+  const { id, selector, session } = selected(exchange)
+  if (!same(exchange.request.headers['x-tavro-csrf'], session.csrf))
+    throw new Failure(403, 'INVALID_CSRF', 'Reload before adding a connection.')
+  return { id, selector }
+}

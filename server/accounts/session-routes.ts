@@ -1,0 +1,36 @@
+import { cookie, cookieName, setCookie } from '../http/cookies.ts'
+import { csrf, origin } from '../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { hasCurrentForm } from '../jmap/discovery.ts'
+import { Failure } from '../jmap/failure.ts'
+import { publicSession } from './public-session.ts'
+
+export const sessionRoutes: Route[] = [
+  read('api/session', [], async (exchange) => {
+    await refreshDiscovery(exchange)
+    return publicSession(exchange.app, exchange.session)
+  }),
+  read('api/connections', [], ({ app, request }) => ({
+    items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
+  })),
+  write('api/logout', [origin, csrf('Reload before signing out.')], ({ app, response, connection }) => {
+    app.sessions.forget(connection.id)
+    setCookie(response, cookie(app.config, cookieName(app.config, connection.selector), '', 0))
+    return { signedOut: true }
+  }),
+]
+
+/** Reads the mail server's session resource again when asked, or when an older version saved this one. */
+async function refreshDiscovery({ app, session, query }: SignedInExchange): Promise<void> {
+  const outdated = !hasCurrentForm(session.jmap)
+  if (!outdated && query.get('refresh') !== '1') return
+  try {
+    const fresh = await app.sessions.discover(session.server, await app.sessions.authorization(session))
+    // Into the same object: services key caches on it.
+    Object.assign(session.jmap, fresh)
+    app.sessions.persist()
+  } catch (error) {
+    // An outage of the mail server does not end a sign-in that is still good.
+    if (outdated || !(error instanceof Failure) || error.status < 500) throw error
+  }
+}

@@ -1,0 +1,202 @@
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Bridge } from '../bridge/bridge.ts'
+import type { AppConfig } from '../config.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { cookie, cookieName, cookies, setCookie } from '../http/cookies.ts'
+import type { SelectedConnection } from '../http/route.ts'
+import { token } from '../http/tokens.ts'
+import { parseSession } from '../jmap/discovery.ts'
+import { Failure } from '../jmap/failure.ts'
+import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
+import type { JmapDiscovery } from '../jmap/session.ts'
+import type { SessionVault } from '../vault/session-store.ts'
+import { exchange, metadata, oauthTokens } from './oauth.ts'
+import type { SessionAuth, SignInSession } from './session-types.ts'
+
+const MOST_SESSIONS = 1000
+const MOST_CONNECTIONS = 10
+const REMEMBERED_SECONDS = 2_592_000
+const SIGN_IN_MS = 28_800_000
+const REFRESH_AHEAD_MS = 30_000
+const ADDED_SELECTOR = /^[\w-]{22}$/
+
+export interface ParentConnection {
+  id: string
+  selector: string
+}
+
+export interface NewSignIn {
+  server: ServerEntry
+  jmap: JmapDiscovery
+  auth: SessionAuth
+  /** The user asked to stay signed in; it counts only when there is a vault. */
+  remember: boolean
+  /** The connection beside which this one is added. */
+  parent?: ParentConnection
+}
+
+interface Surroundings {
+  config: AppConfig
+  now: () => number
+  fetcher: Fetcher
+  bridge: Bridge
+  vault?: SessionVault
+}
+
+/** The signed-in connections: who they are, how they prove themselves upstream, and when they end. */
+export class Sessions {
+  readonly #around: Surroundings
+  #table: Map<string, SignInSession>
+  #closed = false
+
+  constructor(around: Surroundings) {
+    this.#around = around
+    this.#table = around.vault?.load() ?? new Map()
+  }
+
+  get(id: string): SignInSession | undefined {
+    return this.#closed ? undefined : this.#table.get(id)
+  }
+
+  values(): Iterable<SignInSession> {
+    return this.#closed ? [] : this.#table.values()
+  }
+
+  /** The live connections that the request's cookies name, in the order of the cookies. */
+  connections(request: IncomingMessage): SelectedConnection[] {
+    const base = cookieName(this.#around.config)
+    const live: SelectedConnection[] = []
+    for (const [name, id] of cookies(request)) {
+      const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
+      if (selector !== 'default' && !ADDED_SELECTOR.test(selector)) continue
+      const session = this.get(id)
+      if (session && session.expires > this.#around.now() && session.connectionId === selector)
+        live.push({ id, selector, session })
+    }
+    return live.slice(0, MOST_CONNECTIONS)
+  }
+
+  /** Turns a successful sign-in into a connection of this browser. */
+  establish(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
+    if (this.#closed || this.#table.size >= MOST_SESSIONS)
+      throw new Failure(503, 'CAPACITY', 'The service is at capacity. Try again later.')
+    const replaced = this.#replaced(this.connections(request), signIn)
+    const { config, vault, now } = this.#around
+    const remember = signIn.remember && vault !== undefined
+    const session: SignInSession = {
+      server: signIn.server,
+      jmap: signIn.jmap,
+      auth: signIn.auth,
+      csrf: token(),
+      expires: now() + (remember ? REMEMBERED_SECONDS * 1000 : SIGN_IN_MS),
+      remember,
+      connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
+    }
+    const id = token()
+    this.#change((table) => {
+      if (replaced) table.delete(replaced.id)
+      table.set(id, session)
+    })
+    if (replaced) stopStreams(replaced.session)
+    const name = cookieName(config, session.connectionId)
+    setCookie(response, cookie(config, name, id, remember ? REMEMBERED_SECONDS : undefined))
+    return session
+  }
+
+  /** Ends a connection. When that cannot be saved it stays, and the error goes to the caller. */
+  forget(id: string): void {
+    const session = this.get(id)
+    if (!session) return
+    this.#change((table) => table.delete(id))
+    stopStreams(session)
+    if (session.auth.kind === 'password') this.#around.bridge.release(session.server, session.auth.value)
+  }
+
+  prune(): void {
+    if (this.#closed) return
+    const ended = [...this.#table].filter(([, session]) => session.expires <= this.#around.now())
+    for (const [id, session] of ended) {
+      stopStreams(session)
+      this.#table.delete(id)
+    }
+    if (ended.length) this.persist()
+  }
+
+  /** Writes the remembered sign-ins; after `close` as they stood then, with what their requests still renewed. */
+  persist(): void {
+    this.#around.vault?.save(this.#table)
+  }
+
+  /** The Authorization value of this moment; a token about to expire is renewed first, once for all who ask. */
+  async authorization(session: SignInSession): Promise<string> {
+    if (session.auth.kind === 'password') return session.auth.value
+    if (session.auth.desktopOAuth)
+      throw new Failure(401, 'DESKTOP_OAUTH_INVALID', 'This sign-in needs the desktop app.')
+    if (session.auth.expires <= this.#around.now() + REFRESH_AHEAD_MS) {
+      const { refresh } = session.auth
+      if (!refresh) throw new Failure(401, 'SESSION_EXPIRED', 'Your sign-in expired. Connect again.')
+      session.refreshing ??= this.#renew(session, refresh).finally(() => {
+        session.refreshing = undefined
+      })
+      await session.refreshing
+    }
+    return `Bearer ${session.auth.access}`
+  }
+
+  /** Asks the mail server what this user can reach there. */
+  async discover(server: ServerEntry, authorization: string): Promise<JmapDiscovery> {
+    const options = { headers: { authorization } }
+    return parseSession(server, await fetchJson(server, server.sessionUrl, options, this.#around.fetcher))
+  }
+
+  /** From now on nobody is signed in here, but what was remembered stays saved. */
+  close(): void {
+    for (const session of this.#table.values()) stopStreams(session)
+    this.#closed = true
+  }
+
+  #replaced(live: SelectedConnection[], { parent, server, jmap }: NewSignIn): SelectedConnection | undefined {
+    if (!parent) return live.find(({ selector }) => selector === 'default')
+    if (!live.some(({ id, selector }) => id === parent.id && selector === parent.selector))
+      throw new Failure(403, 'CONNECTION_CHANGED', 'The original connection signed out. Return to Tavro and try again.')
+    const twin = live.find(({ session }) => session.server.id === server.id && session.jmap.username === jmap.username)
+    if (!twin && live.length >= MOST_CONNECTIONS)
+      throw new Failure(
+        400,
+        'CONNECTION_LIMIT',
+        'Sign out of a connection before adding another. Up to ten can stay signed in.',
+      )
+    return twin
+  }
+
+  /** Changes the table, or leaves it as it was when the change cannot be saved. */
+  #change(change: (table: Map<string, SignInSession>) => void): void {
+    const before = this.#table
+    this.#table = new Map(before)
+    change(this.#table)
+    try {
+      this.persist()
+    } catch (error) {
+      this.#table = before
+      throw error
+    }
+  }
+
+  async #renew(session: SignInSession, refresh: string): Promise<void> {
+    const { fetcher, now } = this.#around
+    const { token: endpoint } = await metadata(session.server, fetcher)
+    const answer = await exchange(
+      session.server,
+      endpoint,
+      { grant_type: 'refresh_token', refresh_token: refresh },
+      fetcher,
+    )
+    session.auth = oauthTokens(answer, now(), refresh)
+    this.persist()
+  }
+}
+
+function stopStreams(session: SignInSession): void {
+  for (const stream of session.calendarStreams ?? []) stream.abort()
+}

@@ -1,0 +1,161 @@
+import type { PublicConfig, PublicServer } from '../../shared/session.ts'
+import type { AppContext } from '../app-context.ts'
+import { providerGuide, UNSUPPORTED } from '../bridge/presets.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { body, origin, rateLimit } from '../http/guards.ts'
+import type { Exchange, PublicRoute } from '../http/route.ts'
+import { Failure } from '../jmap/failure.ts'
+import type { JmapDiscovery } from '../jmap/session.ts'
+import { base64 } from './oauth.ts'
+import { customEntry, customFailure } from './other-provider.ts'
+import { publicSession } from './public-session.ts'
+import { addingConnection } from './selection.ts'
+
+/** Providers that print their app passwords in spaced groups. */
+const SPACED_PASSWORDS = new Set(['gmail', 'icloud', 'yahoo', 'zoho'])
+const LONGEST_USERNAME = 320
+const LONGEST_PASSWORD = 4096
+
+export const signInRoutes: PublicRoute[] = [
+  { method: 'GET', path: 'api/config', guards: [], handler: publicConfig },
+  { method: 'POST', path: 'api/login', guards: [origin, body()], handler: login },
+]
+
+export function serverById(app: AppContext, id: unknown): ServerEntry {
+  const server = app.config.servers.find((entry) => entry.id === id)
+  if (!server) throw new Failure(400, 'UNKNOWN_SERVER', 'Choose a configured mail server.')
+  return server
+}
+
+function publicConfig({ app, request }: Exchange): PublicConfig {
+  const { servers, providerPolicy } = app.config
+  const open = providersOpen({ app, request })
+  const other = open && providerPolicy.other.enabled
+  const bridged = servers.some(({ kind }) => kind === 'imap')
+  const personal = providerPolicy.other.personal
+  const localBridge = other && personal?.localBridge === true
+  return {
+    persistentSignIn: app.vault !== undefined,
+    desktop: false,
+    otherProvider: other,
+    ...(localBridge && { localBridge }),
+    ...(other && personal?.privateHosts === true && { privateHosts: true }),
+    unsupportedProviders:
+      open && (bridged || other)
+        ? UNSUPPORTED.filter(({ desktopOnly }) => !desktopOnly || !localBridge).map(({ id, label, reason }) => ({
+            id,
+            label,
+            reason,
+          }))
+        : [],
+    servers: servers
+      .filter((server) => server.kind !== 'imap' || (open && providerGuide(server) !== 'outlook'))
+      .map(publicServer),
+    readOnly: !servers.some(({ drafts, mailActions }) => drafts === true || mailActions === true),
+  }
+}
+
+function publicServer(server: ServerEntry): PublicServer {
+  const imap = server.kind === 'imap'
+  return {
+    id: server.id,
+    label: server.label || server.id,
+    password: server.password === true,
+    oauth: !imap && server.oauth !== undefined,
+    ...(imap && { appPassword: true, guide: providerGuide(server) }),
+    mailActions: server.mailActions === true,
+    drafts: server.drafts === true,
+  }
+}
+
+/** Where the operator wants it, other providers exist only beside a sign-in to one of the operator's own servers. */
+function providersOpen({ app, request }: Pick<Exchange, 'app' | 'request'>): boolean {
+  if (!app.config.providerPolicy.requireSignIn) return true
+  return app.sessions.connections(request).some(({ session }) => session.server.kind !== 'imap')
+}
+
+function providerGate(exchange: Exchange): void {
+  if (!providersOpen(exchange))
+    throw new Failure(
+      403,
+      'PROVIDER_SIGN_IN_FIRST',
+      'Sign in to your main mailbox first. Other mail providers are added from Add a mailbox.',
+    )
+}
+
+async function login(exchange: Exchange) {
+  if (exchange.body.serverId !== 'other') return signIn(exchange, configuredServer(exchange))
+  const server = otherServer(exchange)
+  // The clean-up of unused entries must not take this one away while its sign-in runs.
+  return exchange.app.registering.during(server.id, () => signIn(exchange, server))
+}
+
+function configuredServer(exchange: Exchange): ServerEntry {
+  const server = serverById(exchange.app, exchange.body.serverId)
+  if (server.kind === 'imap') providerGate(exchange)
+  rateLimit(exchange, server.id)
+  return server
+}
+
+function otherServer(exchange: Exchange): ServerEntry {
+  providerGate(exchange)
+  rateLimit(exchange, 'other')
+  try {
+    return customEntry(exchange.app, exchange.body.provider, exchange.body.username)
+  } catch (error) {
+    throw customFailure(error)
+  }
+}
+
+async function signIn(exchange: Exchange, server: ServerEntry) {
+  const { app, request, response, body } = exchange
+  const guide = server.kind === 'imap' ? providerGuide(server) : undefined
+  if (guide === 'outlook') throw new Failure(400, 'PROVIDER_UNSUPPORTED', UNSUPPORTED[0]!.reason)
+  if (server.password !== true) throw new Failure(400, 'PASSWORD_DISABLED', 'Use your server sign-in page.')
+  const { username, password } = credentials(body)
+  const parent = addingConnection(exchange, body)
+  const secret = guide && SPACED_PASSWORDS.has(guide) ? password.replace(/\s/g, '') : password
+  const value = `Basic ${base64(`${username}:${secret}`)}`
+  const jmap = await discover(app, server, value)
+  const auth = { kind: 'password', value } as const
+  const remember = body.remember === true
+  return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
+}
+
+function credentials({ username, password }: Exchange['body']): { username: string; password: string } {
+  if (
+    typeof username !== 'string' ||
+    !username.trim() ||
+    username.length > LONGEST_USERNAME ||
+    /[:\r\n]/.test(username) ||
+    typeof password !== 'string' ||
+    !password ||
+    password.length > LONGEST_PASSWORD
+  )
+    throw new Failure(400, 'CREDENTIALS_REQUIRED', 'Enter a username and app password.')
+  return { username: username.trim(), password }
+}
+
+async function discover(app: AppContext, server: ServerEntry, value: string): Promise<JmapDiscovery> {
+  try {
+    return await app.sessions.discover(server, value)
+  } catch (error) {
+    if (server.kind !== 'imap') throw error
+    if (error instanceof Failure && error.code === 'AUTH_REQUIRED')
+      throw new Failure(
+        401,
+        'AUTH_REQUIRED',
+        server.custom
+          ? 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
+          : `${server.label || 'This provider'} did not accept that sign-in. It needs an app password here, not your normal account password. Follow the steps on this page.`,
+      )
+    // One answer for every reason, so that nobody can probe for hosts inside the operator's network.
+    if (server.custom)
+      throw new Failure(
+        502,
+        'PROVIDER_UNREACHABLE',
+        'Tavro could not connect with those settings. Check the server names and ports with your provider, then try again.',
+      )
+    throw error
+  }
+}

@@ -1,0 +1,124 @@
+import { createHash } from 'node:crypto'
+import type { ServerEntry } from '../config-types.ts'
+import { cookie, cookieName, cookies, setCookie } from '../http/cookies.ts'
+import { body, origin, rateLimit } from '../http/guards.ts'
+import type { Exchange, PublicRoute } from '../http/route.ts'
+import { same, token } from '../http/tokens.ts'
+import { Failure } from '../jmap/failure.ts'
+import { exchange as exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
+import { addingConnection } from './selection.ts'
+import type { ParentConnection } from './sessions.ts'
+import { serverById } from './sign-in-routes.ts'
+
+const MOST_PENDING = 1000
+const LIFE_SECONDS = 600
+
+interface PendingSignIn {
+  server: ServerEntry
+  endpoints: OAuthEndpoints
+  verifier: string
+  /** Ties the attempt to the browser that began it. */
+  binding: string
+  parent?: ParentConnection
+  remember: boolean
+  expires: number
+}
+
+/** Sign-ins that are away on the pages of their authorization servers, by their state. */
+export class PendingSignIns {
+  readonly #now: () => number
+  readonly #pending = new Map<string, PendingSignIn>()
+
+  constructor(now: () => number) {
+    this.#now = now
+  }
+
+  add(attempt: Omit<PendingSignIn, 'expires'>): string {
+    if (this.#pending.size >= MOST_PENDING) throw new Failure(503, 'CAPACITY', 'Try again later.')
+    const state = token()
+    this.#pending.set(state, { ...attempt, expires: this.#now() + LIFE_SECONDS * 1000 })
+    return state
+  }
+
+  /** Gives the attempt to the browser that began it, once. */
+  take(state: string | null, binding: string | undefined): PendingSignIn {
+    const attempt = this.#pending.get(state ?? '')
+    if (!attempt || !same(binding, attempt.binding))
+      throw new Failure(400, 'OAUTH_STATE', 'Sign-in could not be verified. Return to Tavro and try again.')
+    this.#pending.delete(state!)
+    return attempt
+  }
+
+  prune(): void {
+    for (const [state, { expires }] of this.#pending) if (expires <= this.#now()) this.#pending.delete(state)
+  }
+
+  clear(): void {
+    this.#pending.clear()
+  }
+}
+
+export const webOAuthRoutes: PublicRoute[] = [
+  { method: 'POST', path: 'api/oauth/start', guards: [origin, body()], handler: start },
+  { method: 'GET', path: 'api/oauth/callback', guards: [], handler: callback },
+]
+
+async function start(exchange: Exchange) {
+  const { app, response, body } = exchange
+  const server = serverById(app, body.serverId)
+  rateLimit(exchange, server.id)
+  const { clientId, scope } = oauthSettings(server)
+  const parent = addingConnection(exchange, body)
+  const endpoints = await metadata(server, app.fetcher)
+  const [verifier, binding] = [token(), token()]
+  const remember = body.remember === true
+  const state = app.pendingSignIns.add({ server, endpoints, verifier, binding, parent, remember })
+  const url = new URL(endpoints.authorization)
+  url.search = new URLSearchParams({
+    response_type: 'code',
+    client_id: clientId,
+    redirect_uri: redirectUri(exchange),
+    scope,
+    state,
+    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    code_challenge_method: 'S256',
+  }).toString()
+  setCookie(response, cookie(app.config, bindingCookie(exchange), binding, LIFE_SECONDS))
+  return { url: url.href }
+}
+
+async function callback(exchange: Exchange): Promise<void> {
+  const { app, request, response, query } = exchange
+  const binding = cookies(request).get(bindingCookie(exchange))
+  const { server, endpoints, verifier, remember, parent } = app.pendingSignIns.take(query.get('state'), binding)
+  const code = query.get('code')
+  if (query.has('error') || !code)
+    throw new Failure(401, 'OAUTH_CANCELLED', 'Sign-in was cancelled or rejected. Return to Tavro to try again.')
+  const issuer = query.get('iss')
+  if (issuer !== null && issuer !== oauthSettings(server).issuer)
+    throw new Failure(400, 'OAUTH_ISSUER', 'Sign-in issuer did not match.')
+  const answer = await exchangeToken(
+    server,
+    endpoints.token,
+    {
+      grant_type: 'authorization_code',
+      code,
+      code_verifier: verifier,
+      redirect_uri: redirectUri(exchange),
+    },
+    app.fetcher,
+  )
+  const auth = oauthTokens(answer, app.now())
+  const jmap = await app.sessions.discover(server, `Bearer ${auth.access}`)
+  const session = app.sessions.establish(request, response, { server, jmap, auth, remember, parent })
+  setCookie(response, cookie(app.config, bindingCookie(exchange), '', 0))
+  response.writeHead(303, { location: `${app.config.publicUrl}?connectionId=${session.connectionId}` }).end()
+}
+
+function bindingCookie({ app }: Exchange): string {
+  return `${cookieName(app.config)}_oauth`
+}
+
+function redirectUri({ app }: Exchange): string {
+  return `${app.config.publicUrl}api/oauth/callback`
+}

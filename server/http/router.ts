@@ -1,0 +1,108 @@
+import type { RequestListener, ServerResponse } from 'node:http'
+import { selected } from '../accounts/selection.ts'
+import type { AppContext } from '../app-context.ts'
+import { Failure } from '../jmap/failure.ts'
+import { publicRoutes, routes } from '../routes.ts'
+import { cookie, cookieName, setCookie } from './cookies.ts'
+import { json } from './reply.ts'
+import type { Exchange, Route, SelectedConnection } from './route.ts'
+import { setSecurityHeaders } from './security-headers.ts'
+import { notFound, serveStatic } from './static-files.ts'
+
+/** The one function through which every request passes. */
+export function createHandler(app: AppContext, prune: () => void): RequestListener {
+  return async (request, response) => {
+    setSecurityHeaders(response, app.config.secure)
+    let connection: SelectedConnection | undefined
+    try {
+      prune()
+      const url = URL.parse(request.url ?? '/', app.config.origin)
+      if (!url) throw notFound()
+      if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
+      if (!url.pathname.startsWith(app.config.base)) throw notFound()
+      const path = url.pathname.slice(app.config.base.length)
+      const exchange: Exchange = { request, response, query: url.searchParams, path, app, body: {} }
+      const open = find(publicRoutes, exchange)
+      if (open) return await run(open, exchange)
+      if (!path.startsWith('api/')) return await serveStatic(exchange)
+      connection = selected(exchange)
+      await runSignedIn(exchange, connection)
+    } catch (error) {
+      refuse(app, response, error, connection)
+    }
+  }
+}
+
+function health({ config }: AppContext) {
+  const offers = (feature: 'mailActions' | 'drafts') => config.servers.some((server) => server[feature] === true)
+  const mode = offers('mailActions') ? 'organization-preview' : offers('drafts') ? 'draft-preview' : 'read-only'
+  return { status: 'ok', mode }
+}
+
+async function runSignedIn(exchange: Exchange, connection: SelectedConnection): Promise<void> {
+  const { app, request } = exchange
+  const route = find(routes, exchange)
+  if (!route && request.method !== 'GET') throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
+  if (!route) throw notFound()
+  const { session } = connection
+  await run(route, {
+    ...exchange,
+    connection,
+    session,
+    service: [session.server, session.jmap, () => app.sessions.authorization(session), app.fetcher],
+  })
+}
+
+function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {
+  return table.find(
+    (route) =>
+      route.method === request.method &&
+      (route.path.endsWith('*') ? path.startsWith(route.path.slice(0, -1)) : path === route.path),
+  )
+}
+
+async function run<E extends Exchange>(route: Route<E>, exchange: E): Promise<void> {
+  const releases: (() => void)[] = []
+  try {
+    for (const guard of route.guards) {
+      const release = await guard(exchange)
+      if (typeof release === 'function') releases.push(release as () => void)
+    }
+    const value = await route.handler(exchange)
+    if (value !== undefined) json(exchange.response, 200, value)
+  } finally {
+    for (const release of releases.reverse()) release()
+  }
+}
+
+function refuse(app: AppContext, response: ServerResponse, error: unknown, connection?: SelectedConnection): void {
+  // A download that breaks off must not look complete.
+  if (response.headersSent) return void response.destroy()
+  let failure =
+    error instanceof Failure ? error : new Failure(500, 'INTERNAL_ERROR', 'The request could not be completed.')
+  if (failure.code === 'RANGE_NOT_SATISFIABLE' && failure.size !== undefined)
+    response.setHeader('content-range', `bytes */${failure.size}`)
+  if (failure.status === 401 && connection && !signOut(app, response, connection))
+    failure = new Failure(503, 'SESSION_STORAGE', 'Sign-in storage is unavailable. Try again shortly.')
+  endUnread(response)
+  json(response, failure.status, { code: failure.code, message: failure.message })
+}
+
+/** A connection that the mail server no longer accepts ends here too; false when that cannot be saved. */
+function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
+  const held = app.sessions.get(id) !== undefined
+  try {
+    app.sessions.forget(id)
+  } catch {
+    return false
+  }
+  if (held) setCookie(response, cookie(app.config, cookieName(app.config, selector), '', 0))
+  return true
+}
+
+/** What a refused client goes on sending is thrown away, and its connection ends with the reply. */
+function endUnread(response: ServerResponse): void {
+  if (response.req.complete) return
+  response.setHeader('connection', 'close')
+  response.req.resume()
+}

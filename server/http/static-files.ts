@@ -1,0 +1,47 @@
+import { readFile } from 'node:fs/promises'
+import { extname, resolve, sep } from 'node:path'
+import { Failure } from '../jmap/failure.ts'
+import type { Exchange } from './route.ts'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.webmanifest': 'application/manifest+json',
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.wasm': 'application/wasm',
+  '.css': 'text/css',
+  '.ttf': 'font/ttf',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.ogg': 'audio/ogg',
+  '.txt': 'text/plain',
+}
+
+export function notFound(): Failure {
+  return new Failure(404, 'NOT_FOUND', 'Not found.')
+}
+
+/** Serves one of the page's files; there is no fallback page. */
+export async function serveStatic({ app, request, response, path }: Exchange): Promise<void> {
+  if (!app.staticDir || (request.method !== 'GET' && request.method !== 'HEAD')) throw notFound()
+  const root = resolve(app.staticDir)
+  const file = resolve(root, decoded(path) || 'index.html')
+  if (!file.startsWith(root + sep)) throw notFound()
+  // A folder, a missing file and a name that no file can have are all the same to the browser.
+  const content = await readFile(file).catch(() => {
+    throw notFound()
+  })
+  response.writeHead(200, {
+    'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
+    'content-length': content.length,
+  })
+  response.end(request.method === 'HEAD' ? undefined : content)
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    throw notFound()
+  }
+}

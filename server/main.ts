@@ -1,0 +1,24 @@
+import { readFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { resolve } from 'node:path'
+import { createApplication, createHttpServer } from './app.ts'
+
+const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST = '127.0.0.1', PORT = '8080' } = process.env
+if (!TAVRO_CONFIG) throw new Error('Set TAVRO_CONFIG to a private JSON config file.')
+
+const application = createApplication(JSON.parse(readFileSync(TAVRO_CONFIG, 'utf8')), {
+  staticDir: TAVRO_STATIC ? resolve(TAVRO_STATIC) : resolve(import.meta.dirname, '../web/dist'),
+  sessionDirectory: TAVRO_SESSION_DIR || undefined,
+})
+const server = createHttpServer(application.handler)
+server.listen(Number(PORT), TAVRO_HOST, () => {
+  const { address, port } = server.address() as AddressInfo
+  console.log(`Tavro server listening on ${address}:${port}`)
+})
+
+function stop() {
+  application.close()
+  server.close(() => process.exit(0))
+}
+process.on('SIGINT', stop)
+process.on('SIGTERM', stop)

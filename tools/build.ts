@@ -1,0 +1,20 @@
+import { existsSync, globSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { build } from 'vite'
+
+const root = join(import.meta.dirname, '..')
+const sources = ['web/**/*', 'shared/**/*', 'package-lock.json', 'vite.config.ts']
+
+/** Builds the page into `web/dist`, unless nothing has changed since the last time. */
+export async function buildPage(): Promise<void> {
+  const built = join(root, 'web/dist/index.html')
+  if (existsSync(built) && newest() < statSync(built).mtimeMs) return
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
+}
+
+function newest(): number {
+  const files = globSync(sources, { cwd: root, exclude: (path) => String(path).startsWith('web/dist') })
+  return Math.max(...files.map((file) => statSync(join(root, file)).mtimeMs))
+}
+
+if (import.meta.main) await buildPage()

@@ -1,0 +1,35 @@
+import { spawnSync } from 'node:child_process'
+import { chromiumPath } from './chromium.ts'
+
+const steps: [name: string, command: string, ...args: string[]][] = [
+  ['Format and lint', 'biome', 'check', '--error-on-warnings'],
+  ['Types', 'tsc'],
+  ['Units', 'vitest', 'run'],
+  ['Page', 'node', 'tools/build.ts'],
+  ['Whole system', 'playwright', 'test'],
+]
+
+if (!chromiumPath()) installChromium()
+
+for (const [name, command, ...args] of steps) {
+  console.log(`\n── ${name}`)
+  const { status } = spawnSync(command, args, { stdio: 'inherit' })
+  if (status !== 0) {
+    console.log(`\n${name}: failed`)
+    process.exit(status ?? 1)
+  }
+}
+console.log('\nEverything passed.')
+
+function installChromium(): void {
+  console.log('Installing Chromium …')
+  const root = process.getuid?.() === 0 ? [] : ['sudo']
+  const apt = (...args: string[]) =>
+    spawnSync('env', [...root, 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+    }).status === 0
+  if (!apt('update') || !apt('install', '-y', 'chromium') || !chromiumPath()) {
+    console.error('Chromium is needed for the tests of the page. Install it and put it on PATH.')
+    process.exit(1)
+  }
+}
