@@ -1,0 +1,42 @@
+/** Text in the charsets that mail still comes in. Node only decodes them, so the tables are read off its decoder. */
+export function encodeText(text: string, charset: string): Buffer {
+  if (charset === 'utf-8') return Buffer.from(text)
+  if (charset === 'iso-2022-jp') return japanese(text)
+  const bytes = singleByteTable(charset)
+  return Buffer.from(Array.from(text, (character) => known(bytes.get(character), character, charset)))
+}
+
+function singleByteTable(charset: string): Map<string, number> {
+  const decoder = new TextDecoder(charset)
+  return new Map(Array.from({ length: 256 }, (_, byte) => [decoder.decode(Uint8Array.of(byte)), byte]))
+}
+
+const TO_JAPANESE = '\x1b$B'
+const TO_ASCII = '\x1b(B'
+const JAPANESE = japaneseTable()
+
+function japanese(text: string): Buffer {
+  const runs = text.match(/[\0-\x7f]+|[^\0-\x7f]+/g) ?? []
+  const encoded = runs.map((run) => {
+    if (run.charCodeAt(0) < 0x80) return run
+    const characters = Array.from(run, (character) => known(JAPANESE.get(character), character, 'iso-2022-jp'))
+    return TO_JAPANESE + characters.join('') + TO_ASCII
+  })
+  return Buffer.from(encoded.join(''), 'latin1')
+}
+
+function japaneseTable(): Map<string, string> {
+  const decoder = new TextDecoder('euc-jp')
+  const table = new Map<string, string>()
+  for (let row = 0x21; row < 0x7f; row++) {
+    for (let cell = 0x21; cell < 0x7f; cell++) {
+      table.set(decoder.decode(Uint8Array.of(row | 0x80, cell | 0x80)), String.fromCharCode(row, cell))
+    }
+  }
+  return table
+}
+
+function known<T>(code: T | undefined, character: string, charset: string): T {
+  if (code === undefined) throw new RangeError(`${charset} has no ${character}`)
+  return code
+}

@@ -1,0 +1,18 @@
+import { readFileSync } from 'node:fs'
+import { extname } from 'node:path'
+import type { File } from './mime.ts'
+
+const TYPES: Record<string, string> = {
+  '.csv': 'text/csv',
+  '.jpg': 'image/jpeg',
+  '.pdf': 'application/pdf',
+  '.png': 'image/png',
+  '.txt': 'text/plain',
+}
+
+/** One of the files that lie in files/, as an attachment or, with a content id, as a picture in the text. */
+export function sampleFile(name: string, contentId?: string): File {
+  const type = TYPES[extname(name)]
+  if (!type) throw new Error(`${name} has no known type`)
+  return { name, type, content: readFileSync(new URL(`files/${name}`, import.meta.url)), contentId }
+}

@@ -1,0 +1,34 @@
+import type { SeedAccount } from '../seed.ts'
+import { club } from './club.ts'
+import { family } from './family.ts'
+import { home } from './home.ts'
+import { type Letter, seedMessage } from './letter.ts'
+import { astrid, jonas, mira, type Person } from './people.ts'
+import { work } from './work.ts'
+
+const letters: Letter[] = [...family, ...home, ...work, ...club]
+
+/** A family with real-looking mail. Mira is the one to sign in as; the others have what they wrote to each other. */
+export function sampleAccounts(now: Date): SeedAccount[] {
+  return [mira, jonas, astrid].map((person) => {
+    const messages = letters
+      .filter((letter) => person === mira || letter.from === person || letter.to.includes(person))
+      .map((letter) => seedMessage(letter, person, folderOf(letter, person), now))
+    const paths = new Set(messages.flatMap((message) => message.mailboxes))
+    return {
+      login: person.address,
+      password: 'tavro',
+      displayName: person.name,
+      mailboxes: [...paths].filter((path) => !BUILT_IN.has(path)).map((path) => ({ path })),
+      messages,
+    }
+  })
+}
+
+const BUILT_IN = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items'])
+
+function folderOf(letter: Letter, owner: Person): string {
+  if (letter.draft) return 'Drafts'
+  if (letter.from === owner) return 'Sent Items'
+  return (owner === mira && letter.folder) || 'Inbox'
+}

@@ -1,0 +1,116 @@
+import { encodeText } from './charset.ts'
+
+/** A MIME entity: a leaf with its body encoded, or a multipart with its boundaries in place. */
+export interface Entity {
+  headers: string[]
+  body: string
+}
+
+export interface File {
+  name: string
+  type: string
+  content: Buffer | string
+  /** Set for a picture that the HTML shows by "cid:". */
+  contentId?: string
+}
+
+export type TransferEncoding = '7bit' | 'quoted-printable' | 'base64'
+
+export function textEntity(type: string, text: string, charset = 'utf-8', encoding?: TransferEncoding): Entity {
+  const bytes = encodeText(text.replace(/\r?\n/g, '\r\n'), charset)
+  const chosen = encoding ?? suitableEncoding(bytes)
+  return {
+    headers: [`Content-Type: ${type}; charset=${charset}`, `Content-Transfer-Encoding: ${chosen}`],
+    body: transferEncode(bytes, chosen),
+  }
+}
+
+export function fileEntity({ name, type, content, contentId }: File): Entity {
+  const bytes = Buffer.from(content)
+  // A forwarded message is never encoded (RFC 2046, 5.2.1).
+  const encoding = type === 'message/rfc822' ? '7bit' : 'base64'
+  const ascii = /^[ -~]*$/.test(name)
+  const parameter = (key: string) => (ascii ? `${key}="${name}"` : `${key}*=utf-8''${encodeURIComponent(name)}`)
+  return {
+    headers: [
+      fold(`Content-Type: ${type}; ${parameter('name')}`),
+      fold(`Content-Disposition: ${contentId ? 'inline' : 'attachment'}; ${parameter('filename')}`),
+      `Content-Transfer-Encoding: ${encoding}`,
+      ...(contentId ? [`Content-ID: <${contentId}>`] : []),
+    ],
+    body: transferEncode(bytes, encoding),
+  }
+}
+
+/** Several entities as one; a single one stays as it is. */
+export function multipart(kind: 'mixed' | 'alternative' | 'related', parts: Entity[], boundary: string): Entity {
+  if (parts.length === 1) return parts[0]!
+  const sections = parts.map((part) => `--${boundary}\r\n${render(part)}\r\n`)
+  return {
+    headers: [`Content-Type: multipart/${kind};\r\n boundary="${boundary}"`],
+    body: `${sections.join('')}--${boundary}--\r\n`,
+  }
+}
+
+export function render({ headers, body }: Entity): string {
+  return `${headers.join('\r\n')}\r\n\r\n${body}`
+}
+
+/** Breaks a header before the words that would pass column 78. */
+export function fold(header: string): string {
+  let column = 0
+  return header
+    .split(' ')
+    .map((word, index) => {
+      const breaks = index > 1 && column + 1 + word.length > 78
+      column = breaks ? 1 + word.length : column + 1 + word.length
+      return index === 0 ? word : `${breaks ? '\r\n ' : ' '}${word}`
+    })
+    .join('')
+}
+
+/** Header text, as encoded words of at most 75 characters (RFC 2047) where ASCII does not do. */
+export function headerText(text: string, charset = 'utf-8'): string {
+  if (/^[ -~]*$/.test(text)) return text
+  const room = 75 - `=?${charset}?B??=`.length
+  const words: string[] = []
+  let rest = Array.from(text)
+  while (rest.length > 0) {
+    let length = rest.length
+    while (encodedWord(rest.slice(0, length), charset).length > room) length--
+    words.push(`=?${charset}?B?${encodedWord(rest.slice(0, length), charset)}?=`)
+    rest = rest.slice(length)
+  }
+  return words.join(' ')
+}
+
+function encodedWord(characters: string[], charset: string): string {
+  return encodeText(characters.join(''), charset).toString('base64')
+}
+
+function suitableEncoding(bytes: Buffer): TransferEncoding {
+  const eightBit = bytes.filter((byte) => byte > 0x7e).length
+  if (eightBit > bytes.length / 4) return 'base64'
+  const longest = Math.max(
+    ...bytes
+      .toString('latin1')
+      .split('\r\n')
+      .map((line) => line.length),
+  )
+  return eightBit > 0 || longest > 78 ? 'quoted-printable' : '7bit'
+}
+
+function transferEncode(bytes: Buffer, encoding: TransferEncoding): string {
+  if (encoding === '7bit') return bytes.toString('latin1')
+  if (encoding === 'base64') return bytes.toString('base64').replace(/.{76}(?=.)/g, '$&\r\n')
+  return bytes.toString('latin1').split('\r\n').map(quotedPrintableLine).join('\r\n')
+}
+
+function quotedPrintableLine(line: string): string {
+  const encoded = line.replace(
+    /[^ -~\t]|=|[ \t]$/g,
+    (character) => `=${character.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`,
+  )
+  // At most 76 characters a line, and never a break within an escape.
+  return encoded.match(/.{1,75}(?<!=[0-9A-F]?)/g)?.join('=\r\n') ?? ''
+}

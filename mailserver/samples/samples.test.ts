@@ -1,0 +1,46 @@
+import PostalMime from 'postal-mime'
+import { describe, expect, test } from 'vitest'
+import { sampleAccounts } from './index.ts'
+
+const now = new Date('2026-03-04T09:30:00Z')
+const messages = sampleAccounts(now).flatMap((account) => [...(account.messages ?? [])])
+const sources = messages.map(({ source }) => source.toString('latin1'))
+
+describe('every sample message', () => {
+  test('has short lines that end in CR LF, in seven bits', () => {
+    for (const source of sources) {
+      expect(source).not.toMatch(/[^\r]\n|\r[^\n]|[^\0-\x7f]|[^\n]{999}/)
+      expect(source.endsWith('\r\n')).toBe(true)
+    }
+  })
+
+  test('has the headers of a message once each', () => {
+    for (const source of sources) {
+      const head = source.slice(0, source.indexOf('\r\n\r\n'))
+      const names = head.split(/\r\n(?![ \t])/).map((line) => /^([!-9;-~]+): ?/.exec(line)?.[1]?.toLowerCase())
+      for (const name of ['date', 'from', 'subject', 'message-id', 'mime-version', 'content-type']) {
+        expect(names.filter((other) => other === name)).toEqual([name])
+      }
+      expect(names).not.toContain(undefined)
+    }
+  })
+
+  test('closes the multiparts that it opens', () => {
+    for (const source of sources) {
+      for (const [, boundary] of source.matchAll(/boundary="([^"]+)"/g)) {
+        const lines = source.split('\r\n').filter((line) => line.startsWith(`--${boundary}`))
+        expect(lines.length).toBeGreaterThan(2)
+        expect(lines.indexOf(`--${boundary}--`)).toBe(lines.length - 1)
+      }
+    }
+  })
+
+  test('arrived before now and reads as text that decoded cleanly', async () => {
+    for (const { source, receivedAt } of messages) {
+      expect(receivedAt.getTime()).toBeLessThan(now.getTime())
+      const { subject, text, html, from } = await PostalMime.parse(source)
+      expect(`${subject} ${from?.name} ${text} ${html}`).not.toMatch(/\ufffd|=\?/)
+      expect(text || html).toBeTruthy()
+    }
+  })
+})
