@@ -18,3 +18,5 @@ fi
 export DEBIAN_FRONTEND=noninteractive
 apt-get update -qq
 apt-get install -y -qq --no-install-recommends cyrus-imapd cyrus-caldav
+# Nor at the next start of the machine.
+update-rc.d cyrus-imapd disable

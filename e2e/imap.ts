@@ -1,0 +1,114 @@
+import { once } from 'node:events'
+import { connect, type Socket } from 'node:net'
+
+export interface ImapMessage {
+  uid: number
+  flags: string[]
+  source: Buffer
+}
+
+/** One answer of the server: its text, with the literals taken out. */
+interface Response {
+  text: string
+  literals: Buffer[]
+}
+
+/** Just enough IMAP to put mail on a server and to read what it holds. Mailbox names are plain ASCII. */
+export class ImapClient {
+  #socket: Socket
+  #unread = Buffer.alloc(0)
+  #commands = 0
+
+  private constructor(socket: Socket) {
+    this.#socket = socket
+  }
+
+  static async connect(port: number, login: string, password: string): Promise<ImapClient> {
+    const socket = connect({ port, host: '127.0.0.1', noDelay: true })
+    await once(socket, 'connect')
+    const client = new ImapClient(socket)
+    await client.#response()
+    await client.#command(`LOGIN ${quoted(login)} ${quoted(password)}`)
+    return client
+  }
+
+  /** `role` is a special use such as "\Drafts". */
+  async create(mailbox: string, role?: string): Promise<void> {
+    await this.#command(`CREATE ${quoted(mailbox)}${role ? ` (USE (${role}))` : ''}`)
+  }
+
+  async append(mailbox: string, source: Buffer, flags: string[] = [], receivedAt = new Date()): Promise<void> {
+    const command = `APPEND ${quoted(mailbox)} (${flags.join(' ')}) "${internalDate(receivedAt)}" {${source.length}+}\r\n`
+    await this.#command(Buffer.concat([Buffer.from(command), source]))
+  }
+
+  async fetch(mailbox: string): Promise<ImapMessage[]> {
+    await this.#command(`EXAMINE ${quoted(mailbox)}`)
+    const responses = await this.#command('UID FETCH 1:* (UID FLAGS BODY.PEEK[])')
+    return responses
+      .filter(({ literals }) => literals.length > 0)
+      .map(({ text, literals }) => ({
+        uid: Number(/UID (\d+)/.exec(text)?.[1]),
+        flags: /FLAGS \(([^)]*)\)/.exec(text)?.[1]?.split(' ').filter(Boolean) ?? [],
+        source: literals[0]!,
+      }))
+  }
+
+  async close(): Promise<void> {
+    await this.#command('LOGOUT')
+    this.#socket.destroy()
+  }
+
+  async #command(command: string | Buffer): Promise<Response[]> {
+    const tag = `a${++this.#commands}`
+    this.#socket.write(Buffer.concat([Buffer.from(`${tag} `), Buffer.from(command), Buffer.from('\r\n')]))
+    const untagged: Response[] = []
+    for (;;) {
+      const response = await this.#response()
+      if (!response.text.startsWith(`${tag} `)) untagged.push(response)
+      else if (response.text.startsWith(`${tag} OK`)) return untagged
+      else throw new Error(`IMAP: ${String(command).slice(0, 80)}: ${response.text}`)
+    }
+  }
+
+  async #response(): Promise<Response> {
+    const response: Response = { text: '', literals: [] }
+    for (;;) {
+      const line = await this.#line()
+      response.text += line
+      const length = /\{(\d+)\}$/.exec(line)?.[1]
+      if (length === undefined) return response
+      response.literals.push(await this.#take(Number(length)))
+    }
+  }
+
+  async #line(): Promise<string> {
+    while (!this.#unread.includes('\r\n')) await this.#read()
+    const line = await this.#take(this.#unread.indexOf('\r\n') + 2)
+    return line.toString('utf8', 0, line.length - 2)
+  }
+
+  async #take(length: number): Promise<Buffer> {
+    while (this.#unread.length < length) await this.#read()
+    const taken = this.#unread.subarray(0, length)
+    this.#unread = this.#unread.subarray(length)
+    return taken
+  }
+
+  async #read(): Promise<void> {
+    if (this.#socket.readableLength === 0) await once(this.#socket, 'readable')
+    const chunk: Buffer | null = this.#socket.read()
+    if (!chunk && this.#socket.readableEnded) throw new Error('IMAP: the server closed the connection')
+    if (chunk) this.#unread = Buffer.concat([this.#unread, chunk])
+  }
+}
+
+function quoted(text: string): string {
+  return `"${text.replace(/["\\]/g, '\\$&')}"`
+}
+
+/** "05-Mar-2026 09:12:00 +0000" */
+function internalDate(date: Date): string {
+  const [, day, month, year, time] = date.toUTCString().split(' ')
+  return `${day}-${month}-${year} ${time} +0000`
+}

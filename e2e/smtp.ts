@@ -1,0 +1,81 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { createInterface } from 'node:readline'
+
+export interface ReceivedMessage {
+  from: string
+  to: string[]
+  source: string
+}
+
+export interface SmtpListener {
+  port: number
+  received: ReceivedMessage[]
+  close(): Promise<void>
+}
+
+/** Takes every message that is sent to it and keeps it for the tests to read. */
+export async function startSmtpListener(): Promise<SmtpListener> {
+  const received: ReceivedMessage[] = []
+  const sockets = new Set<Socket>()
+  const server = createServer((socket) => {
+    sockets.add(socket)
+    socket.on('close', () => sockets.delete(socket))
+    socket.on('error', () => socket.destroy())
+    void converse(socket, received)
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return {
+    port: (server.address() as AddressInfo).port,
+    received,
+    async close() {
+      for (const socket of sockets) socket.destroy()
+      server.close()
+      await once(server, 'close')
+    },
+  }
+}
+
+async function converse(socket: Socket, received: ReceivedMessage[]): Promise<void> {
+  const say = (line: string) => socket.write(`${line}\r\n`)
+  let envelope: { from: string; to: string[] } = { from: '', to: [] }
+  let lines: string[] | undefined
+  say('220 test.invalid ESMTP')
+  for await (const line of createInterface({ input: socket, crlfDelay: Number.POSITIVE_INFINITY })) {
+    if (lines) {
+      if (line !== '.') {
+        lines.push(line.replace(/^\./, ''))
+        continue
+      }
+      received.push({ ...envelope, source: `${lines.join('\r\n')}\r\n` })
+      lines = undefined
+      say('250 2.0.0 Kept')
+      continue
+    }
+    const address = /<([^>]*)>/.exec(line)?.[1] ?? ''
+    switch (line.slice(0, 4).toUpperCase()) {
+      case 'EHLO':
+        say('250-test.invalid\r\n250-8BITMIME\r\n250 SIZE 50000000')
+        break
+      case 'MAIL':
+        envelope = { from: address, to: [] }
+        say('250 2.1.0 Ok')
+        break
+      case 'RCPT':
+        envelope.to.push(address)
+        say('250 2.1.5 Ok')
+        break
+      case 'DATA':
+        lines = []
+        say('354 Go ahead')
+        break
+      case 'QUIT':
+        say('221 2.0.0 Bye')
+        socket.end()
+        return
+      default:
+        say('250 2.0.0 Ok')
+    }
+  }
+}
