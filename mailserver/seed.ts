@@ -21,5 +21,13 @@ export interface SeedMessage {
   keywords?: string[]
   receivedAt: Date
   /** The message as it came over the wire, lines ending in CR LF. */
-  source: Buffer
+  readonly source: Buffer
+  /** Given where `source` is made only when it is read: what its headers will say. */
+  threading?: Threading
+}
+
+/** What joins messages to a thread: the same base subject, and a message id that both name. */
+export interface Threading {
+  subject: string
+  messageIds: string[]
 }

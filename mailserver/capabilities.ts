@@ -1,0 +1,107 @@
+import type { JsonObject } from '../shared/json.ts'
+import type { DataType, Method } from './protocol/context.ts'
+import { limits } from './protocol/limits.ts'
+import type { Account } from './store/account.ts'
+import { core } from './types/core.ts'
+import { email } from './types/email.ts'
+import { identity } from './types/identity.ts'
+import { mailbox } from './types/mailbox.ts'
+import { quota } from './types/quota.ts'
+import { thread } from './types/thread.ts'
+
+interface Capability {
+  /** The types that it opens. A new type joins here. */
+  types: DataType[]
+  /** What the session says of it. */
+  session: JsonObject
+  /** What the session says of it for one account; `own` when the account belongs to who asks. */
+  account?: (account: Account, own: boolean) => JsonObject
+}
+
+const urn = (name: string) => `urn:ietf:params:jmap:${name}`
+const metadata = urn('metadata')
+
+const capabilities: Record<string, Capability> = {
+  [urn('core')]: {
+    types: [core],
+    session: { ...limits, collationAlgorithms: ['i;ascii-numeric', 'i;ascii-casemap', 'i;unicode-casemap'] },
+  },
+  [urn('mail')]: {
+    types: [mailbox, email, thread],
+    session: {},
+    account: (_, own) => ({
+      maxMailboxesPerEmail: null,
+      maxMailboxDepth: 10,
+      maxSizeMailboxName: 255,
+      maxSizeAttachmentsPerEmail: 50_000_000,
+      emailQuerySortOptions: [
+        'receivedAt',
+        'size',
+        'from',
+        'to',
+        'subject',
+        'sentAt',
+        'hasKeyword',
+        'allInThreadHaveKeyword',
+        'someInThreadHaveKeyword',
+      ],
+      mayCreateTopLevelMailbox: own,
+    }),
+  },
+  [urn('submission')]: {
+    types: [identity],
+    session: {},
+    account: () => ({
+      maxDelayedSend: 2_592_000,
+      submissionExtensions: {
+        FUTURERELEASE: [],
+        SIZE: [],
+        DSN: [],
+        DELIVERYBY: [],
+        'MT-PRIORITY': ['MIXER'],
+        REQUIRETLS: [],
+      },
+    }),
+  },
+  [urn('quota')]: { types: [quota], session: {}, account: () => ({}) },
+  [metadata]: {
+    types: [],
+    session: {},
+    account: () => ({ dataTypes: { Mailbox: { supportsPrivate: true, supportsVendorNamespaces: true } } }),
+  },
+}
+
+/** What one running server offers: all of it, or all but the metadata extension. */
+export class Offer {
+  readonly #capabilities: [string, Capability][]
+
+  constructor(withMetadata: boolean) {
+    this.#capabilities = Object.entries(capabilities).filter(([name]) => withMetadata || name !== metadata)
+  }
+
+  names(): Set<string> {
+    return new Set(this.#capabilities.map(([name]) => name))
+  }
+
+  session(): JsonObject {
+    return Object.fromEntries(this.#capabilities.map(([name, capability]) => [name, capability.session]))
+  }
+
+  account(account: Account, own: boolean): JsonObject {
+    return Object.fromEntries(
+      this.#capabilities.flatMap(([name, capability]) =>
+        capability.account ? [[name, capability.account(account, own)]] : [],
+      ),
+    )
+  }
+
+  /** The methods that a request may call, by what it lists in `using`. */
+  methods(using: readonly string[]): Map<string, Method> {
+    const types = this.#capabilities.flatMap(([name, { types }]) => (using.includes(name) ? types : []))
+    return new Map(
+      types.flatMap(({ name, methods }) =>
+        Object.entries(methods).map(([method, run]) => [`${name}/${method}`, run] as const),
+      ),
+    )
+  }
+}

@@ -1,0 +1,32 @@
+import type { IncomingMessage } from 'node:http'
+import { limitError } from './protocol/errors.ts'
+
+export interface Reply {
+  status: number
+  headers: Record<string, string | string[]>
+  body: Buffer
+}
+
+export function reply(status: number, body: string | Buffer, headers: Reply['headers'] = {}): Reply {
+  return { status, headers, body: Buffer.from(body) }
+}
+
+export function json(status: number, value: unknown, headers: Reply['headers'] = {}): Reply {
+  return reply(status, JSON.stringify(value), { 'content-type': 'application/json; charset=utf-8', ...headers })
+}
+
+export function redirect(status: number, location: string): Reply {
+  return reply(status, '', { location })
+}
+
+/** The whole body of a request, refused as soon as it is over the limit. */
+export async function readBody(request: IncomingMessage, most: number, limitName: string): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let length = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    length += chunk.length
+    if (length > most) throw limitError(limitName)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}

@@ -1,0 +1,24 @@
+import type { Threading } from '../seed.ts'
+import { asMessageIds, asText } from './headers.ts'
+import { lastHeader, parseHeaders } from './parse.ts'
+
+export function threadingOf(source: Buffer): Threading {
+  const { headers } = parseHeaders(source)
+  const ids = ['Message-ID', 'In-Reply-To', 'References'].flatMap((name) =>
+    asMessageIds(lastHeader(headers, name) ?? ''),
+  )
+  return {
+    subject: baseSubject(asText(lastHeader(headers, 'Subject') ?? '')),
+    messageIds: [...new Set(ids.filter((id) => id !== null))],
+  }
+}
+
+/** A subject without what replies and forwards put around it. */
+export function baseSubject(subject: string): string {
+  const stripped = subject
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/\s*\(fwd\)$/i, '')
+    .replace(/^(?:\[[^\]]*\]\s*)*(?:re|aw|sv|antw|fwd?|wg|tr|rv)(?:\[\d+\])?\s*:\s*/i, '')
+  return stripped === subject ? subject : baseSubject(stripped)
+}

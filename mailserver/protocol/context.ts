@@ -1,0 +1,37 @@
+import type { JsonObject } from '../../shared/json.ts'
+import type { Account } from '../store/account.ts'
+import { Store } from '../store/store.ts'
+import { MethodError } from './errors.ts'
+
+/** What a method call knows beside its arguments. */
+export interface Context {
+  store: Store
+  /** Who signed in. */
+  user: Account
+  /** Server ids of what this request created, by the client's keys. */
+  createdIds: Map<string, string>
+  /** Calls that a method makes by itself; their answers follow its own under the same call id. */
+  follow: (method: string, args: JsonObject) => void
+}
+
+export type Method = (args: JsonObject, context: Context) => JsonObject
+
+/** A type of object with its methods: "get" answers Email/get. */
+export interface DataType {
+  name: string
+  methods: Record<string, Method>
+}
+
+/** Whether a user may see anything of an account. */
+export function isOpenTo(account: Account, user: Account): boolean {
+  return account === user || account.mailboxes.all().some((mailbox) => mailbox.shareWith.has(user.id))
+}
+
+export function accountOf(args: JsonObject, { store, user }: Context, name = 'accountId'): Account {
+  const id = args[name]
+  if (typeof id !== 'string') throw new MethodError('invalidArguments', `Missing ${name}.`)
+  const account = store.account(id)
+  if (!account) throw new MethodError(Store.isId(id) ? 'forbidden' : 'accountNotFound', `No access to account ${id}.`)
+  if (!isOpenTo(account, user)) throw new MethodError('forbidden', `No access to account ${id}.`)
+  return account
+}

@@ -1,0 +1,49 @@
+import type { JsonObject } from '../../shared/json.ts'
+
+/** The whole HTTP request fails, with a problem document. */
+export class RequestError extends Error {
+  readonly status: number
+  readonly problem: JsonObject
+  readonly headers: Record<string, string | string[]>
+
+  constructor(status: number, problem: JsonObject, headers: Record<string, string | string[]> = {}) {
+    super(String(problem.detail ?? problem.title ?? problem.type))
+    this.status = status
+    this.problem = problem
+    this.headers = headers
+  }
+}
+
+export const requestError = (type: 'notJSON' | 'notRequest', detail: string) =>
+  new RequestError(400, { type: `urn:ietf:params:jmap:error:${type}`, status: 400, detail })
+
+export const limitError = (limit: string) =>
+  new RequestError(400, {
+    type: 'urn:ietf:params:jmap:error:limit',
+    status: 400,
+    detail: `The request is over the limit ${limit}.`,
+    limit,
+  })
+
+/** One method call fails. */
+export class MethodError extends Error {
+  readonly type: string
+
+  constructor(type: string, description: string) {
+    super(description)
+    this.type = type
+  }
+}
+
+/** One object of a set call is not created, updated or destroyed. */
+export class SetError extends Error {
+  readonly details: JsonObject
+
+  constructor(type: string, description: string, more: JsonObject = {}) {
+    super(description)
+    this.details = { type, description, ...more }
+  }
+}
+
+export const invalidProperties = (description: string, ...properties: string[]) =>
+  new SetError('invalidProperties', description, properties.length > 0 ? { properties } : {})

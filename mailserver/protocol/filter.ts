@@ -1,0 +1,26 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { MethodError } from './errors.ts'
+
+export type Test<Item> = (item: Item) => boolean
+
+/** What a type can be filtered by: each name makes a test from the value that the filter gives. */
+export type Conditions<Item> = Record<string, (value: never) => Test<Item>>
+
+/** One test for a whole filter. All conditions of one filter object must hold. */
+export function compileFilter<Item>(filter: JsonObject | null | undefined, conditions: Conditions<Item>): Test<Item> {
+  if (!filter) return () => true
+  if (!('operator' in filter)) {
+    const tests = Object.entries(filter).map(([name, value]) => {
+      const condition = Object.hasOwn(conditions, name) ? conditions[name] : undefined
+      if (!condition) throw new MethodError('unsupportedFilter', `Unknown filter ${name}.`)
+      return condition(value as never)
+    })
+    return (item) => tests.every((test) => test(item))
+  }
+  const inner = Array.isArray(filter.conditions) ? filter.conditions.filter(object) : []
+  const tests = inner.map((one) => compileFilter(one, conditions))
+  if (filter.operator === 'AND') return (item) => tests.every((test) => test(item))
+  if (filter.operator === 'OR') return (item) => tests.some((test) => test(item))
+  if (filter.operator === 'NOT') return (item) => !tests.some((test) => test(item))
+  throw new MethodError('unsupportedFilter', `Unknown operator ${String(filter.operator)}.`)
+}

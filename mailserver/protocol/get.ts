@@ -1,0 +1,50 @@
+import type { JsonObject } from '../../shared/json.ts'
+import type { Context } from './context.ts'
+import { MethodError } from './errors.ts'
+import { limits } from './limits.ts'
+
+interface Source<Item extends { id: string }> {
+  find: (id: string) => Item | undefined
+  all: () => readonly Item[]
+  /** The properties that come when none are named. */
+  defaults: readonly string[]
+  /** One property's value; undefined leaves it out. */
+  value: (item: Item, property: string) => unknown
+}
+
+/** The list and notFound of every get method. */
+export function getObjects<Item extends { id: string }>(
+  args: JsonObject,
+  { createdIds }: Context,
+  source: Source<Item>,
+) {
+  const ids = args.ids as string[] | null | undefined
+  const items = ids ? [] : source.all()
+  if ((ids ?? items).length > limits.maxObjectsInGet) throw new MethodError('requestTooLarge', 'Too many ids.')
+  const list: JsonObject[] = []
+  const notFound: string[] = []
+  const properties = new Set(['id', ...((args.properties as string[] | null | undefined) ?? source.defaults)])
+  const render = (item: Item) => {
+    const object: JsonObject = {}
+    for (const property of properties) {
+      const value = source.value(item, property)
+      if (value !== undefined) object[property] = value
+    }
+    list.push(object)
+  }
+  items.forEach(render)
+  for (const id of new Set((ids ?? []).map((given) => knownId(given, createdIds)))) {
+    const item = source.find(id)
+    if (item) render(item)
+    else notFound.push(id)
+  }
+  return { list, notFound }
+}
+
+/** An id, where "#key" stands for what the client created under that key. */
+export function knownId(id: string, createdIds: ReadonlyMap<string, string>): string {
+  if (!id.startsWith('#')) return id
+  const created = createdIds.get(id.slice(1))
+  if (created === undefined) throw new MethodError('invalidResultReference', `Nothing was created as ${id}.`)
+  return created
+}

@@ -1,0 +1,69 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { checkArguments } from './arguments.ts'
+import type { Context, Method } from './context.ts'
+import { limitError, MethodError, requestError } from './errors.ts'
+import { limits } from './limits.ts'
+import { resolveReferences } from './references.ts'
+
+export type Invocation = [name: string, args: JsonObject, callId: string]
+
+export interface JmapRequest {
+  using: string[]
+  methodCalls: Invocation[]
+  createdIds?: Record<string, string>
+}
+
+/** Checks a request whole before anything of it runs. */
+export function parseRequest(body: string, capabilities: ReadonlySet<string>): JmapRequest {
+  const request = parseJson(body)
+  if (!object(request)) throw requestError('notRequest', 'The request is not an object.')
+  const { using, methodCalls, createdIds } = request
+  if (!Array.isArray(using) || !Array.isArray(methodCalls)) {
+    throw requestError('notRequest', 'using and methodCalls are needed.')
+  }
+  const unknown = using.find((name) => !capabilities.has(name))
+  if (unknown !== undefined) throw requestError('notRequest', `Unknown capability ${unknown}.`)
+  if (methodCalls.length > limits.maxCallsInRequest) throw limitError('maxCallsInRequest')
+  for (const call of methodCalls) {
+    if (!isInvocation(call)) throw requestError('notRequest', 'A method call is a name, its arguments and an id.')
+    checkArguments(call[1])
+  }
+  if (createdIds !== undefined && createdIds !== null && !object(createdIds)) {
+    throw requestError('notRequest', 'createdIds is not an object.')
+  }
+  return { using, methodCalls, ...(createdIds ? { createdIds: createdIds as Record<string, string> } : {}) }
+}
+
+function parseJson(body: string): unknown {
+  try {
+    return JSON.parse(body)
+  } catch {
+    throw requestError('notRequest', 'The request is not JSON.')
+  }
+}
+
+function isInvocation(call: unknown): call is Invocation {
+  return Array.isArray(call) && typeof call[0] === 'string' && object(call[1]) && typeof call[2] === 'string'
+}
+
+/** Answers one call; a method that calls others by itself adds their answers behind its own. */
+export function answer(
+  [name, given, callId]: Invocation,
+  methods: ReadonlyMap<string, Method>,
+  context: Omit<Context, 'follow'>,
+  earlier: readonly Invocation[],
+): Invocation[] {
+  const following: [string, JsonObject][] = []
+  const follow = (method: string, args: JsonObject) => following.push([method, args])
+  try {
+    const method = methods.get(name)
+    if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
+    const args = resolveReferences(given, earlier)
+    checkArguments(args)
+    const result: Invocation = [name, method(args, { ...context, follow }), callId]
+    return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]
+  } catch (error) {
+    if (!(error instanceof MethodError)) throw error
+    return [['error', { type: error.type, description: error.message }, callId]]
+  }
+}

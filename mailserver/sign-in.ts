@@ -1,0 +1,41 @@
+import { RequestError } from './protocol/errors.ts'
+import type { Account } from './store/account.ts'
+import type { Store } from './store/store.ts'
+
+const realm = 'Stalwart Server'
+const challenges = [
+  `Bearer realm="${realm}", resource_metadata="/.well-known/oauth-protected-resource"`,
+  `Basic realm="${realm}"`,
+]
+
+export const unauthorized = () =>
+  new RequestError(
+    401,
+    {
+      type: 'about:blank',
+      status: 401,
+      title: 'Unauthorized',
+      detail: 'You have to authenticate first to access this resource.',
+    },
+    { 'www-authenticate': challenges },
+  )
+
+/** Who an Authorization header names; undefined without the header. */
+export function signedIn(
+  header: string | undefined,
+  store: Store,
+  tokenOwner: (token: string) => Account | undefined,
+): Account | undefined {
+  if (header === undefined) return undefined
+  const [, scheme = '', credentials = ''] = /^(\S+)\s+(.*)$/.exec(header) ?? []
+  const user = scheme.toLowerCase() === 'bearer' ? tokenOwner(credentials) : basicUser(scheme, credentials, store)
+  if (!user) throw unauthorized()
+  return user
+}
+
+function basicUser(scheme: string, credentials: string, store: Store): Account | undefined {
+  if (scheme.toLowerCase() !== 'basic') return undefined
+  const [, login = '', password = ''] = /^([^:]*):(.*)$/s.exec(Buffer.from(credentials, 'base64').toString()) ?? []
+  const account = store.byLogin(login)
+  return account?.password === password ? account : undefined
+}

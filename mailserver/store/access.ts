@@ -1,0 +1,23 @@
+import { type Account, type Mailbox, type MailboxRight, type MailboxRights, mailboxRights } from './account.ts'
+import type { Message } from './messages.ts'
+import { allRights } from './sharing.ts'
+
+export function rightsOf(account: Account, mailbox: Mailbox, user: Account): MailboxRights {
+  return account === user
+    ? allRights(mailboxRights)
+    : (mailbox.shareWith.get(user.id) ?? allRights(mailboxRights, false))
+}
+
+export function may(account: Account, mailbox: Mailbox, user: Account, right: MailboxRight): boolean {
+  return rightsOf(account, mailbox, user)[right]
+}
+
+/** The folders that a user sees: all of the own account, elsewhere those shared with the user. */
+export function visibleMailboxes(account: Account, user: Account): Mailbox[] {
+  return account.mailboxes.all().filter((mailbox) => account === user || mailbox.shareWith.has(user.id))
+}
+
+export function mayReadMessage(account: Account, message: Message, user: Account): boolean {
+  if (account === user) return true
+  return [...message.mailboxIds].some((id) => may(account, account.mailboxes.get(id)!, user, 'mayReadItems'))
+}

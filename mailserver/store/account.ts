@@ -1,0 +1,122 @@
+import type { SeedAccount } from '../seed.ts'
+import type { Blobs } from './blobs.ts'
+import { Collection } from './collection.ts'
+import { Journal } from './journal.ts'
+import { Messages } from './messages.ts'
+import type { Rights, Shares } from './sharing.ts'
+
+export interface Mailbox {
+  id: string
+  name: string
+  parentId: string | null
+  role: string | null
+  sortOrder: number
+  /** Ids of the accounts that subscribed to it. */
+  subscribers: Set<string>
+  shareWith: Shares<MailboxRight>
+  /** Each reader's own metadata, by account id and namespace. */
+  privateMetadata: Map<string, Map<string, unknown>>
+}
+
+export const mailboxRights = [
+  'mayReadItems',
+  'mayAddItems',
+  'mayRemoveItems',
+  'maySetSeen',
+  'maySetKeywords',
+  'mayCreateChild',
+  'mayRename',
+  'maySubmit',
+  'mayDelete',
+  'mayShare',
+] as const
+export type MailboxRight = (typeof mailboxRights)[number]
+export type MailboxRights = Rights<MailboxRight>
+
+export interface Identity {
+  id: string
+  name: string
+  email: string
+  replyTo: unknown
+  bcc: unknown
+  textSignature: string
+  htmlSignature: string
+}
+
+/** The folders of a new account: the first ids of every account name the same roles. */
+const firstMailboxes = [
+  ['Inbox', 'inbox'],
+  ['Deleted Items', 'trash'],
+  ['Junk Mail', 'junk'],
+  ['Drafts', 'drafts'],
+  ['Sent Items', 'sent'],
+] as const
+
+/** One user and all that belongs to the user. The account's id is the user's principal id too. */
+export class Account {
+  readonly id: string
+  readonly login: string
+  readonly password: string
+  readonly displayName: string
+  readonly journal = new Journal()
+  readonly mailboxes = new Collection<Mailbox>(this.journal, 'Mailbox')
+  readonly identities = new Collection<Identity>(this.journal, 'Identity')
+  readonly messages: Messages
+  /** Octets that the account may hold; null for no limit. */
+  quota: number | null = 5_000_000_000
+
+  constructor(id: string, seed: SeedAccount, blobs: Blobs) {
+    this.id = id
+    this.login = seed.login.trim().toLowerCase()
+    this.password = seed.password
+    this.displayName = seed.displayName
+    this.messages = new Messages(this.journal, blobs, id)
+    for (const [name, role] of firstMailboxes) this.addMailbox(name, null, role)
+    for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
+    for (const message of seed.messages ?? []) {
+      const mailboxIds = message.mailboxes.map((path) => this.mailboxAt(path).id)
+      this.messages.add({
+        origin: message,
+        mailboxIds,
+        keywords: message.keywords ?? [],
+        receivedAt: message.receivedAt.getTime(),
+      })
+    }
+    this.identities.add({
+      id: this.identities.newId(),
+      name: this.displayName,
+      email: this.login,
+      replyTo: null,
+      bcc: null,
+      textSignature: '',
+      htmlSignature: '',
+    })
+  }
+
+  addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {
+    return this.mailboxes.add({
+      id: this.mailboxes.newId(),
+      name,
+      parentId,
+      role,
+      sortOrder: 0,
+      subscribers: new Set([this.id]),
+      shareWith: new Map(),
+      privateMetadata: new Map(),
+    })
+  }
+
+  /** The folder at a path of names joined by "/", made where it is missing. */
+  mailboxAt(path: string, role: string | null = null): Mailbox {
+    let found: Mailbox | undefined
+    const names = path.split('/')
+    for (const [depth, name] of names.entries()) {
+      const parentId = found?.id ?? null
+      const last = depth === names.length - 1
+      found =
+        this.mailboxes.all().find((mailbox) => mailbox.parentId === parentId && mailbox.name === name) ??
+        this.addMailbox(name, parentId, last ? role : null)
+    }
+    return found!
+  }
+}

@@ -1,0 +1,12 @@
+/** The server's time. A test can put it forward, so that what waits for a time comes due. */
+export class Clock {
+  #ahead = 0
+
+  now(): number {
+    return Date.now() + this.#ahead
+  }
+
+  advance(milliseconds: number): void {
+    this.#ahead += milliseconds
+  }
+}

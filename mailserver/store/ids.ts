@@ -1,0 +1,23 @@
+const digits = 'abcdefghijklmnopqrstuvwxyz792013'
+
+/** The server's way to write a number as an id: short, lower-case, the first one "a". */
+export function encodeId(value: number): string {
+  let text = ''
+  let rest = value
+  do {
+    text = digits[rest % 32] + text
+    rest = Math.floor(rest / 32)
+  } while (rest > 0)
+  return text
+}
+
+/** The number behind an id, or undefined for a text that the server never gives out. */
+export function decodeId(text: string): number | undefined {
+  let value = 0
+  for (const character of text) {
+    const digit = digits.indexOf(character)
+    if (digit < 0) return undefined
+    value = value * 32 + digit
+  }
+  return text !== '' && Number.isSafeInteger(value) ? value : undefined
+}

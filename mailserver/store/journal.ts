@@ -1,0 +1,76 @@
+import { decodeId, encodeId } from './ids.ts'
+
+export type ChangeKind = 'created' | 'updated' | 'destroyed'
+
+interface Change {
+  type: string
+  id: string
+  kind: ChangeKind
+  /** Only what the server counts by itself has changed. */
+  countsOnly: boolean
+}
+
+export interface Changes {
+  oldState: string
+  newState: string
+  hasMoreChanges: boolean
+  created: string[]
+  updated: string[]
+  destroyed: string[]
+  countsOnly: boolean
+}
+
+export const statePattern = /^(n|[sr][a-z792013]+)$/
+
+/** Every change of an account in order. Its length is the account's one change counter. */
+export class Journal {
+  readonly #changes: Change[] = []
+  readonly #last = new Map<string, number>()
+
+  get length(): number {
+    return this.#changes.length
+  }
+
+  record(type: string, id: string, kind: ChangeKind, countsOnly = false): void {
+    this.#changes.push({ type, id, kind, countsOnly })
+    this.#last.set(type, this.#changes.length)
+  }
+
+  state(type: string): string {
+    const last = this.#last.get(type)
+    return last === undefined ? 'n' : `s${encodeId(last)}`
+  }
+
+  /** What happened to a type since a state, or undefined when the state is not one of this account. */
+  since(type: string, state: string, most: number): Changes | undefined {
+    const start = state === 'n' ? 0 : decodeId(state.slice(1))
+    if (start === undefined || start > this.length) return undefined
+    const kinds = new Map<string, ChangeKind | 'gone'>()
+    let countsOnly = true
+    let position = start
+    for (; position < this.length; position++) {
+      const change = this.#changes[position]!
+      if (change.type !== type) continue
+      if (!kinds.has(change.id) && kinds.size >= most) break
+      kinds.set(change.id, combined(kinds.get(change.id), change.kind))
+      countsOnly &&= change.countsOnly
+    }
+    const hasMoreChanges = position < this.length
+    const of = (kind: ChangeKind) => [...kinds].filter(([, now]) => now === kind).map(([id]) => id)
+    return {
+      oldState: state,
+      newState: hasMoreChanges ? `r${encodeId(position)}` : this.state(type),
+      hasMoreChanges,
+      created: of('created'),
+      updated: of('updated'),
+      destroyed: of('destroyed'),
+      countsOnly: countsOnly && kinds.size > 0,
+    }
+  }
+}
+
+function combined(before: ChangeKind | 'gone' | undefined, now: ChangeKind): ChangeKind | 'gone' {
+  if (before === 'created') return now === 'destroyed' ? 'gone' : 'created'
+  if (before === 'destroyed' && now === 'created') return 'updated'
+  return now
+}

@@ -1,0 +1,42 @@
+import type { SeedAccount } from '../seed.ts'
+import { Account } from './account.ts'
+import { Blobs } from './blobs.ts'
+import type { Clock } from './clock.ts'
+import { decodeId, encodeId } from './ids.ts'
+
+/** All that the server holds: the accounts of its users, and the blobs. */
+export class Store {
+  readonly clock: Clock
+  readonly blobs = new Blobs()
+  readonly #accounts = new Map<string, Account>()
+  readonly #byLogin = new Map<string, Account>()
+
+  constructor(clock: Clock, seeds: readonly SeedAccount[]) {
+    this.clock = clock
+    for (const seed of seeds) this.add(seed)
+  }
+
+  add(seed: SeedAccount): Account {
+    const account = new Account(encodeId(this.#accounts.size + 1), seed, this.blobs)
+    this.#accounts.set(account.id, account)
+    this.#byLogin.set(account.login, account)
+    return account
+  }
+
+  account(id: string): Account | undefined {
+    return this.#accounts.get(id)
+  }
+
+  accounts(): Account[] {
+    return [...this.#accounts.values()]
+  }
+
+  byLogin(login: string): Account | undefined {
+    return this.#byLogin.get(login.trim().toLowerCase())
+  }
+
+  /** Whether a text can be an account's id at all. */
+  static isId(text: string): boolean {
+    return decodeId(text) !== undefined
+  }
+}

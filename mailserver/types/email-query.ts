@@ -1,0 +1,159 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { asAddresses, asText } from '../mime/headers.ts'
+import { contentText, lastHeader } from '../mime/parse.ts'
+import { htmlToText } from '../mime/preview.ts'
+import { baseSubject } from '../mime/threading.ts'
+import { type Conditions, compileFilter } from '../protocol/filter.ts'
+import { type Comparison, sorted } from '../protocol/sort.ts'
+import { mayReadMessage } from '../store/access.ts'
+import type { Account } from '../store/account.ts'
+import type { Message } from '../store/messages.ts'
+import { wordsOf } from '../store/words.ts'
+import { hasAttachment } from './email-properties.ts'
+
+const header = (message: Message, name: string) => asText(lastHeader(message.parsed.root.headers, name) ?? '')
+const addressKey = (message: Message, name: string) => {
+  const [first] = asAddresses(lastHeader(message.parsed.root.headers, name) ?? '')
+  return (first?.name ?? first?.email ?? '').toLowerCase()
+}
+const byText = (key: (message: Message) => string): Comparison<Message> => {
+  const keys = new Map<Message, string>()
+  const keyOf = (message: Message) => {
+    const known = keys.get(message) ?? key(message)
+    keys.set(message, known)
+    return known
+  }
+  return (a, b) => (keyOf(a) < keyOf(b) ? -1 : keyOf(a) > keyOf(b) ? 1 : 0)
+}
+const byTruth =
+  (test: (message: Message, keyword: string) => boolean): Comparison<Message> =>
+  (a, b, comparator) =>
+    Number(test(a, keywordOf(comparator))) - Number(test(b, keywordOf(comparator)))
+const keywordOf = (comparator: JsonObject) => normalKeyword(String(comparator.keyword))
+
+/** The keywords that standards know are the same in any case; the users' own are not. */
+export function normalKeyword(keyword: string): string {
+  return (keyword.startsWith('$') ? keyword.toLowerCase() : keyword).slice(0, 128)
+}
+
+const comparisons = ({ messages }: Account): Record<string, Comparison<Message>> => ({
+  receivedAt: (a, b) => a.receivedAt - b.receivedAt,
+  size: (a, b) => a.size - b.size,
+  from: byText((message) => addressKey(message, 'From')),
+  to: byText((message) => addressKey(message, 'To')),
+  cc: byText((message) => addressKey(message, 'Cc')),
+  subject: byText((message) => baseSubject(header(message, 'Subject')).toLowerCase()),
+  sentAt: (a, b) => a.sentAt - b.sentAt,
+  hasKeyword: byTruth((message, keyword) => message.keywords.has(keyword)),
+  allInThreadHaveKeyword: byTruth((message, keyword) =>
+    messages.thread(message.threadId).every((other) => other.keywords.has(keyword)),
+  ),
+  someInThreadHaveKeyword: byTruth((message, keyword) =>
+    messages.thread(message.threadId).some((other) => other.keywords.has(keyword)),
+  ),
+})
+
+const conditions = ({ messages }: Account): Conditions<Message> => {
+  const thread = (message: Message) => messages.thread(message.threadId)
+  const inHeader = (name: string) => (value: string) => hasWords((message) => header(message, name), value)
+  return {
+    id: (value: string) => (message) => message.id === value,
+    inThread: (value: string) => (message) => message.threadId === value,
+    inMailbox: (value: string) => (message) => message.mailboxIds.has(value),
+    inMailboxOtherThan: (value: string[]) => (message) => [...message.mailboxIds].some((id) => !value.includes(id)),
+    before: (value: string) => (message) => message.receivedAt < Date.parse(value),
+    after: (value: string) => (message) => message.receivedAt >= Date.parse(value),
+    sentBefore: (value: string) => (message) => message.sentAt < Date.parse(value),
+    sentAfter: (value: string) => (message) => message.sentAt >= Date.parse(value),
+    minSize: (value: number) => (message) => message.size >= value,
+    maxSize: (value: number) => (message) => message.size < value,
+    hasKeyword: (value: string) => (message) => message.keywords.has(normalKeyword(value)),
+    notKeyword: (value: string) => (message) => !message.keywords.has(normalKeyword(value)),
+    allInThreadHaveKeyword: (value: string) => (message) =>
+      thread(message).every((other) => other.keywords.has(normalKeyword(value))),
+    someInThreadHaveKeyword: (value: string) => (message) =>
+      thread(message).some((other) => other.keywords.has(normalKeyword(value))),
+    noneInThreadHaveKeyword: (value: string) => (message) =>
+      !thread(message).some((other) => other.keywords.has(normalKeyword(value))),
+    hasAttachment: (value: boolean) => (message) => hasAttachment(message.parsed) === value,
+    from: inHeader('From'),
+    to: inHeader('To'),
+    cc: inHeader('Cc'),
+    bcc: inHeader('Bcc'),
+    subject: inHeader('Subject'),
+    body: (value: string) => hasWords(bodyText, value),
+    text: (value: string) => hasWords(allText, value),
+    // The real server indexes no headers unless it is set up to: the filter is known and finds nothing.
+    header: () => () => false,
+  }
+}
+
+function hasWords(textOf: (message: Message) => string, value: string): (message: Message) => boolean {
+  const wanted = wordsOf(value)
+  return (message) => {
+    const found = wordsOf(textOf(message))
+    return [...wanted].every((word) => found.has(word))
+  }
+}
+
+export function bodyText({ parsed }: Message): string {
+  return [...new Set([...parsed.textBody, ...parsed.htmlBody])]
+    .filter(({ type }) => type.startsWith('text/'))
+    .map((part) => (part.type === 'text/html' ? htmlToText(contentText(part).text) : contentText(part).text))
+    .join('\n')
+}
+
+function allText(message: Message): string {
+  const headers = ['From', 'To', 'Cc', 'Bcc', 'Subject'].map((name) => header(message, name))
+  const names = message.parsed.attachments.map((part) => part.name ?? '')
+  return [...headers, ...names, bodyText(message)].join('\n')
+}
+
+interface KeptResult {
+  state: string
+  ids: Map<string, string[]>
+}
+
+const kept = new WeakMap<Account, KeptResult>()
+
+/** The ids of a whole query result. It is kept until a message changes, so that the next pages cost nothing. */
+export function queryEmails(account: Account, user: Account, args: JsonObject): string[] {
+  const state = account.journal.state('Email')
+  let results = kept.get(account)
+  if (results?.state !== state) {
+    results = { state, ids: new Map() }
+    kept.set(account, results)
+  }
+  const { filter, sort, collapseThreads } = args
+  const key = JSON.stringify([user.id, filter, sort, collapseThreads])
+  const ids = results.ids.get(key) ?? find(account, user, args)
+  if (account === user) results.ids.set(key, ids)
+  return ids
+}
+
+function find(account: Account, user: Account, { filter, sort, collapseThreads }: JsonObject): string[] {
+  const condition = filter as JsonObject | null | undefined
+  const fits = compileFilter(condition, conditions(account))
+  const inMailbox = condition && typeof condition.inMailbox === 'string' ? condition.inMailbox : undefined
+  const found = account.messages
+    .inOrder(inMailbox)
+    .filter((message) => mayReadMessage(account, message, user) && fits(message))
+  const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(found, sort, comparisons(account))
+  return (collapseThreads ? firstOfThreads(order) : order).map((message) => message.id)
+}
+
+/** The store already keeps this order: a sort of a great folder would cost more than the rest of the query. */
+function inArrivalOrder(sort: unknown): boolean {
+  const comparators = (sort as JsonObject[] | null | undefined) ?? []
+  return comparators.length === 0 || (comparators.length === 1 && comparators[0]!.property === 'receivedAt')
+}
+
+function arranged(messages: Message[], sort: unknown): Message[] {
+  const [comparator] = (sort as JsonObject[] | null | undefined) ?? []
+  return comparator?.isAscending === false ? messages.reverse() : messages
+}
+
+function firstOfThreads(messages: Message[]): Message[] {
+  const seen = new Set<string>()
+  return messages.filter(({ threadId }) => !seen.has(threadId) && seen.add(threadId))
+}

@@ -1,0 +1,31 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { type Conditions, compileFilter } from '../protocol/filter.ts'
+import { type Comparison, sorted } from '../protocol/sort.ts'
+import type { Account, Mailbox } from '../store/account.ts'
+
+const comparisons: Record<string, Comparison<Mailbox>> = {
+  sortOrder: (a, b) => a.sortOrder - b.sortOrder,
+  name: (a, b) => a.name.localeCompare(b.name, 'en'),
+  parentId: (a, b) => (a.parentId ?? '').localeCompare(b.parentId ?? ''),
+}
+
+const conditions = (user: Account): Conditions<Mailbox> => ({
+  parentId: (value: string | null) => (mailbox) => mailbox.parentId === value,
+  name: (value: string) => (mailbox) => mailbox.name.toLowerCase().includes(value.toLowerCase()),
+  role: (value: string | null) => (mailbox) => mailbox.role === value,
+  hasAnyRole: (value: boolean) => (mailbox) => (mailbox.role !== null) === value,
+  isSubscribed: (value: boolean) => (mailbox) => mailbox.subscribers.has(user.id) === value,
+})
+
+export function queryMailboxes(mailboxes: Mailbox[], args: JsonObject, user: Account): Mailbox[] {
+  const fits = compileFilter(args.filter as JsonObject | null, conditions(user))
+  const order = sorted(mailboxes, args.sort, comparisons)
+  const parentOf = (mailbox: Mailbox) => mailboxes.find(({ id }) => id === mailbox.parentId)
+  const fitsWithParents = (mailbox: Mailbox | undefined): boolean =>
+    !mailbox || (fits(mailbox) && fitsWithParents(parentOf(mailbox)))
+  const asTree = (parent: Mailbox | undefined): Mailbox[] =>
+    order.filter((mailbox) => parentOf(mailbox) === parent).flatMap((child) => [child, ...asTree(child)])
+  return (args.sortAsTree === true ? asTree(undefined) : order).filter(
+    args.filterAsTree === true ? fitsWithParents : fits,
+  )
+}

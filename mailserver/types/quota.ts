@@ -1,0 +1,46 @@
+import { accountOf, type DataType } from '../protocol/context.ts'
+import { MethodError } from '../protocol/errors.ts'
+import { getObjects } from '../protocol/get.ts'
+import { page } from '../protocol/query.ts'
+import type { Account } from '../store/account.ts'
+
+/** The one quota of an account, its octets; none when the account has no limit. */
+function quotaOf(account: Account) {
+  return {
+    id: 'a',
+    resourceType: 'octets',
+    used: account.messages.octets(),
+    hardLimit: account.quota,
+    scope: 'account',
+    name: account.login,
+    types: ['Email', 'SieveScript', 'FileNode', 'CalendarEvent', 'ContactCard'],
+    warnLimit: null,
+    softLimit: null,
+  }
+}
+
+const defaults = ['resourceType', 'used', 'hardLimit', 'scope', 'name', 'types', 'warnLimit', 'softLimit']
+
+export const quota: DataType = {
+  name: 'Quota',
+  methods: {
+    get(args, context) {
+      const account = accountOf(args, context)
+      const all = () => (account.quota === null ? [] : [quotaOf(account)])
+      const find = (id: string) => all().find((item) => item.id === id)
+      const value = (item: ReturnType<typeof quotaOf>, name: string) => item[name as keyof typeof item]
+      return { accountId: account.id, state: 'n', ...getObjects(args, context, { find, all, defaults, value }) }
+    },
+    changes() {
+      throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')
+    },
+    query(args, context) {
+      const account = accountOf(args, context)
+      const ids = account.quota === null ? [] : ['a']
+      return { accountId: account.id, queryState: 'n', canCalculateChanges: false, ...page(args, ids) }
+    },
+    queryChanges() {
+      throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')
+    },
+  },
+}

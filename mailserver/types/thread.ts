@@ -1,0 +1,28 @@
+import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { accountOf, type DataType } from '../protocol/context.ts'
+import { getObjects } from '../protocol/get.ts'
+import { mayReadMessage } from '../store/access.ts'
+
+export const thread: DataType = {
+  name: 'Thread',
+  methods: {
+    get(args, context) {
+      const account = accountOf(args, context)
+      const find = (id: string) => {
+        const messages = account.messages.thread(id).filter((message) => mayReadMessage(account, message, context.user))
+        return messages.length > 0 ? { id, emailIds: messages.map((message) => message.id) } : undefined
+      }
+      const all = () => account.messages.threadIds().flatMap((id) => find(id) ?? [])
+      const value = (item: { id: string; emailIds: string[] }, name: string) => item[name as keyof typeof item]
+      return {
+        accountId: account.id,
+        state: account.journal.state('Thread'),
+        ...getObjects(args, context, { find, all, defaults: ['emailIds'], value }),
+      }
+    },
+    changes(args, context) {
+      const account = accountOf(args, context)
+      return { accountId: account.id, ...changesAnswer(changesSince(account, 'Thread', args)) }
+    },
+  },
+}
