@@ -5,6 +5,8 @@ export interface Reply {
   status: number
   headers: Record<string, string | string[]>
   body: Buffer
+  /** Ends the connection after so many bytes of the body, as a fault. */
+  breakAfter?: number
 }
 
 export function reply(status: number, body: string | Buffer, headers: Reply['headers'] = {}): Reply {

@@ -20,6 +20,13 @@ export const unauthorized = () =>
     { 'www-authenticate': challenges },
   )
 
+export const tooManyRequests = () =>
+  new RequestError(
+    429,
+    { type: 'about:blank', status: 429, title: 'Too Many Requests', detail: 'Your request has been rate limited.' },
+    { 'retry-after': '60' },
+  )
+
 /** Who an Authorization header names; undefined without the header. */
 export function signedIn(
   header: string | undefined,

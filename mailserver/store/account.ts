@@ -2,7 +2,7 @@ import type { SeedAccount } from '../seed.ts'
 import type { Blobs } from './blobs.ts'
 import { Collection } from './collection.ts'
 import { Journal } from './journal.ts'
-import { Messages } from './messages.ts'
+import { type Message, Messages } from './messages.ts'
 import type { Rights, Shares } from './sharing.ts'
 
 export interface Mailbox {
@@ -104,6 +104,13 @@ export class Account {
       shareWith: new Map(),
       privateMetadata: new Map(),
     })
+  }
+
+  /** New mail arrives, in the Inbox unless a folder is named. */
+  deliver(source: Buffer, receivedAt: number, path?: string): Message {
+    const inbox = this.mailboxes.all().find((mailbox) => mailbox.role === 'inbox')!
+    const mailbox = path === undefined ? inbox : this.mailboxAt(path)
+    return this.messages.add({ origin: { source }, mailboxIds: [mailbox.id], keywords: [], receivedAt })
   }
 
   /** The folder at a path of names joined by "/", made where it is missing. */

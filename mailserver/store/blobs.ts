@@ -12,8 +12,8 @@ export interface Blob {
   origin: Origin
   /** Set for the blob of a message: who may read the message may read the blob. */
   messageId?: string
-  /** Set for uploads: after this time (milliseconds) the blob is gone. */
-  expiresAt?: number
+  /** Set for uploads, which only the uploader reads, and only for a time. */
+  upload?: { userId: string; expiresAt: number }
 }
 
 const idLength = 7
@@ -21,16 +21,20 @@ const idLength = 7
 /** All blobs of the server. One count serves all accounts, so no id is valid in two of them. */
 export class Blobs {
   readonly #blobs = new Map<string, Blob>()
+  readonly #uploads = new Set<Blob>()
   #next = 0
 
   add(blob: Omit<Blob, 'id'>): Blob {
     const id = encodeId(this.#next++).padStart(idLength, 'a')
     const added = { ...blob, id }
     this.#blobs.set(id, added)
+    if (added.upload) this.#uploads.add(added)
     return added
   }
 
   remove(id: string): void {
+    const blob = this.#blobs.get(id)
+    if (blob) this.#uploads.delete(blob)
     this.#blobs.delete(id)
   }
 
@@ -40,7 +44,7 @@ export class Blobs {
     return blob && { blob, part: id.slice(idLength) }
   }
 
-  uploads(accountId: string): Blob[] {
-    return [...this.#blobs.values()].filter((blob) => blob.expiresAt !== undefined && blob.accountId === accountId)
+  uploadsOf(userId: string): Blob[] {
+    return [...this.#uploads].filter((blob) => blob.upload?.userId === userId)
   }
 }

@@ -9,10 +9,13 @@ export function readBlob(store: Store, account: Account, user: Account, blobId: 
   const found = store.blobs.find(blobId)
   if (!found || found.blob.accountId !== account.id) return undefined
   const { blob, part } = found
-  if (blob.expiresAt !== undefined && blob.expiresAt <= store.clock.now()) return undefined
-  const message = blob.messageId === undefined ? undefined : account.messages.get(blob.messageId)
-  if (message ? !mayReadMessage(account, message, user) : account !== user) return undefined
-  if (part === '') return blob.origin.source
-  const inner = message?.parsed.parts[decodeId(part) ?? -1]
+  if (blob.upload) {
+    const { userId, expiresAt } = blob.upload
+    return userId === user.id && expiresAt > store.clock.now() && part === '' ? blob.origin.source : undefined
+  }
+  const message = account.messages.get(blob.messageId ?? '')
+  if (!message || !mayReadMessage(account, message, user)) return undefined
+  if (part === '') return message.source
+  const inner = message.parsed.parts[decodeId(part) ?? -1]
   return inner && content(inner)
 }

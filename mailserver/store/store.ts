@@ -35,6 +35,13 @@ export class Store {
     return this.#byLogin.get(login.trim().toLowerCase())
   }
 
+  /** The account of a user that a test names. */
+  user(login: string): Account {
+    const account = this.byLogin(login)
+    if (!account) throw new Error(`No account ${login}`)
+    return account
+  }
+
   /** Whether a text can be an account's id at all. */
   static isId(text: string): boolean {
     return decodeId(text) !== undefined

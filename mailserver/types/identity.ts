@@ -5,7 +5,7 @@ import type { Identity } from '../store/account.ts'
 
 const defaults = ['name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature', 'mayDelete']
 
-function valueOf(identity: Identity, property: string): unknown {
+function propertyOf(identity: Identity, property: string): unknown {
   if (property === 'mayDelete') return true
   return defaults.includes(property) || property === 'id' ? identity[property as keyof Identity] : undefined
 }
@@ -20,7 +20,7 @@ export const identity: DataType = {
       return {
         accountId: account.id,
         state: account.journal.state('Identity'),
-        ...getObjects(args, context, { find, all: () => identities.all(), defaults, value: valueOf }),
+        ...getObjects(args, context, { find, all: () => identities.all(), defaults, value: propertyOf }),
       }
     },
     changes(args, context) {

@@ -10,7 +10,6 @@ import { queryMailboxes } from './mailbox-query.ts'
 
 const counts = ['totalEmails', 'unreadEmails', 'totalThreads', 'unreadThreads'] as const
 const defaults = ['name', 'parentId', 'role', 'sortOrder', 'isSubscribed', ...counts, 'myRights']
-const metadataPath = 'privateMetadata'
 
 export const mailbox: DataType = {
   name: 'Mailbox',
@@ -19,7 +18,7 @@ export const mailbox: DataType = {
       const account = accountOf(args, context)
       const { user } = context
       const visible = new Map(visibleMailboxes(account, user).map((item) => [item.id, item]))
-      const value = (item: Mailbox, property: string) => valueOf(account, item, user, property)
+      const value = (item: Mailbox, property: string) => propertyOf(account, item, user, property)
       const answer = getObjects(args, context, {
         find: (id) => visible.get(id),
         all: () => [...visible.values()],
@@ -46,7 +45,7 @@ export const mailbox: DataType = {
   },
 }
 
-function valueOf(account: Account, item: Mailbox, user: Account, property: string): unknown {
+function propertyOf(account: Account, item: Mailbox, user: Account, property: string): unknown {
   switch (property) {
     case 'id':
     case 'name':

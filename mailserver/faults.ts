@@ -1,0 +1,108 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { object } from '../shared/json.ts'
+import type { Reply } from './http.ts'
+import { RequestError } from './protocol/errors.ts'
+import { tooManyRequests, unauthorized } from './sign-in.ts'
+
+/** Where a fault waits: a JMAP method such as "Email/set", or a road of the server. */
+export type Place = 'session' | 'api' | 'download' | 'upload' | 'token' | `${string}/${string}`
+
+export type Fault = {
+  at: Place
+  /** Requests that it lets pass first. */
+  skip?: number
+  /** How often it strikes; once unless given. */
+  times?: number
+} & (
+  | { effect: 'drop' | 'apply-then-drop' }
+  | { effect: 'status'; status: number }
+  | { effect: 'delay'; milliseconds: number }
+  /** So many bytes more or (below zero) fewer than there are, in an answer that looks whole. */
+  | { effect: 'resize'; by: number }
+  /** The connection ends after so many bytes of an answer that announced more. */
+  | { effect: 'break'; after: number }
+)
+
+/** Behaviour that stays until it is switched back. */
+export interface Switches {
+  /** Requests of one user that are answered at once. */
+  mostRequests: number
+  /** Gives the members of every answered object in another order each time. */
+  shuffleMembers: boolean
+  accessTokenSeconds: number
+  /** What a refresh does to the refresh token: the real server keeps it nearly always. */
+  refreshTokens: 'kept' | 'rotated' | 'refused'
+}
+
+const usual: Switches = { mostRequests: 4, shuffleMembers: false, accessTokenSeconds: 3600, refreshTokens: 'kept' }
+
+/** The connection closes without an answer. */
+export class Dropped extends Error {}
+
+/** What goes wrong, as a test wants it. */
+export class Faults {
+  readonly switches: Switches = { ...usual }
+  #armed: Fault[] = []
+  #turn = 0
+
+  add(...faults: Fault[]): void {
+    this.#armed.push(...faults.map((fault) => ({ ...fault })))
+  }
+
+  clear(): void {
+    this.#armed = []
+    Object.assign(this.switches, usual)
+  }
+
+  /** Does the work of one request, with the faults that wait at its places. */
+  async around(places: readonly Place[], work: () => Reply | Promise<Reply>): Promise<Reply> {
+    const striking = this.#take(places)
+    for (const fault of striking) {
+      if (fault.effect === 'delay') await sleep(fault.milliseconds)
+      if (fault.effect === 'drop') throw new Dropped()
+      if (fault.effect === 'status') throw refusal(fault.status)
+    }
+    const reply = await work()
+    return striking.reduce(spoilt, reply)
+  }
+
+  /** An answer's objects, with their members in another order than the last time when that is wanted. */
+  shuffled(value: unknown): unknown {
+    return this.switches.shuffleMembers ? turned(value, ++this.#turn) : value
+  }
+
+  #take(places: readonly Place[]): Fault[] {
+    const striking = this.#armed.filter((fault) => places.includes(fault.at) && !skips(fault))
+    for (const fault of striking) fault.times = (fault.times ?? 1) - 1
+    this.#armed = this.#armed.filter((fault) => fault.times !== 0)
+    return striking
+  }
+}
+
+function skips(fault: Fault): boolean {
+  if (!fault.skip) return false
+  fault.skip--
+  return true
+}
+
+function refusal(status: number): RequestError {
+  if (status === 401) return unauthorized()
+  if (status === 429) return tooManyRequests()
+  return new RequestError(status, { type: 'about:blank', status, title: 'Refused for a test' })
+}
+
+function spoilt(reply: Reply, fault: Fault): Reply {
+  if (fault.effect === 'apply-then-drop') throw new Dropped()
+  if (fault.effect === 'break') return { ...reply, breakAfter: fault.after }
+  if (fault.effect !== 'resize') return reply
+  const { body } = reply
+  return { ...reply, body: fault.by < 0 ? body.subarray(0, fault.by) : Buffer.concat([body, Buffer.alloc(fault.by)]) }
+}
+
+function turned(value: unknown, turn: number): unknown {
+  if (Array.isArray(value)) return value.map((member) => turned(member, turn))
+  if (!object(value)) return value
+  const members = Object.entries(value).map(([name, member]) => [name, turned(member, turn)])
+  const start = members.length > 0 ? turn % members.length : 0
+  return Object.fromEntries([...members.slice(start), ...members.slice(0, start)])
+}

@@ -1,0 +1,10 @@
+import { sampleAccounts } from './samples/index.ts'
+import { startMailServer } from './server.ts'
+
+/** Runs the server alone, with the sample accounts. */
+const server = await startMailServer({
+  port: Number(process.env.PORT ?? 0),
+  accounts: sampleAccounts(new Date()),
+  metadata: process.env.METADATA === '1',
+})
+console.log(server.url)

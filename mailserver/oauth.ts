@@ -1,0 +1,254 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import { object } from '../shared/json.ts'
+import type { Faults } from './faults.ts'
+import { json, type Reply, readBody, redirect, reply } from './http.ts'
+import type { Account } from './store/account.ts'
+import type { Store } from './store/store.ts'
+
+const minute = 60_000
+const day = 24 * 60 * minute
+const scopes = [
+  'openid',
+  'offline_access',
+  ...['mail', 'contacts', 'calendars'].map((name) => `urn:ietf:params:oauth:scope:${name}`),
+]
+
+interface Grant {
+  user: Account
+  clientId: string
+  scope: string
+  expiresAt: number
+}
+
+interface Code extends Grant {
+  redirectUri: string
+  challenge: string | null
+}
+
+/** Sign-in by OAuth: discovery, registration, the page that asks for the password, and the tokens. */
+export class OAuth {
+  url = ''
+  readonly #store: Store
+  readonly #faults: Faults
+  readonly #clients = new Map<string, string[]>()
+  readonly #codes = new Map<string, Code>()
+  readonly #accessTokens = new Map<string, Grant>()
+  readonly #refreshTokens = new Map<string, Grant>()
+
+  constructor(store: Store, faults: Faults) {
+    this.#store = store
+    this.#faults = faults
+  }
+
+  /** Answers a request for one of its paths; undefined for any other. */
+  async answer(request: IncomingMessage, url: URL): Promise<Reply | undefined> {
+    const road = `${request.method} ${url.pathname}`
+    switch (road) {
+      case 'GET /.well-known/oauth-authorization-server':
+      case 'GET /.well-known/openid-configuration':
+        return open(this.#serverMetadata())
+      case 'GET /.well-known/oauth-protected-resource':
+        return open({
+          resource: this.url,
+          authorization_servers: [this.url],
+          scopes_supported: scopes,
+          bearer_methods_supported: ['header'],
+        })
+      case 'POST /auth/register':
+        return this.#register(await bodyText(request))
+      case 'GET /login':
+        return this.#wrongRequest(url.searchParams) ?? page('')
+      case 'POST /login':
+        return this.#wrongRequest(url.searchParams) ?? this.#signIn(url.searchParams, await form(request))
+      case 'POST /auth/token': {
+        const parameters = await form(request)
+        return await this.#faults.around(['token'], () => this.#token(parameters))
+      }
+      default:
+        return undefined
+    }
+  }
+
+  /** Whose access token this is, while it is valid. */
+  tokenOwner(token: string): Account | undefined {
+    return this.#valid(this.#accessTokens, token)?.user
+  }
+
+  #serverMetadata() {
+    return {
+      issuer: this.url,
+      authorization_endpoint: `${this.url}/login`,
+      token_endpoint: `${this.url}/auth/token`,
+      registration_endpoint: `${this.url}/auth/register`,
+      scopes_supported: scopes,
+      response_types_supported: ['code'],
+      grant_types_supported: ['authorization_code', 'refresh_token'],
+      token_endpoint_auth_methods_supported: ['none', 'client_secret_post', 'client_secret_basic'],
+      code_challenge_methods_supported: ['S256'],
+      authorization_response_iss_parameter_supported: true,
+    }
+  }
+
+  #register(body: string): Reply {
+    const given = parsed(body)
+    const uris = object(given) ? given.redirect_uris : undefined
+    if (!object(given) || !Array.isArray(uris) || uris.length === 0) return refused('invalid_client_metadata')
+    if (!uris.every(isRedirectUri)) return refused('invalid_redirect_uri')
+    const method = given.token_endpoint_auth_method ?? 'none'
+    if (method !== 'none') return refused('invalid_client_metadata')
+    const clientId = `swc1.${secret()}`
+    this.#clients.set(clientId, uris)
+    return json(201, { ...given, token_endpoint_auth_method: method, client_id: clientId })
+  }
+
+  /** What is wrong with an authorization request. A redirect goes only to an address that the client may use. */
+  #wrongRequest(query: URLSearchParams): Reply | undefined {
+    const clientId = query.get('client_id') ?? ''
+    const redirectUri = query.get('redirect_uri') ?? ''
+    const registered = this.#clients.get(clientId)
+    const known = registered ? registered.some((uri) => sameRedirect(uri, redirectUri)) : isRedirectUri(redirectUri)
+    if (clientId === '' || (clientId.startsWith('swc1.') && !registered) || !known) {
+      return reply(400, 'This application is not known here.', { 'content-type': 'text/plain; charset=utf-8' })
+    }
+    const usesChallenge = query.get('code_challenge_method') === 'S256' && query.has('code_challenge')
+    if (query.get('response_type') !== 'code') return this.#back(query, { error: 'unsupported_response_type' })
+    if (registered && !usesChallenge) return this.#back(query, { error: 'invalid_request' })
+    return undefined
+  }
+
+  #signIn(query: URLSearchParams, entered: URLSearchParams): Reply {
+    const user = this.#store.byLogin(entered.get('login') ?? '')
+    if (user?.password !== entered.get('password')) return page('The name or the password is wrong.')
+    const code = secret()
+    this.#codes.set(code, {
+      user: user!,
+      clientId: query.get('client_id')!,
+      redirectUri: query.get('redirect_uri')!,
+      challenge: query.get('code_challenge'),
+      scope: query.get('scope') ?? scopes.join(' '),
+      expiresAt: this.#store.clock.now() + 10 * minute,
+    })
+    return this.#back(query, { code })
+  }
+
+  #back(query: URLSearchParams, answer: Record<string, string>): Reply {
+    const target = new URL(query.get('redirect_uri')!)
+    const state = query.get('state')
+    for (const [name, value] of Object.entries({ ...answer, ...(state === null ? {} : { state }), iss: this.url })) {
+      target.searchParams.set(name, value)
+    }
+    return redirect(302, target.href)
+  }
+
+  #token(parameters: URLSearchParams): Reply {
+    const grantType = parameters.get('grant_type')
+    if (grantType === 'authorization_code') return this.#redeem(parameters)
+    if (grantType === 'refresh_token') return this.#refresh(parameters)
+    return refused('unsupported_grant_type')
+  }
+
+  #redeem(parameters: URLSearchParams): Reply {
+    const text = parameters.get('code') ?? ''
+    const code = this.#valid(this.#codes, text)
+    this.#codes.delete(text)
+    if (!code) return refused('access_denied')
+    const sameClient = code.clientId === parameters.get('client_id')
+    if (!sameClient || code.redirectUri !== parameters.get('redirect_uri')) return refused('invalid_client')
+    const verifier = createHash('sha256').update(parameters.get('code_verifier') ?? '')
+    if (code.challenge !== null && verifier.digest('base64url') !== code.challenge) return refused('invalid_grant')
+    return this.#issue(code, this.#refreshToken(code))
+  }
+
+  #refresh(parameters: URLSearchParams): Reply {
+    const text = parameters.get('refresh_token') ?? ''
+    const grant = this.#valid(this.#refreshTokens, text)
+    const { refreshTokens } = this.#faults.switches
+    if (!grant || refreshTokens === 'refused') return refused('invalid_grant')
+    if (grant.clientId !== parameters.get('client_id')) return refused('invalid_client')
+    if (refreshTokens === 'rotated') this.#refreshTokens.delete(text)
+    const endsSoon = grant.expiresAt - this.#store.clock.now() <= 4 * day
+    return this.#issue(grant, refreshTokens === 'rotated' || endsSoon ? this.#refreshToken(grant) : undefined)
+  }
+
+  #refreshToken({ user, clientId, scope }: Grant): string {
+    const token = secret()
+    this.#refreshTokens.set(token, { user, clientId, scope, expiresAt: this.#store.clock.now() + 30 * day })
+    return token
+  }
+
+  #issue({ user, clientId, scope }: Grant, refreshToken: string | undefined): Reply {
+    const token = secret()
+    const seconds = this.#faults.switches.accessTokenSeconds
+    this.#accessTokens.set(token, { user, clientId, scope, expiresAt: this.#store.clock.now() + seconds * 1000 })
+    const answer = { access_token: token, token_type: 'bearer', expires_in: seconds, scope }
+    return json(200, refreshToken ? { ...answer, refresh_token: refreshToken } : answer, {
+      'cache-control': 'no-store',
+    })
+  }
+
+  #valid<Kept extends { expiresAt: number }>(list: ReadonlyMap<string, Kept>, token: string): Kept | undefined {
+    const found = list.get(token)
+    return found && found.expiresAt > this.#store.clock.now() ? found : undefined
+  }
+}
+
+const secret = () => randomBytes(24).toString('base64url')
+const open = (value: unknown) => json(200, value, { 'access-control-allow-origin': '*' })
+const refused = (error: string) => json(400, { error })
+
+async function bodyText(request: IncomingMessage): Promise<string> {
+  return (await readBody(request, 100_000, 'maxSizeRequest')).toString()
+}
+
+async function form(request: IncomingMessage): Promise<URLSearchParams> {
+  return new URLSearchParams(await bodyText(request))
+}
+
+function parsed(body: string): unknown {
+  try {
+    return JSON.parse(body)
+  } catch {
+    return undefined
+  }
+}
+
+const loopback = ['127.0.0.1', '[::1]']
+
+/** Where a browser may be sent back to: a secure page, this machine by number, or an application's own scheme. */
+function isRedirectUri(uri: unknown): uri is string {
+  if (typeof uri !== 'string' || !URL.canParse(uri) || uri.includes('#')) return false
+  const { protocol, hostname } = new URL(uri)
+  if (protocol === 'http:') return loopback.includes(hostname)
+  return protocol === 'https:' || /^[a-z][a-z0-9-]*(\.[a-z0-9-]+)+:$/.test(protocol)
+}
+
+/** On the own machine an application may listen at another port each time. */
+function sameRedirect(registered: string, given: string): boolean {
+  if (registered === given) return true
+  if (!isRedirectUri(given) || !loopback.includes(new URL(registered).hostname)) return false
+  const withoutPort = (uri: string) => Object.assign(new URL(uri), { port: '' }).href
+  return new URL(registered).protocol === 'http:' && withoutPort(registered) === withoutPort(given)
+}
+
+function page(error: string): Reply {
+  const html = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>Sign in to your mail server</title>
+<style>
+  body { font: 1rem system-ui; max-width: 20rem; margin: 15vh auto; padding: 0 1rem }
+  label, input, button { display: block; width: 100%; box-sizing: border-box; font: inherit }
+  input, button { padding: .5rem; margin: .25rem 0 1rem }
+</style>
+<h1>Sign in</h1>
+<form method="post">
+  ${error && `<p role="alert">${error}</p>`}
+  <label>Mail address <input name="login" autocomplete="username" required autofocus></label>
+  <label>Password <input name="password" type="password" autocomplete="current-password" required></label>
+  <button>Sign in</button>
+</form>
+</html>`
+  return reply(error ? 401 : 200, html, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
+}
