@@ -1,0 +1,47 @@
+import type { ServerEntry } from '../config-types.ts'
+import type { JmapDiscovery } from '../jmap/session.ts'
+
+/** The server's record of one signed-in connection. The page holds only its id, in a cookie. */
+export interface SignInSession {
+  server: ServerEntry
+  jmap: JmapDiscovery
+  auth: SessionAuth
+  csrf: string
+  /** End of the sign-in, in milliseconds. */
+  expires: number
+  remember: boolean
+  /** "default", or the 22-character selector of an added connection. */
+  connectionId: string
+  /** Open reminder streams and feed refreshes. This member and those below live only in memory. */
+  calendarStreams?: Set<AbortController>
+  uploading?: boolean
+  downloading?: boolean
+  /** The token refresh in flight, shared by all who wait for it. */
+  refreshing?: Promise<void>
+}
+
+export type SessionAuth = PasswordCredential | OAuthCredential
+
+export interface PasswordCredential {
+  kind: 'password'
+  /** The whole Authorization value. */
+  value: string
+}
+
+export interface OAuthCredential {
+  kind: 'oauth'
+  access: string
+  refresh?: string
+  /** End of the access token, in milliseconds. */
+  expires: number
+  /** Present only for a sign-in through the desktop's system browser. */
+  desktopOAuth?: DesktopOAuth
+}
+
+/** The client registration that a desktop sign-in made for itself. */
+export interface DesktopOAuth {
+  issuer: string
+  metadataUrl: string
+  clientId: string
+  scope: string
+}
