@@ -1,18 +1,18 @@
 import { conversation } from './conversation.ts'
-import { sampleFile } from './files.ts'
 import type { Letter } from './letter.ts'
 import { astrid, ines, jonas, mira } from './people.ts'
+import { sampleFile } from './sample-file.ts'
 
 export const family: Letter[] = [
   ...conversation(
     'midsummer',
-    'The cabin this summer',
+    'The cabin next month',
     [mira, jonas, astrid],
     [
       {
         from: astrid,
         when: '6d 19:42',
-        text: 'Dear both,\n\nKarin next door says the cabin is free for the whole second week of July. Shall I say yes before the cousins do? The stove has been swept and there are new mattresses.\n\nHugs,\nMum',
+        text: 'Dear both,\n\nKarin next door says the cabin is free for a whole week next month. Shall I say yes before the cousins do? The stove has been swept and there are new mattresses.\n\nHugs,\nMum',
       },
       {
         from: jonas,
@@ -96,25 +96,25 @@ export const family: Letter[] = [
   },
   ...conversation(
     'ines',
-    'Lisbon in October?',
+    'When are you coming to Lisbon?',
     [mira, ines],
     [
       {
         from: ines,
         when: '9d 22:18',
-        text: 'Mira!\n\nThe spare room finally has a bed in it and no longer fourteen boxes. So: when are you coming? October is the best month, the sea is still warm and the tourists have gone home.\n\nBeijinhos,\nInês',
+        text: 'Mira!\n\nThe spare room finally has a bed in it and no longer fourteen boxes. So: when are you coming? There is a café downstairs that opens at six, which I have never seen with my own eyes.\n\nBeijinhos,\nInês',
       },
       {
         from: mira,
         when: '8d 07:55',
-        text: 'October sounds perfect. Let me ask Beatrix about the week of the 12th, we hand in the park plans just before.\n\nDo I get to see the famous boxes?',
+        text: 'Soon! Let me ask Beatrix about the week after next, we hand in the park plans just before.\n\nDo I get to see the famous boxes?',
       },
       {
         from: ines,
         when: '50m',
         unread: true,
         starred: true,
-        text: 'The boxes live under the bed now. You will sleep on top of my whole university time.\n\nThe week of the 12th is perfect, I have taken the Thursday and Friday off. Look at the night train to Madrid as well, it is slow but lovely.',
+        text: 'The boxes live under the bed now. You will sleep on top of my whole university time.\n\nThe week after next is perfect, I have taken the Thursday and Friday off. Look at the night train to Madrid as well, it is slow but lovely.',
       },
     ],
   ),

@@ -1,12 +1,31 @@
 import type { SeedAccount } from '../seed.ts'
 import { club } from './club.ts'
+import { drafts } from './drafts.ts'
 import { family } from './family.ts'
 import { home } from './home.ts'
+import { junk } from './junk.ts'
+import { languages } from './languages.ts'
 import { type Letter, seedMessage } from './letter.ts'
+import { newsletters } from './newsletters.ts'
+import { notices } from './notices.ts'
+import { oddities } from './oddities.ts'
 import { astrid, jonas, mira, type Person } from './people.ts'
+import { pondList } from './pond-list.ts'
 import { work } from './work.ts'
 
-const letters: Letter[] = [...family, ...home, ...work, ...club]
+const letters: Letter[] = [
+  ...family,
+  ...home,
+  ...work,
+  ...club,
+  ...pondList,
+  ...newsletters,
+  ...notices,
+  ...languages,
+  ...oddities,
+  ...junk,
+  ...drafts,
+]
 
 /** A family with real-looking mail. Mira is the one to sign in as; the others have what they wrote to each other. */
 export function sampleAccounts(now: Date): SeedAccount[] {

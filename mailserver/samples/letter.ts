@@ -35,10 +35,12 @@ export interface Letter {
   text?: string
   html?: string
   /** A calendar object to act upon, beside the text. */
-  calendar?: { method: string; source: string }
+  calendar?: { method: string; source(now: Date): string }
   charset?: string
   encoding?: TransferEncoding
   files?: File[]
+  /** A message that goes along whole, as a file. */
+  forwards?: Letter
   /** Further headers, such as those of a mailing list. */
   headers?: Record<string, string>
   /** What the receiving server says about the sender: that all is well, unless told otherwise. */
@@ -60,7 +62,7 @@ export function sentAt({ when }: Letter, now: Date): Date {
 }
 
 export function messageId({ id, from }: Letter): string {
-  return `<${id}.${from.name.length}f3a@${from.address.split('@')[1]}>`
+  return `<${id}@${from.address.split('@')[1]}>`
 }
 
 /** The letter as it lies in the mailbox of one of the people concerned. */
@@ -109,16 +111,21 @@ function content(letter: Letter, now: Date): Entity {
     alternatives.push(multipart('related', [page, ...pictures], boundary('related')))
   }
   if (calendar) {
-    alternatives.push(textEntity(`text/calendar; method=${calendar.method}`, calendar.source, 'utf-8', encoding))
+    alternatives.push(textEntity(`text/calendar; method=${calendar.method}`, calendar.source(now), 'utf-8', encoding))
   }
-  const attached = files.filter((file) => !file.contentId).map(fileEntity)
-  return multipart('mixed', [multipart('alternative', alternatives, boundary('body')), ...attached], boundary('mixed'))
+  const attached = files.filter((file) => !file.contentId)
+  if (letter.forwards) {
+    const { forwards } = letter
+    attached.push({ name: `${forwards.subject}.eml`, type: 'message/rfc822', content: composeLetter(forwards, now) })
+  }
+  const body = multipart('alternative', alternatives, boundary('body'))
+  return multipart('mixed', [body, ...attached.map(fileEntity)], boundary('mixed'))
 }
 
 function addresses(header: string, people: Person[], charset?: string): string {
   const named = people.map(({ name, address }) => {
     if (!name) return address
-    return `${/[",.:;<>@()]/.test(name) ? `"${name}"` : headerText(name, charset)} <${address}>`
+    return `${/^[ -~]*[",.:;<>@()][ -~]*$/.test(name) ? `"${name}"` : headerText(name, charset)} <${address}>`
   })
   return fold(`${header}: ${named.join(', ')}`)
 }

@@ -102,7 +102,7 @@ function suitableEncoding(bytes: Buffer): TransferEncoding {
 
 function transferEncode(bytes: Buffer, encoding: TransferEncoding): string {
   if (encoding === '7bit') return bytes.toString('latin1')
-  if (encoding === 'base64') return bytes.toString('base64').replace(/.{76}(?=.)/g, '$&\r\n')
+  if (encoding === 'base64') return bytes.toString('base64').replace(/.{1,76}/g, '$&\r\n')
   return bytes.toString('latin1').split('\r\n').map(quotedPrintableLine).join('\r\n')
 }
 

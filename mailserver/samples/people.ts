@@ -30,3 +30,10 @@ export const ruben = plain('Ruben Castellanos', 'ruben@castellanos-homes.example
 export const ines = html('Inês Marques', 'ines.marques@example.org')
 export const dmitri = plain('Дмитрий Орлов', 'd.orlov@example.net')
 export const noa = html('נועה ברק', 'noa.barak@example.org')
+
+// Members of the garden pond list.
+export const gwen = plain('Gwen Aldous', 'gwen.aldous@example.net')
+export const ravi = plain('Ravi Menon', 'ravi@menon.example')
+export const marta = plain('Marta Zielińska', 'marta.zielinska@example.org')
+export const otto = plain('Otto Brandt', 'otto.brandt@example.net')
+export const sunniva = plain('Sunniva Dahl', 'sunniva@dahl.example')

@@ -1,6 +1,7 @@
 import PostalMime from 'postal-mime'
 import { describe, expect, test } from 'vitest'
 import { sampleAccounts } from './index.ts'
+import { encodeTnef } from './tnef.ts'
 
 const now = new Date('2026-03-04T09:30:00Z')
 const messages = sampleAccounts(now).flatMap((account) => [...(account.messages ?? [])])
@@ -35,12 +36,39 @@ describe('every sample message', () => {
     }
   })
 
-  test('arrived before now and reads as text that decoded cleanly', async () => {
+  test('arrived before now, after the message that it answers', () => {
+    const arrivals = new Map(messages.map(({ source, receivedAt }) => [header(source, 'Message-ID'), receivedAt]))
     for (const { source, receivedAt } of messages) {
       expect(receivedAt.getTime()).toBeLessThan(now.getTime())
+      const answered = arrivals.get(header(source, 'In-Reply-To'))
+      if (answered) expect(receivedAt.getTime()).toBeGreaterThan(answered.getTime())
+    }
+  })
+
+  test('reads as text that decoded cleanly', async () => {
+    for (const source of sources) {
       const { subject, text, html, from } = await PostalMime.parse(source)
       expect(`${subject} ${from?.name} ${text} ${html}`).not.toMatch(/\ufffd|=\?/)
       expect(text || html).toBeTruthy()
     }
   })
 })
+
+test('a winmail.dat holds its files in attributes with true check sums', () => {
+  const file = { name: 'Ünder.txt', type: 'text/plain', content: 'Hello' }
+  const stream = encodeTnef([file, { ...file, name: 'two.txt' }], now)
+  expect(stream.readUInt32LE(0)).toBe(0x223e9f78)
+  const contents: string[] = []
+  for (let at = 6; at < stream.length; ) {
+    const data = stream.subarray(at + 9, at + 9 + stream.readUInt32LE(at + 5))
+    const sum = data.reduce((total, byte) => total + byte, 0) % 65_536
+    expect(stream.readUInt16LE(at + 9 + data.length)).toBe(sum)
+    if (stream.readUInt32LE(at + 1) === 0x0006800f) contents.push(data.toString())
+    at += 11 + data.length
+  }
+  expect(contents).toEqual(['Hello', 'Hello'])
+})
+
+function header(source: Buffer, name: string): string | undefined {
+  return new RegExp(`^${name}: (.*)\\r$`, 'm').exec(source.toString('latin1'))?.[1]
+}

@@ -1,7 +1,7 @@
 import { conversation } from './conversation.ts'
-import { sampleFile } from './files.ts'
 import type { Letter } from './letter.ts'
 import { beatrix, mira, samira, tomasz } from './people.ts'
+import { sampleFile } from './sample-file.ts'
 
 export const work: Letter[] = [
   ...conversation(
