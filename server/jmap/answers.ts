@@ -1,0 +1,31 @@
+import { type JsonObject, object, text } from '../../shared/json.ts'
+import { Failure } from './failure.ts'
+
+export function invalidAnswer(message: string): Failure {
+  return new Failure(502, 'INVALID_RESPONSE', message)
+}
+
+/** The objects that a get has found; an answer without a list is refused in the words given. */
+export function foundObjects<T = JsonObject>(answer: JsonObject, complaint: string): T[] {
+  if (!Array.isArray(answer.list)) throw invalidAnswer(complaint)
+  return answer.list.filter(object) as T[]
+}
+
+/** The ids that a query has found. */
+export function foundIds(answer: JsonObject, complaint: string): string[] {
+  if (!Array.isArray(answer.ids) || !answer.ids.every((id) => text(id))) throw invalidAnswer(complaint)
+  return answer.ids
+}
+
+/** Puts objects into the order of their ids, without those that are missing. */
+export function inOrder<T extends { id?: unknown }>(ids: string[], list: T[]): T[] {
+  const byId = new Map(list.map((item) => [item.id, item]))
+  return ids.flatMap((id) => byId.get(id) ?? [])
+}
+
+/** Cuts a list of ids into requests that the mail server accepts. */
+export function batches<T>(items: T[], size: number): T[][] {
+  return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
+    items.slice(index * size, (index + 1) * size),
+  )
+}

@@ -1,0 +1,51 @@
+import { whole } from '../../shared/json.ts'
+import { Failure } from './failure.ts'
+
+/** Where a reader is in a list, and which state of the list the pages before belong to. */
+export interface Continuation {
+  position: number
+  state?: string | null
+  /** A later page has to quote its state. */
+  stateNeeded?: boolean
+}
+
+/** Refuses a later page when the list is no longer the one whose first page was shown. */
+export function sameList({ position, state, stateNeeded }: Continuation, now: unknown, message: string): void {
+  const compared = position !== 0 && (stateNeeded || typeof state === 'string')
+  if (compared && state !== now) throw new Failure(409, 'REFRESH_REQUIRED', message)
+}
+
+export interface ListPage {
+  ids: string[]
+  state: unknown
+  total: unknown
+}
+
+export interface WholeListOptions {
+  most: number
+  changed: string
+  tooLong: () => Failure
+}
+
+/** Reads a list to its end, page after page, as long as it stays the same. */
+export async function* wholeList(
+  readPage: (position: number) => Promise<ListPage>,
+  { most, changed, tooLong }: WholeListOptions,
+): AsyncGenerator<string[], void> {
+  let state: string | undefined
+  for (let position = 0; position < most; ) {
+    const page = await readPage(position)
+    sameList({ position, state }, page.state, changed)
+    if (page.ids.length === 0) return
+    yield page.ids
+    position += page.ids.length
+    if (whole(page.total) && position >= page.total) return
+    state = typeof page.state === 'string' ? page.state : undefined
+  }
+  throw tooLong()
+}
+
+export function nextPosition(position: number, count: number, total: number | null): number | null {
+  const next = position + count
+  return count > 0 && (total === null || next < total) ? next : null
+}

@@ -1,0 +1,197 @@
+import { type JsonObject, object, text } from '../../shared/json.ts'
+import { validTagKeyword } from '../../shared/mail-tags.ts'
+import type { Mailbox, MailboxRights } from '../../shared/mail.ts'
+import type { KeywordAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
+import { MAIL } from '../jmap/capabilities.ts'
+import { Failure } from '../jmap/failure.ts'
+import { guardedWrite } from '../jmap/method-call.ts'
+import { outcomeOf, pointer } from '../jmap/patches.ts'
+import { ReadOnlyJmap } from './read-only-jmap.ts'
+
+const LONGEST_ID = 1024
+const MOST_MAILBOXES = 1000
+const FLAGS = ['$seen', '$flagged']
+
+interface Message {
+  id: string
+  mailboxIds: Record<string, boolean>
+  keywords: Record<string, boolean>
+}
+
+/** Changes where a message is kept and how it is marked; never makes or deletes one. */
+export class MailActions extends ReadOnlyJmap {
+  enabled(accountId: string): void {
+    this.account(accountId)
+    const readOnly = this.session.accounts.find(({ id }) => id === accountId)?.readOnly
+    if (this.server.mailActions !== true || readOnly)
+      throw new Failure(403, 'ACTIONS_DISABLED', 'Mail organization is not enabled for this connection.')
+  }
+
+  async membership(accountId: string, input: unknown): Promise<MessageActionResult> {
+    this.enabled(accountId)
+    const action = membershipAction(input)
+    const { message, state } = await this.#message(accountId, action.id)
+    if (message.keywords.$draft)
+      throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
+
+    const held = new Set(Object.keys(message.mailboxIds).filter((id) => message.mailboxIds[id]))
+    const wanted = membershipsAfter(action, held)
+    if (wanted.size === 0)
+      throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
+    // Before the comparison with what was shown, so that a repeated request finds its own result.
+    if (wanted.symmetricDifference(held).size === 0) return { ...message, unchanged: true }
+    if (!shownAsHeld(action, held))
+      throw changed('Folders or labels changed in another session. Refresh before trying again.')
+
+    const added = [...wanted.difference(held)]
+    const removed = [...held.difference(wanted)]
+    const mailboxes = await this.#mailboxes(accountId)
+    const allows = (id: string, right: keyof MailboxRights) =>
+      permits(mailboxes.get(id), right) && mailboxes.get(id)?.role !== 'drafts'
+    if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
+      throw new Failure(403, 'MAILBOX_PERMISSION', 'This folder does not permit that change.')
+
+    await this.#update(accountId, action.id, state, {
+      ...Object.fromEntries(added.map((id) => [`mailboxIds/${pointer(id)}`, true])),
+      ...Object.fromEntries(removed.map((id) => [`mailboxIds/${pointer(id)}`, null])),
+    })
+    return { ...message, mailboxIds: Object.fromEntries([...wanted].map((id) => [id, true])) }
+  }
+
+  /** Marks a message read or starred. */
+  async flag(accountId: string, input: unknown): Promise<MessageActionResult> {
+    this.enabled(accountId)
+    const action = keywordAction(input, (keyword) => FLAGS.includes(keyword), 'Choose read/unread or star/unstar.')
+    return this.#updateKeyword(accountId, action)
+  }
+
+  async tag(accountId: string, input: unknown): Promise<MessageActionResult> {
+    this.enabled(accountId)
+    return this.#updateKeyword(accountId, keywordAction(input, validTagKeyword, 'Choose a valid message tag.'))
+  }
+
+  async #updateKeyword(accountId: string, action: KeywordAction): Promise<MessageActionResult> {
+    const { id, keyword, value, expectedValue } = action
+    const { message, state } = await this.#message(accountId, id)
+    const now = message.keywords[keyword] === true
+    if (now === value) return { ...message, unchanged: true }
+    if (now !== expectedValue)
+      throw changed('The message changed in another session. Refresh before trying again.')
+
+    const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
+    const mailboxes = await this.#mailboxes(accountId)
+    const held = Object.keys(message.mailboxIds).filter((mailboxId) => message.mailboxIds[mailboxId])
+    if (held.length === 0 || !held.every((mailboxId) => permits(mailboxes.get(mailboxId), right)))
+      throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
+
+    await this.#update(accountId, id, state, { [`keywords/${pointer(keyword)}`]: value || null })
+    const { [keyword]: _, ...others } = message.keywords
+    return { ...message, keywords: value ? { ...others, [keyword]: true } : others }
+  }
+
+  async #message(accountId: string, id: string): Promise<{ message: Message; state: string }> {
+    const { list, state } = await this.call('Email/get', accountId, {
+      ids: [id],
+      properties: ['id', 'mailboxIds', 'keywords'],
+    })
+    const found = Array.isArray(list) ? list.find((item) => object(item) && item.id === id) : undefined
+    if (!found || typeof state !== 'string')
+      throw changed('This message is no longer available. Refresh the mailbox.')
+    const { mailboxIds, keywords } = found as Partial<Message>
+    return { message: { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {} }, state }
+  }
+
+  async #mailboxes(accountId: string): Promise<Map<string, Mailbox>> {
+    const { items } = await this.mailboxes(accountId)
+    return new Map(items.map((mailbox) => [mailbox.id, mailbox]))
+  }
+
+  async #update(accountId: string, id: string, state: string, patch: JsonObject): Promise<void> {
+    const unclear = () => uncertain('The change could not be confirmed. Refresh to check the message.')
+    const answer = await guardedWrite(
+      this,
+      {
+        method: 'Email/set',
+        accountId,
+        args: { ifInState: state, update: { [id]: patch } },
+        using: [MAIL],
+        callId: 'organize',
+      },
+      {
+        changed: () => changed('Mail changed during the update. Refresh and try again.'),
+        lost: () =>
+          uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
+        unclear,
+      },
+    )
+    if (outcomeOf(answer, 'notUpdated', id))
+      throw new Failure(
+        403,
+        'ACTION_REJECTED',
+        'The server rejected this message change. Refresh and check your permissions.',
+      )
+    if (!outcomeOf(answer, 'updated', id)) throw unclear()
+  }
+}
+
+function membershipAction(input: unknown): MembershipAction {
+  const valid =
+    object(input) &&
+    text(input.id, LONGEST_ID) &&
+    idList(input.expectedMailboxIds) &&
+    (input.kind === 'restore'
+      ? idList(input.targetIds)
+      : text(input.targetId, LONGEST_ID) &&
+        (input.kind === 'add' ||
+          input.kind === 'remove' ||
+          (input.kind === 'move' && text(input.sourceId, LONGEST_ID))))
+  if (!valid) throw invalid('Choose a message and an available folder or label.')
+  return input as unknown as MembershipAction
+}
+
+function keywordAction(input: unknown, accepts: (keyword: string) => boolean, complaint: string): KeywordAction {
+  const valid =
+    object(input) &&
+    text(input.id, LONGEST_ID) &&
+    text(input.keyword) &&
+    accepts(input.keyword) &&
+    typeof input.value === 'boolean' &&
+    typeof input.expectedValue === 'boolean'
+  if (!valid) throw invalid(complaint)
+  return input as unknown as KeywordAction
+}
+
+function idList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.length <= MOST_MAILBOXES && value.every((id) => text(id, LONGEST_ID))
+}
+
+function membershipsAfter(action: MembershipAction, held: Set<string>): Set<string> {
+  if (action.kind === 'restore') return new Set(action.targetIds)
+  const wanted = new Set(held)
+  if (action.kind === 'remove') wanted.delete(action.targetId)
+  if (action.kind === 'move') wanted.delete(action.sourceId)
+  if (action.kind !== 'remove') wanted.add(action.targetId)
+  return wanted
+}
+
+function shownAsHeld(action: MembershipAction, held: Set<string>): boolean {
+  const { expectedMailboxIds: shown } = action
+  const same = shown.length === held.size && held.isSubsetOf(new Set(shown))
+  return same && (action.kind !== 'move' || held.has(action.sourceId))
+}
+
+function permits(mailbox: Mailbox | undefined, right: keyof MailboxRights): boolean {
+  return mailbox?.myRights?.mayReadItems === true && mailbox.myRights[right] === true
+}
+
+function invalid(message: string): Failure {
+  return new Failure(400, 'INVALID_ACTION', message)
+}
+
+function changed(message: string): Failure {
+  return new Failure(409, 'MESSAGE_CHANGED', message)
+}
+
+function uncertain(message: string): Failure {
+  return new Failure(409, 'ACTION_UNCERTAIN', message)
+}

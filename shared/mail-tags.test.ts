@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { messageTagKeywords, validTagKeyword } from './mail-tags.ts'
+
+test.each([
+  ['work', true],
+  ['$label1', true],
+  ['a[b', true],
+  ['x'.repeat(255), true],
+  ['x'.repeat(256), false],
+  ['', false],
+  ['$seen', false],
+  ['Work', false],
+  ['to do', false],
+  ['büro', false],
+  ['work\n', false],
+  ...Array.from('(){]%*"\\', (special) => [`a${special}`, false] as const),
+  [7, false],
+])('%j as a tag: %s', (keyword, valid) => {
+  expect(validTagKeyword(keyword)).toBe(valid)
+})
+
+test('the tags of a message keep their order', () => {
+  expect(messageTagKeywords({ work: true, $seen: true, home: false, Old: true, odd: 'true', art: true })).toEqual([
+    'work',
+    'art',
+  ])
+  expect(messageTagKeywords()).toEqual([])
+})

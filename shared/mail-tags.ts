@@ -1,0 +1,29 @@
+/** Keywords with a meaning of their own, which are never tags. */
+const SYSTEM_KEYWORDS = new Set([
+  '$seen',
+  '$flagged',
+  '$draft',
+  '$answered',
+  '$forwarded',
+  '$junk',
+  '$notjunk',
+  '$phishing',
+  '$notphishing',
+  '$mdnsent',
+  '$important',
+  '$hasattachment',
+  '$hasnoattachment',
+])
+
+/** An IMAP atom without capitals: mail servers report keywords in lower case. */
+const TAG_KEYWORD = /^(?![^]*[A-Z(){\]%*"\\])[!-~]{1,255}$/
+
+/** Whether a mail keyword may be used as a tag. */
+export function validTagKeyword(value: unknown): value is string {
+  return typeof value === 'string' && TAG_KEYWORD.test(value) && !SYSTEM_KEYWORDS.has(value)
+}
+
+/** The tags among a message's keywords. */
+export function messageTagKeywords(keywords: Record<string, unknown> = {}): string[] {
+  return Object.keys(keywords).filter((keyword) => keywords[keyword] === true && validTagKeyword(keyword))
+}
