@@ -1,0 +1,85 @@
+import { describe, expect, test } from 'vitest'
+import type { JsonObject } from '../../shared/json.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { CONTACTS, CORE, MAIL, METADATA, SIEVE } from './capabilities.ts'
+import { discoveryKeys, parseSession } from './discovery.ts'
+
+const server: ServerEntry = {
+  id: 'mail',
+  sessionUrl: 'https://mail.test/.well-known/jmap',
+  allowedOrigins: ['https://mail.test'],
+  allowLoopbackHttp: false,
+}
+
+function parse(changes: JsonObject = {}) {
+  return parseSession(server, {
+    capabilities: { [CORE]: { maxObjectsInGet: 20 }, [MAIL]: {} },
+    accounts: {
+      files: { name: 'Files', accountCapabilities: {} },
+      a: { name: 'ada@mail.test', isReadOnly: 'true', accountCapabilities: { [MAIL]: {} } },
+      b: { isReadOnly: true, accountCapabilities: { [MAIL]: {}, [CONTACTS]: { mayCreateAddressBook: true } } },
+    },
+    primaryAccounts: { [MAIL]: 'b' },
+    apiUrl: 'https://mail.test/api',
+    username: 'ada',
+    ...changes,
+  })
+}
+
+test('keeps the accounts that offer mail, and exactly what is saved', () => {
+  const session = parse()
+  expect(session.accounts).toEqual([
+    { id: 'a', name: 'ada@mail.test', readOnly: false, capabilities: [MAIL] },
+    { id: 'b', name: 'b', readOnly: true, capabilities: [MAIL, CONTACTS] },
+  ])
+  expect(session).toMatchObject({ primaryAccountId: 'b', contactAccounts: [], primaryContactAccountId: null })
+  expect(Object.keys(session).sort()).toEqual([...discoveryKeys].sort())
+  expect(parse({ primaryAccounts: { [MAIL]: 'files' } }).primaryAccountId).toBe('a')
+})
+
+test('contacts need the capability of the server and of the account', () => {
+  const session = parse({ capabilities: { [CORE]: {}, [MAIL]: {}, [CONTACTS]: {} } })
+  expect(session.contactAccounts).toEqual([{ id: 'b', name: 'b', readOnly: true, mayCreateAddressBook: true }])
+})
+
+describe('endpoints', () => {
+  test('may be relative, and their variables survive', () => {
+    const session = parse({
+      apiUrl: '/jmap/',
+      downloadUrl: '/jmap/download/{accountId}/{blobId}/{name}?accept={type}',
+      uploadUrl: 'https://mail.test/upload/{accountId}/',
+    })
+    expect(session.apiUrl).toBe('https://mail.test/jmap/')
+    expect(session.downloadUrl).toBe('https://mail.test/jmap/download/{accountId}/{blobId}/{name}?accept={type}')
+    expect(session.uploadUrl).toBe('https://mail.test/upload/{accountId}/')
+    expect(session.eventSourceUrl).toBeNull()
+  })
+
+  test.each([
+    [{ apiUrl: 'https://elsewhere.test/' }, 'UNTRUSTED_ENDPOINT'],
+    [{ downloadUrl: '//elsewhere.test/{blobId}' }, 'UNTRUSTED_ENDPOINT'],
+    [{ uploadUrl: 'https://{accountId}.mail.test/' }, 'UNTRUSTED_ENDPOINT'],
+    [{ apiUrl: undefined }, 'INVALID_ENDPOINT'],
+    [{ accounts: {} }, 'NO_MAIL_ACCOUNT'],
+    [{ capabilities: { [CORE]: {} } }, 'MAIL_UNAVAILABLE'],
+  ])('%j is refused', (changes, code) => {
+    expect(() => parse(changes)).toThrow(expect.objectContaining({ code }))
+  })
+})
+
+test.each([
+  [500, 50],
+  [7.9, 7],
+  [0, 50],
+  [0.5, 50],
+  ['many', 50],
+  [undefined, 50],
+])('a server that gives %s objects at once is asked for %i', (maxObjectsInGet, size) => {
+  expect(parse({ capabilities: { [CORE]: { maxObjectsInGet }, [MAIL]: {} } }).batchSize).toBe(size)
+})
+
+test('only the old server without metadata keeps alerts in events', () => {
+  const capabilities = { [CORE]: {}, [MAIL]: {}, [SIEVE]: { implementation: 'Stalwart v1.0.0' } }
+  expect(parse({ capabilities }).legacyCalendarAlerts).toBe(true)
+  expect(parse({ capabilities: { ...capabilities, [METADATA]: {} } }).legacyCalendarAlerts).toBe(false)
+})
