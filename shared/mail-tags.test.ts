@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { messageTagKeywords, validTagKeyword } from './mail-tags.ts'
 
-test.each([
+test.each<[unknown, boolean]>([
   ['work', true],
   ['$label1', true],
   ['a[b', true],
@@ -13,7 +13,7 @@ test.each([
   ['to do', false],
   ['büro', false],
   ['work\n', false],
-  ...Array.from('(){]%*"\\', (special) => [`a${special}`, false] as const),
+  ...Array.from('(){]%*"\\', (special): [string, boolean] => [`a${special}`, false]),
   [7, false],
 ])('%j as a tag: %s', (keyword, valid) => {
   expect(validTagKeyword(keyword)).toBe(valid)

@@ -15,12 +15,13 @@ const SYSTEM_KEYWORDS = new Set([
   '$hasnoattachment',
 ])
 
-/** An IMAP atom without capitals: mail servers report keywords in lower case. */
-const TAG_KEYWORD = /^(?![^]*[A-Z(){\]%*"\\])[!-~]{1,255}$/
+const PRINTABLE = /^[!-~]{1,255}$/
+/** What an IMAP atom cannot hold, and capitals: mail servers report keywords in lower case. */
+const FORBIDDEN = /[A-Z(){\]%*"\\]/
 
 /** Whether a mail keyword may be used as a tag. */
 export function validTagKeyword(value: unknown): value is string {
-  return typeof value === 'string' && TAG_KEYWORD.test(value) && !SYSTEM_KEYWORDS.has(value)
+  return typeof value === 'string' && PRINTABLE.test(value) && !FORBIDDEN.test(value) && !SYSTEM_KEYWORDS.has(value)
 }
 
 /** The tags among a message's keywords. */
