@@ -1,0 +1,43 @@
+import { object, text } from './json.ts'
+import type { MailFilePart, MailFileSource } from './mail.ts'
+
+export function isPartId(value: unknown): value is string {
+  return text(value, 128)
+}
+
+/** Whether a part is an image, a sound or a video. */
+export function isBodyMedia(part: unknown): boolean {
+  return object(part) && typeof part.type === 'string' && /^(?:image|audio|video)\//i.test(part.type)
+}
+
+/** The media that stand in a message's body; they can be missing from its attachments. */
+export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
+  const parts = [...list(email.htmlBody), ...list(email.textBody)]
+  return withoutRepeats(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
+}
+
+/** Everything a message carries as a file: its attachments, then the media of its body. */
+export function messageFiles(email: MailFileSource): MailFilePart[] {
+  return withoutRepeats([...list(email.attachments).filter(object), ...bodyMediaParts(email)])
+}
+
+/** The Content-ID by which an HTML body refers to a part; parts without one get one from their part id. */
+export function bodyImageCid(part: MailFilePart): string {
+  if (text(part.cid)) return part.cid
+  return isPartId(part.partId) ? `tavro-body-${encodeURIComponent(part.partId)}@message` : ''
+}
+
+/** Mail servers answer null for a list they do not have. */
+function list(parts: MailFilePart[] | null | undefined): MailFilePart[] {
+  return Array.isArray(parts) ? parts : []
+}
+
+function withoutRepeats(parts: MailFilePart[]): MailFilePart[] {
+  const seen = new Set<string>()
+  return parts.filter(({ partId }) => {
+    if (!isPartId(partId)) return true
+    if (seen.has(partId)) return false
+    seen.add(partId)
+    return true
+  })
+}

@@ -1,0 +1,181 @@
+import type { InlineImage, Mailbox, MessageFilter, QuotaItem, SearchFields, WritingOptions } from '../../shared/mail.ts'
+import type {
+  ImageTrustAction,
+  ImageTrustDocument,
+  KeywordAction,
+  MailboxAction,
+  MailboxActionResult,
+  MembershipAction,
+  MessageActionResult,
+  TagCatalogAction,
+  TagCatalogDocument,
+} from '../../shared/organising.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../../shared/sharing.ts'
+import type { DraftScope } from './draft-scope.ts'
+import type { MailMessage } from './message.ts'
+
+/**
+ * The one object through which the page reaches the mail of an account, of several at once, or the sample mailbox.
+ * A feature exists exactly when its member does.
+ */
+export type MailSource = LiveSource | SampleSource
+
+/** The mail of one account, or of all signed-in accounts when it carries `unified`. */
+export interface LiveSource extends ReadingMembers, OrganisingMembers, ExportMembers {
+  mode: 'live'
+  draftScope: DraftScope
+  accountId: string
+  accountName: string
+  username: string
+  /** Every signed-in mail account, when there is more than one. */
+  peers?: Peer[]
+  unified?: UnifiedMembers
+}
+
+/** Mail to try the screens with; every change stays in memory. */
+export interface SampleSource {
+  mode: 'demo'
+  listMessages(signal: AbortSignal): Promise<MailMessage[]>
+}
+
+export interface Peer {
+  key: DraftScope
+  name: string
+  username: string
+  source: LiveSource
+}
+
+interface ReadingMembers {
+  /** A text that changes whenever the account's mail changes. */
+  mailState?(signal?: AbortSignal): Promise<string>
+  mailboxes(signal?: AbortSignal): Promise<MailFolder[]>
+  page(query: MailQuery, signal?: AbortSignal): Promise<MailPage>
+  /** All mail, newest first. */
+  tagPage?(position: number, queryState?: string, signal?: AbortSignal): Promise<MailPage>
+  message(id: string, signal?: AbortSignal, preview?: 'standard' | 'expanded'): Promise<MailMessage>
+  conversation?(id: string, position?: number, state?: string, signal?: AbortSignal): Promise<MailConversationPage>
+  inlineImage?(id: string, partId: string, signal?: AbortSignal): Promise<InlineImage>
+  /** Fetches a part into the page, to preview it. */
+  attachment?(id: string, partId: string, signal?: AbortSignal): Promise<FetchedFile>
+  /** Prepares a link that the browser itself downloads. */
+  attachmentDownload?(id: string, partId: string, signal?: AbortSignal): Promise<DownloadLink>
+  originalMessage?(id: string, signal?: AbortSignal): Promise<DownloadLink>
+  /** The files inside an Outlook attachment. */
+  tnefFiles?(id: string, partId: string, signal?: AbortSignal): Promise<TnefFile[]>
+  tnefFile?(id: string, partId: string, index: number, signal?: AbortSignal): Promise<FetchedFile>
+  unsubscribe?(id: string): Promise<{ status: 'requested'; host: string }>
+  writingOptions?(signal?: AbortSignal): Promise<WritingOptions>
+  quota?(signal?: AbortSignal): Promise<QuotaItem[]>
+}
+
+interface OrganisingMembers {
+  flag?(action: KeywordAction): Promise<MessageActionResult>
+  tag?(action: KeywordAction): Promise<MessageActionResult>
+  membership?(action: MembershipAction): Promise<MessageActionResult>
+  manageMailbox?(action: FolderAction): Promise<MailboxActionResult>
+  mailboxSharing?: {
+    load(id: string, signal?: AbortSignal): Promise<ShareDetail>
+    people(id: string, query: string, signal?: AbortSignal): Promise<SharePeople>
+    save(action: ShareAction): Promise<ShareResult>
+  }
+  tagCatalogSync?: SyncedDocument<TagCatalogDocument, TagCatalogAction>
+  imageTrust?: SyncedDocument<ImageTrustDocument, ImageTrustAction>
+}
+
+interface ExportMembers {
+  exportMessages?(ids: string[], signal?: AbortSignal): Promise<DownloadLink>
+}
+
+/** A setting that the mail server keeps for all devices. */
+export interface SyncedDocument<Document, Action> {
+  writable: boolean
+  read(signal?: AbortSignal): Promise<Document>
+  save(action: Action): Promise<Document>
+}
+
+/** What the combined inbox adds. Its message, conversation and folder ids name the account that they belong to. */
+export interface UnifiedMembers {
+  defaultSource: LiveSource
+  sources: LiveSource[]
+  /** Throws for an id of an account that is gone. */
+  owner(id: string): { source: LiveSource; id: string }
+  inMailbox(message: MailMessage, folderId: string): boolean
+  folderAccounts(): FolderAccount[]
+  /** The id under which a message of the default account is listed here. */
+  defaultMessageId(id: string): string
+}
+
+export interface FolderAccount {
+  key: DraftScope
+  name: string
+  username: string
+  isDefault: boolean
+  canManage: boolean
+  /** Why its folders or its writing options could not load. */
+  error?: string
+}
+
+export interface MailFolder extends Mailbox {
+  /** Which account it belongs to, where several are listed together. */
+  originKey?: DraftScope
+  originName?: string
+  /** "All inboxes", which no server knows. */
+  virtual?: true
+}
+
+/** In the combined inbox a new folder says which account it is for. */
+export type FolderAction = MailboxAction & { originKey?: DraftScope }
+
+export interface MailQuery {
+  mailboxId: string
+  query: string
+  search: SearchFields
+  filter: MessageFilter
+  /** Oldest first. */
+  reverse: boolean
+  /** One row for each conversation. */
+  collapse?: true
+  position?: number
+  /** What the page before has answered. */
+  queryState?: string
+}
+
+export interface MailPage {
+  items: MailMessage[]
+  queryState: string
+  total: number | null
+  nextPosition: number | null
+  grouped?: true
+  /** The accounts that are missing from a combined list, or that cannot be changed. */
+  sourceErrors?: SourceError[]
+}
+
+export interface SourceError {
+  name: string
+  message: string
+}
+
+export interface MailConversationPage {
+  items: MailMessage[]
+  total: number
+  state: string
+  nextPosition: number | null
+}
+
+export interface DownloadLink {
+  name: string
+  size: number
+  url: string
+}
+
+export interface FetchedFile {
+  name: string
+  blob: Blob
+}
+
+export interface TnefFile {
+  index: number
+  name: string
+  mediaType: string
+  size: number
+}
