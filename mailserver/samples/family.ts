@@ -5,7 +5,7 @@ import { sampleFile } from './sample-file.ts'
 
 export const family: Letter[] = [
   ...conversation(
-    'midsummer',
+    'cabin',
     'The cabin next month',
     [mira, jonas, astrid],
     [

@@ -1,6 +1,7 @@
 import type { SeedAccount } from '../seed.ts'
 import { club } from './club.ts'
 import { drafts } from './drafts.ts'
+import { earlier } from './earlier.ts'
 import { family } from './family.ts'
 import { home } from './home.ts'
 import { junk } from './junk.ts'
@@ -25,6 +26,7 @@ const letters: Letter[] = [
   ...oddities,
   ...junk,
   ...drafts,
+  ...earlier,
 ]
 
 /** A family with real-looking mail. Mira is the one to sign in as; the others have what they wrote to each other. */

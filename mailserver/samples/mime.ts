@@ -88,7 +88,7 @@ function encodedWord(characters: string[], charset: string): string {
   return encodeText(characters.join(''), charset).toString('base64')
 }
 
-function suitableEncoding(bytes: Buffer): TransferEncoding {
+export function suitableEncoding(bytes: Buffer): TransferEncoding {
   const eightBit = bytes.filter((byte) => byte > 0x7e).length
   if (eightBit > bytes.length / 4) return 'base64'
   const longest = Math.max(
@@ -100,7 +100,7 @@ function suitableEncoding(bytes: Buffer): TransferEncoding {
   return eightBit > 0 || longest > 78 ? 'quoted-printable' : '7bit'
 }
 
-function transferEncode(bytes: Buffer, encoding: TransferEncoding): string {
+export function transferEncode(bytes: Buffer, encoding: TransferEncoding): string {
   if (encoding === '7bit') return bytes.toString('latin1')
   if (encoding === 'base64') return bytes.toString('base64').replace(/.{1,76}/g, '$&\r\n')
   return bytes.toString('latin1').split('\r\n').map(quotedPrintableLine).join('\r\n')

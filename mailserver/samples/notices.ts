@@ -3,14 +3,23 @@ import { type Block, button, figure, heading, type Look, lines, mailPage, paragr
 import { mira, type Person } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
-const look: Look = {
+const look = (accent: string): Look => ({
   backdrop: '#f2f3f5',
   paper: '#ffffff',
   ink: '#23272f',
   quiet: '#7a828f',
-  accent: '#2b59c3',
+  accent,
   onAccent: '#ffffff',
   font: 'Arial, Helvetica, sans-serif',
+})
+
+const looks: Record<string, Look> = {
+  'lindenhof.example.com': look('#3f7d3a'),
+  'swiftpaw.example.com': look('#d1481f'),
+  'coastline.example.com': look('#14597a'),
+  'meadowbank.example.com': look('#1f6f5c'),
+  'spokeanddaughter.example.com': look('#222222'),
+  'nimbusdrive.example.com': look('#2b59c3'),
 }
 
 const shop = sender('Lindenhof Garden Supply', 'orders', 'lindenhof.example.com')
@@ -44,7 +53,11 @@ export const notices: Letter[] = [
         ['Parcel', 'SP 4471 0093 2'],
         ['Between', '14:00 – 16:00'],
       ]),
-      button('Leave it with a neighbour', 'https://www.swiftpaw.example.com/p/447100932', look),
+      button(
+        'Leave it with a neighbour',
+        'https://www.swiftpaw.example.com/p/447100932',
+        looks['swiftpaw.example.com']!,
+      ),
     ],
   ),
   notice(
@@ -83,7 +96,7 @@ export const notices: Letter[] = [
         ['Delivery', '4.90 €'],
         ['Total', '50.10 €'],
       ]),
-      button('See your order', 'https://www.lindenhof.example.com/orders/22107784', look),
+      button('See your order', 'https://www.lindenhof.example.com/orders/22107784', looks['lindenhof.example.com']!),
     ],
   ),
   notice(
@@ -195,6 +208,7 @@ function notice(
   blocks: Block[],
 ): Letter {
   const host = from.address.split('@')[1]!
+  const look = looks[host]!
   const footer = `${from.name}<br /><a href="https://www.${host}/help" style="color:${look.quiet};">Help</a>`
   const page = mailPage({ look, preview, host, brand: from.name, blocks, footer })
   return { id, from, to: [mira], subject, when, ...page, headers: { 'Auto-Submitted': 'auto-generated' }, ...state }

@@ -58,7 +58,7 @@ a { color: ${accent}; }
 <!--[if mso]><table role="presentation" width="640" align="center"><tr><td><![endif]-->
 <table role="presentation" class="container" width="640" cellpadding="0" cellspacing="0" border="0" bgcolor="${paper}" style="width:640px;background-color:${paper};color:${ink};font-family:${font};font-size:16px;line-height:24px;">
 <tr><td align="center" bgcolor="${accent}" style="padding:22px 32px;background-color:${accent};">
-<a href="https://www.${host}/" style="text-decoration:none;color:${onAccent};"><img src="https://img.${host}/logo@2x.png" width="220" height="44" alt="${escapeHtml(brand)}" style="font:bold 26px/44px ${font};color:${onAccent};text-align:center;" /></a>
+<a href="https://www.${host}/" style="text-decoration:none;color:${onAccent};"><img src="https://img.${host}/logo@2x.png" width="420" height="44" alt="${escapeHtml(brand)}" style="font:bold 26px/44px ${font};color:${onAccent};text-align:center;" /></a>
 </td></tr>
 ${blocks.map((block) => `<tr>${block.html}</tr>`).join('\n')}
 <tr><td style="padding:24px 40px 32px;border-top:1px solid ${backdrop};color:${quiet};font-size:12px;line-height:18px;text-align:center;">${footer}</td></tr>
@@ -113,10 +113,10 @@ export function shelf(host: string, things: [name: string, note: string][]): Blo
   }
 }
 
-/** Rows of an order or a bill; the last one is the sum. */
+/** Rows of an order, a bill or a programme. */
 export function lines(rows: [what: string, price: string][]): Block {
-  const cells = rows.map(([what, price], index) => {
-    const style = `padding:11px 0;border-bottom:1px solid #dddddd;${index === rows.length - 1 ? 'font-weight:bold;' : ''}`
+  const cells = rows.map(([what, price]) => {
+    const style = `padding:11px 0;border-bottom:1px solid #dddddd;${what === 'Total' ? 'font-weight:bold;' : ''}`
     return `<tr><td style="${style}">${escapeHtml(what)}</td><td align="right" style="${style}white-space:nowrap;">${escapeHtml(price)}</td></tr>`
   })
   return {
