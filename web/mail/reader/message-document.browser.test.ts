@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest'
+import {
+  buildMessageDocument,
+  hasRemoteImages,
+  messageFrameSandbox,
+  safeRemoteImageUrl,
+  sanitizeFilePreviewHtml,
+} from './message-document.ts'
+
+const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+
+function body(
+  html: string,
+  options: { images?: Record<string, string>; remote?: boolean; original?: boolean; scale?: number } = {},
+) {
+  const images = new Map(Object.entries(options.images ?? {}))
+  const source = buildMessageDocument(html, images, options.remote, options.original, options.scale)
+  const parsed = new DOMParser().parseFromString(source, 'text/html')
+  return { html: parsed.body.innerHTML, sheet: parsed.querySelector('style')!.textContent, parsed }
+}
+
+test.each([
+  ['scripts and handlers', '<p onclick="x()">Hi<script>x()</script><svg onload="x()"></svg></p>', '<p>Hi</p>'],
+  ['forms', '<form action="https://x.test"><input name="a"><button>Go</button></form>', 'Go'],
+  [
+    'frames, objects and the like',
+    '<iframe src="https://x.test"></iframe><object data="x"></object><embed src="x"><base href="https://x.test"><link rel="stylesheet" href="https://x.test">',
+    '',
+  ],
+  [
+    'an overlay',
+    '<div style="position:fixed;inset:0;z-index:9;background:url(https://x.test/a.png);color:red">Hi</div>',
+    '<div>Hi</div>',
+  ],
+  ['a script link', '<a href="java&#9;script:x()">Hi</a>', '<a>Hi</a>'],
+  ['a relative link', '<a href="/api/session">Hi</a>', '<a>Hi</a>'],
+  ['a link with a login', '<a href="https://me:pw@x.test">Hi</a>', '<a>Hi</a>'],
+  [
+    'hidden text',
+    '<p>Hi<span style="mso-hide:all">1</span><span style="display:none">2</span><span style="font-size:0">3</span><i style="max-height:0;overflow:hidden">4</i><i style="opacity:0.0">5</i></p>',
+    '<p>Hi</p>',
+  ],
+  [
+    'blocked images',
+    '<p>Hi<img src="https://x.test/a.png" alt="A"><img src="data:image/png;base64,AA"></p>',
+    '<p>Hi</p>',
+  ],
+  [
+    'foreign sizes',
+    '<p style="font-size:9px;width:1601px;margin:-4px 0 0 70px;border:1px solid">Hi</p>',
+    '<p style="margin-right: 0px; margin-bottom: 0px;">Hi</p>',
+  ],
+  ['a second element of an id', '<i id="a">1</i><i id="a">2</i>', '<i id="a">1</i><i>2</i>'],
+  [
+    'list attributes elsewhere',
+    '<p start="2" type="1">Hi</p><ol start="2" reversed="" type="i"><li value="1000001">x</li></ol>',
+    '<p>Hi</p><ol start="2" reversed="" type="i"><li>x</li></ol>',
+  ],
+])('drops %s', (_, given, expected) => {
+  expect(body(given).html).toBe(expected)
+})
+
+test('links show where they lead, and stay inside the message when they point there', () => {
+  const { parsed } = body(
+    '<a href="https://example.org/a b">web</a><a href="mailto:ann@example.org?subject=Hi">mail</a><a href="#part%20two">no</a>' +
+      '<a href="#body">part</a><a href="#">top</a><h2><a name="body">Body</a></h2>',
+  )
+  const links = [...parsed.querySelectorAll('a')].map((link) => [
+    link.getAttribute('href'),
+    link.title,
+    link.dataset.tavroFragment,
+  ])
+  expect(links).toEqual([
+    ['https://example.org/a%20b', 'https://example.org/a%20b', undefined],
+    ['mailto:ann@example.org?subject=Hi', 'Write to ann@example.org', undefined],
+    [null, '', undefined],
+    ['#body', '', 'body'],
+    ['#', '', ''],
+    [null, '', undefined],
+  ])
+  expect(parsed.querySelector('a')!.rel).toBe('noopener noreferrer')
+})
+
+test('shows embedded images, and remote ones only when allowed', () => {
+  const html =
+    '<img src="CID:%3Clogo@x%3E" alt="Logo"><img src="//x.test/a.png"><img src="http://x.test/p.gif" width="1" height="1">' +
+    '<a href="https://x.test/"><img src="https://x.test/b.png" alt="Shop now"></a>'
+  const blocked = body(html, { images: { 'logo@x': PIXEL } })
+  expect([...blocked.parsed.images].map((image) => image.src)).toEqual([PIXEL])
+  expect(blocked.parsed.querySelector('a')!.textContent).toBe('Shop now')
+  expect(blocked.parsed.head.innerHTML).toContain('img-src data:;')
+
+  const shown = body(html, { images: { 'logo@x': PIXEL }, remote: true }).parsed
+  const sources = ['https://x.test/a.png', 'https://x.test/p.gif', 'https://x.test/b.png']
+  expect([...shown.images].map((image) => image.src)).toEqual([PIXEL, ...sources])
+  expect(shown.images[1]!.referrerPolicy).toBe('no-referrer')
+  expect(shown.images[2]!.dataset.tavroNonContentImage).toBe('true')
+})
+
+test('keeps the plain part of a style sheet, also when an office program wrapped it in comment marks', () => {
+  const sheet = `<style><!--
+    /* Font Definitions */ @font-face { font-family: Calibri; src: url(https://x.test/f.woff) }
+    p.MsoNormal, li.MsoNormal { margin: 0; font-size: 11px; font-family: Calibri; background: url(https://x.test/a.png) }
+    a:hover, [title] { width: 10px } .hide { display: none !important; color: #f00 }
+    @media only screen and (max-width:600px) { .wide { width: 100% !important; max-width: 90% !important } }
+    @media (orientation: landscape) { p { width: 10px } } @import "https://x.test/a.css";
+  --></style><p class="MsoNormal hide">Hi</p>`
+  const filtered = body(sheet)
+  expect(filtered.html).toContain('<p class="MsoNormal hide">Hi</p>')
+  expect(filtered.sheet.replace(/\s+/g, ' ')).toBe(
+    'p.MsoNormal, li.MsoNormal { margin: 0px; font-size: 11px; } ' +
+      '@media only screen and (max-width: 600px) { .wide { width: 100% !important; max-width: 90%; } }',
+  )
+  expect(body(sheet, { original: true }).sheet).toContain('.hide { color: rgb(255, 0, 0); }')
+  expect(body(`<style>${'p{width:1px}'.repeat(250)}</style>`).sheet.match(/width/g)).toHaveLength(200)
+})
+
+test('folds old attributes into the style', () => {
+  const html =
+    '<table width="600" align="center" bgcolor="ffeedd"><tbody><tr><td valign="top" align="right" width="50%">Hi</td></tr></tbody></table>'
+  expect(body(html).html).toBe(
+    '<table style="width: 600px; margin-inline: auto;"><tbody><tr><td style="width: 50%; text-align: right; vertical-align: top;">Hi</td></tr></tbody></table>',
+  )
+  expect(body(html, { original: true }).html).toContain('background-color: rgb(255, 238, 221)')
+})
+
+test('text grows with the chosen size', () => {
+  const { parsed } = body('<p style="font-size:10px;line-height:1.5">Hi</p>', { scale: 1.15 })
+  expect(parsed.querySelector('p')!.getAttribute('style')).toBe('font-size: 12px; line-height: 1.5;')
+})
+
+test('a file preview can be read and nothing more', () => {
+  const preview = sanitizeFilePreviewHtml(
+    '<a href="https://x.test">a</a><a href="mailto:a@x.test">b</a><a href="#">c</a>',
+  )
+  const links = [...new DOMParser().parseFromString(preview, 'text/html').querySelectorAll('a')]
+  expect(links.map((link) => [link.getAttribute('href'), { ...link.dataset }])).toEqual(Array(3).fill([null, {}]))
+})
+
+test('knows a remote image', () => {
+  expect(safeRemoteImageUrl(' http://x.test/a b.png ')).toBe('https://x.test/a%20b.png')
+  expect(
+    ['cid:a', '/a.png', 'data:image/png;base64,AA', 'https://me@x.test/a', 'ftp://x.test'].map(safeRemoteImageUrl),
+  ).toEqual(Array(5).fill(null))
+  expect(hasRemoteImages('<style>a</style><table><img src="//x.test/a">')).toBe(true)
+  expect(hasRemoteImages('<img src="cid:a"> https://x.test/a.png')).toBe(false)
+})
+
+test('only Safari frames may run scripts, which their policy forbids', () => {
+  const safari = 'Mozilla/5.0 (Macintosh) AppleWebKit/605.1.15 Version/18.0 Safari/605.1.15'
+  expect(messageFrameSandbox(safari)).toContain('allow-scripts')
+  expect(messageFrameSandbox(navigator.userAgent)).not.toContain('allow-scripts')
+})
