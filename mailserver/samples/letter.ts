@@ -54,8 +54,9 @@ const DAY = 24 * 60 * MINUTE
 
 export function sentAt({ when }: Letter, now: Date): Date {
   const [, count, unit, hours, minutes] = /^(\d+)([mhd])(?: (\d\d):(\d\d))?$/.exec(when) ?? []
-  if (unit === 'm') return new Date(now.getTime() - Number(count) * MINUTE)
-  if (unit === 'h') return new Date(now.getTime() - Number(count) * 60 * MINUTE)
+  const second = now.getTime() - now.getMilliseconds()
+  if (unit === 'm') return new Date(second - Number(count) * MINUTE)
+  if (unit === 'h') return new Date(second - Number(count) * 60 * MINUTE)
   if (!hours) throw new Error(`"${when}" is no time`)
   const today = Math.floor((now.getTime() + ZONE_MILLISECONDS) / DAY) * DAY - ZONE_MILLISECONDS
   return new Date(today - Number(count) * DAY + (Number(hours) * 60 + Number(minutes)) * MINUTE)
