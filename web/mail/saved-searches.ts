@@ -1,0 +1,86 @@
+import { object, text } from '../../shared/json.ts'
+import type { SearchFields } from '../../shared/mail.ts'
+import { validTagKeyword } from '../../shared/mail-tags.ts'
+
+export interface SavedSearch {
+  id: string
+  name: string
+  query: string
+  criteria: SearchFields
+}
+
+const KEY = 'tavro.saved-searches.v1'
+const MOST_SEARCHES = 50
+const LONGEST_NAME = 80
+
+const isShortText = (value: unknown) => value === '' || text(value, 1024)
+const isDate = (value: unknown) => typeof value === 'string' && !Number.isNaN(Date.parse(value))
+const isSwitch = (value: unknown) => typeof value === 'boolean'
+
+const CRITERIA: Record<keyof SearchFields, (value: unknown) => boolean> = {
+  keyword: validTagKeyword,
+  from: isShortText,
+  to: isShortText,
+  subject: isShortText,
+  mailboxId: isShortText,
+  after: isDate,
+  before: isDate,
+  unread: isSwitch,
+  starred: isSwitch,
+  attachments: isSwitch,
+}
+
+export function hasSearchCriteria(criteria: SearchFields): boolean {
+  return Object.values(criteria).some(Boolean)
+}
+
+export function readSavedSearches(scope: string): SavedSearch[] {
+  try {
+    const all = readAll()
+    const searches = Object.hasOwn(all, scope) ? all[scope] : []
+    return Array.isArray(searches) ? searches.slice(0, MOST_SEARCHES).filter(isSavedSearch) : []
+  } catch {
+    return []
+  }
+}
+
+export function writeSavedSearches(scope: string, searches: SavedSearch[]): boolean {
+  try {
+    const all = new Map(Object.entries(readAll())).set(scope, searches.slice(0, MOST_SEARCHES))
+    localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(all)))
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The list with one more search; throws what the search dialog then says. */
+export function withSavedSearch(searches: SavedSearch[], search: Omit<SavedSearch, 'id'>): SavedSearch[] {
+  const name = search.name.trim()
+  const query = search.query.trim()
+  if (!text(name, LONGEST_NAME)) throw new Error('Choose a search name of 1 to 80 characters.')
+  if (!query && !hasSearchCriteria(search.criteria)) throw new Error('Add a search term or filter first.')
+  if (searches.length >= MOST_SEARCHES) throw new Error('Remove a saved search before adding another.')
+  if (searches.some((other) => other.name.toLowerCase() === name.toLowerCase()))
+    throw new Error('A saved search already uses this name.')
+  return [...searches, { id: crypto.randomUUID(), name, query, criteria: search.criteria }]
+}
+
+function readAll(): Record<string, unknown> {
+  try {
+    const all: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
+    return object(all) ? all : {}
+  } catch {
+    return {}
+  }
+}
+
+function isSavedSearch(value: unknown): value is SavedSearch {
+  if (!object(value) || typeof value.id !== 'string' || !text(value.name, LONGEST_NAME)) return false
+  if (typeof value.query !== 'string' || value.query.length > 500 || !object(value.criteria)) return false
+  return Object.entries(value.criteria).every(([name, criterion]) => isCriterion(name) && CRITERIA[name](criterion))
+}
+
+function isCriterion(name: string): name is keyof SearchFields {
+  return Object.hasOwn(CRITERIA, name)
+}

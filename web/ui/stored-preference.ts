@@ -1,0 +1,70 @@
+import { useSyncExternalStore } from 'react'
+
+/** A choice kept in this browser. Its own tab follows through a window event, other tabs through the storage notice. */
+export interface StoredPreference<T> {
+  read(): T
+  /** False when the browser refused to store it; the choice then holds for this page only. */
+  write(value: T): boolean
+  subscribe(listener: () => void): () => void
+}
+
+/** `parse` judges the stored text (null when there is none) and gives the default for what it does not know. */
+export function storedPreference<T extends string | boolean>(
+  key: string,
+  parse: (stored: string | null) => T,
+  event = `${key}:changed`,
+): StoredPreference<T> {
+  let unstored: T | undefined
+  return {
+    read() {
+      if (unstored !== undefined) return unstored
+      try {
+        return parse(localStorage.getItem(key))
+      } catch {
+        return parse(null)
+      }
+    },
+    write(value) {
+      unstored = store(key, value) ? undefined : value
+      window.dispatchEvent(new CustomEvent(event, { detail: value }))
+      return unstored === undefined
+    },
+    subscribe: (listener) => onPreferenceChange(event, key, listener),
+  }
+}
+
+function store(key: string, value: string | boolean): boolean {
+  try {
+    localStorage.setItem(key, typeof value === 'boolean' ? (value ? 'on' : 'off') : value)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function useStoredPreference<T>(preference: StoredPreference<T>): T {
+  return useSyncExternalStore(preference.subscribe, preference.read)
+}
+
+/** One of several values; anything else reads as the default. */
+export function oneOf<T extends string>(values: readonly T[], otherwise: T): (stored: string | null) => T {
+  return (stored) => values.find((value) => value === stored) ?? otherwise
+}
+
+/** On unless it was switched off. */
+export function unlessOff(stored: string | null): boolean {
+  return stored !== 'off'
+}
+
+/** Calls the listener on the window event, and when another tab changes the key or clears the storage. */
+export function onPreferenceChange(event: string, key: string, listener: () => void): () => void {
+  const stored = (notice: StorageEvent) => {
+    if (notice.key === key || notice.key === null) listener()
+  }
+  window.addEventListener(event, listener)
+  window.addEventListener('storage', stored)
+  return () => {
+    window.removeEventListener(event, listener)
+    window.removeEventListener('storage', stored)
+  }
+}
