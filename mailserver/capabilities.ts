@@ -1,25 +1,27 @@
 import type { JsonObject } from '../shared/json.ts'
-import type { DataType, Method } from './protocol/context.ts'
+import { type DataType, type Method, metadataExtension } from './protocol/context.ts'
 import { limits } from './protocol/limits.ts'
 import type { Account } from './store/account.ts'
+import { blob, blobLimits, digests } from './types/blob.ts'
 import { core } from './types/core.ts'
 import { email } from './types/email.ts'
 import { identity } from './types/identity.ts'
 import { mailbox } from './types/mailbox.ts'
+import { principal } from './types/principal.ts'
 import { quota } from './types/quota.ts'
+import { searchSnippet } from './types/search-snippet.ts'
 import { thread } from './types/thread.ts'
 
 interface Capability {
   /** The types that it opens. A new type joins here. */
   types: DataType[]
-  /** What the session says of it. */
-  session: JsonObject
-  /** What the session says of it for one account; `own` when the account belongs to who asks. */
-  account?: (account: Account, own: boolean) => JsonObject
+  /** What the session says of it; some capabilities are only said of accounts. */
+  session?: JsonObject
+  /** What the session says of it for one account, to one user. */
+  account?: (account: Account, user: Account) => JsonObject
 }
 
 const urn = (name: string) => `urn:ietf:params:jmap:${name}`
-const metadata = urn('metadata')
 
 const capabilities: Record<string, Capability> = {
   [urn('core')]: {
@@ -27,9 +29,9 @@ const capabilities: Record<string, Capability> = {
     session: { ...limits, collationAlgorithms: ['i;ascii-numeric', 'i;ascii-casemap', 'i;unicode-casemap'] },
   },
   [urn('mail')]: {
-    types: [mailbox, email, thread],
+    types: [mailbox, email, thread, searchSnippet],
     session: {},
-    account: (_, own) => ({
+    account: (account, user) => ({
       maxMailboxesPerEmail: null,
       maxMailboxDepth: 10,
       maxSizeMailboxName: 255,
@@ -45,7 +47,7 @@ const capabilities: Record<string, Capability> = {
         'allInThreadHaveKeyword',
         'someInThreadHaveKeyword',
       ],
-      mayCreateTopLevelMailbox: own,
+      mayCreateTopLevelMailbox: account === user,
     }),
   },
   [urn('submission')]: {
@@ -64,7 +66,22 @@ const capabilities: Record<string, Capability> = {
     }),
   },
   [urn('quota')]: { types: [quota], session: {}, account: () => ({}) },
-  [metadata]: {
+  [urn('principals')]: {
+    types: [principal],
+    session: {},
+    account: (_, user) => ({ currentUserPrincipalId: user.id }),
+  },
+  [urn('mail:share')]: { types: [], account: () => ({}) },
+  [urn('blob')]: {
+    types: [blob],
+    session: {},
+    account: () => ({
+      ...blobLimits,
+      supportedTypeNames: ['Email', 'Thread', 'SieveScript'],
+      supportedDigestAlgorithms: Object.keys(digests),
+    }),
+  },
+  [metadataExtension]: {
     types: [],
     session: {},
     account: () => ({ dataTypes: { Mailbox: { supportsPrivate: true, supportsVendorNamespaces: true } } }),
@@ -76,7 +93,7 @@ export class Offer {
   readonly #capabilities: [string, Capability][]
 
   constructor(withMetadata: boolean) {
-    this.#capabilities = Object.entries(capabilities).filter(([name]) => withMetadata || name !== metadata)
+    this.#capabilities = Object.entries(capabilities).filter(([name]) => withMetadata || name !== metadataExtension)
   }
 
   names(): Set<string> {
@@ -84,13 +101,13 @@ export class Offer {
   }
 
   session(): JsonObject {
-    return Object.fromEntries(this.#capabilities.map(([name, capability]) => [name, capability.session]))
+    return Object.fromEntries(this.#capabilities.flatMap(([name, { session }]) => (session ? [[name, session]] : [])))
   }
 
-  account(account: Account, own: boolean): JsonObject {
+  account(account: Account, user: Account): JsonObject {
     return Object.fromEntries(
       this.#capabilities.flatMap(([name, capability]) =>
-        capability.account ? [[name, capability.account(account, own)]] : [],
+        capability.account ? [[name, capability.account(account, user)]] : [],
       ),
     )
   }

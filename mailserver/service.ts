@@ -138,14 +138,15 @@ export class Service {
   }
 
   #run({ using, methodCalls, createdIds }: JmapRequest, user: Account): Reply {
-    const context = { store: this.#store, user, createdIds: new Map(Object.entries(createdIds ?? {})) }
+    const created = new Map(Object.entries(createdIds ?? {}))
+    const context = { store: this.#store, user, using: new Set(using), createdIds: created }
     const methods = this.#offer.methods(using)
     const responses: Invocation[] = []
     for (const call of methodCalls) responses.push(...answer(call, methods, context, responses))
     return json(200, {
       methodResponses: responses.map(([name, result, callId]) => [name, this.#faults.shuffled(result), callId]),
       sessionState: this.#session(user).state,
-      ...(createdIds ? { createdIds: Object.fromEntries(context.createdIds) } : {}),
+      ...(createdIds ? { createdIds: Object.fromEntries(created) } : {}),
     })
   }
 

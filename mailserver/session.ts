@@ -14,10 +14,10 @@ export function sessionResource(base: string, offer: Offer, store: Store, user: 
       name: account.login,
       isPersonal: account === user,
       isReadOnly: false,
-      accountCapabilities: offer.account(account, account === user),
+      accountCapabilities: offer.account(account, user!),
     },
   ])
-  const primary = user ? Object.keys(offer.account(user, true)).map((name) => [name, user.id]) : []
+  const primary = user ? Object.keys(offer.account(user, user)).map((name) => [name, user.id]) : []
   return {
     capabilities: offer.session(),
     accounts: Object.fromEntries(accounts),

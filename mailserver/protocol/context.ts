@@ -3,11 +3,15 @@ import type { Account } from '../store/account.ts'
 import { Store } from '../store/store.ts'
 import { MethodError } from './errors.ts'
 
+export const metadataExtension = 'urn:ietf:params:jmap:metadata'
+
 /** What a method call knows beside its arguments. */
 export interface Context {
   store: Store
   /** Who signed in. */
   user: Account
+  /** The capabilities that the request names. */
+  using: ReadonlySet<string>
   /** Server ids of what this request created, by the client's keys. */
   createdIds: Map<string, string>
   /** Calls that a method makes by itself; their answers follow its own under the same call id. */

@@ -1,4 +1,6 @@
 import type { JsonObject } from '../../shared/json.ts'
+import type { Account } from '../store/account.ts'
+import { changesSince } from './changes.ts'
 import { MethodError } from './errors.ts'
 
 const mostResults = 5000
@@ -29,4 +31,35 @@ function startOf({ anchor, anchorOffset = 0, position = 0 }: PageArguments, ids:
   const at = ids.indexOf(anchor)
   if (at < 0) throw new MethodError('anchorNotFound', `${anchor} is not in the result.`)
   return Math.max(0, at + anchorOffset)
+}
+
+/**
+ * What to take out of an old result and put in again to have the new one. `touched` names the ids whose place may
+ * differ because others changed; taking out one too many does no harm.
+ */
+export function queryChanges(
+  account: Account,
+  type: string,
+  args: JsonObject,
+  ids: readonly string[],
+  touched: (changed: string[]) => string[],
+): JsonObject {
+  const changes = changesSince(account, type, { ...args, maxChanges: null }, 'sinceQueryState')
+  if (changes.hasMoreChanges) throw new MethodError('cannotCalculateChanges', 'Too much has changed.')
+  const removed = new Set(touched([...changes.created, ...changes.updated, ...changes.destroyed]))
+  const last = args.upToId === undefined || args.upToId === null ? -1 : ids.indexOf(String(args.upToId))
+  const added = [...ids.entries()]
+    .filter(([index, id]) => removed.has(id) && (last < 0 || index <= last))
+    .map(([index, id]) => ({ id, index }))
+  if (typeof args.maxChanges === 'number' && removed.size + added.length > args.maxChanges) {
+    throw new MethodError('tooManyChanges', 'More changed than asked for.')
+  }
+  return {
+    accountId: account.id,
+    oldQueryState: changes.oldState,
+    newQueryState: changes.newState,
+    ...(args.calculateTotal ? { total: ids.length } : {}),
+    removed: [...removed],
+    added,
+  }
 }

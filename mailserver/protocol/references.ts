@@ -3,7 +3,7 @@ import { MethodError } from './errors.ts'
 import type { Invocation } from './request.ts'
 
 /** Only these arguments can point into an earlier answer. */
-const referable = ['ids', 'properties', 'destroy', 'emailIds', 'mailboxIds']
+const referable = ['ids', 'properties', 'destroy', 'emailIds']
 
 export function resolveReferences(args: JsonObject, earlier: readonly Invocation[]): JsonObject {
   const resolved = { ...args }

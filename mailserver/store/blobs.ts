@@ -1,4 +1,4 @@
-import { encodeId } from './ids.ts'
+import { decodeId, encodeId } from './ids.ts'
 
 /** Bytes that may be made only when somebody reads them. */
 export interface Origin {
@@ -17,6 +17,11 @@ export interface Blob {
 }
 
 const idLength = 7
+
+/** The blob of a part has the id of the message's blob with two letters behind. */
+export function partBlobId(blobId: string, part: number): string {
+  return blobId + encodeId(part).padStart(2, 'a')
+}
 
 /** All blobs of the server. One count serves all accounts, so no id is valid in two of them. */
 export class Blobs {
@@ -38,10 +43,11 @@ export class Blobs {
     this.#blobs.delete(id)
   }
 
-  /** The blob, and for the blob of a message's part the number of that part. */
-  find(id: string): { blob: Blob; part: string } | undefined {
+  /** The blob, and for a part of a message the way to it: a number for each message that it lies in. */
+  find(id: string): { blob: Blob; path: number[] } | undefined {
     const blob = this.#blobs.get(id.slice(0, idLength))
-    return blob && { blob, part: id.slice(idLength) }
+    const steps = id.slice(idLength).match(/.{1,2}/g) ?? []
+    return blob && { blob, path: steps.map((step) => decodeId(step) ?? -1) }
   }
 
   uploadsOf(userId: string): Blob[] {

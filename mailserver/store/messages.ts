@@ -118,6 +118,13 @@ export class Messages {
     return this.#byArrival.reduce((total, message) => total + message.size, 0)
   }
 
+  /** A message with the same bytes: it would be in the thread that this one joins. */
+  twin(source: Buffer): Message | undefined {
+    const { subject, messageIds } = threadingOf(source)
+    const threads = messageIds.map((id) => this.#links.get(`${id}\n${subject}`)).filter((id) => id !== undefined)
+    return threads.flatMap((id) => this.thread(encodeId(id))).find((message) => message.source.equals(source))
+  }
+
   add(from: NewMessage): Message {
     const blob = this.#blobs.add({ accountId: this.#accountId, type: 'message/rfc822', origin: from.origin })
     const thread = this.#threadFor(from.origin.threading ?? threadingOf(from.origin.source))

@@ -1,8 +1,42 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { invalidProperties } from '../protocol/errors.ts'
+
 export type Rights<Right extends string> = Record<Right, boolean>
 
 /** Who may do what with a shared object, by account id. */
 export type Shares<Right extends string> = Map<string, Rights<Right>>
 
+const mostSharees = 10
+
 export function allRights<Right extends string>(names: readonly Right[], value = true): Rights<Right> {
   return Object.fromEntries(names.map((name) => [name, value])) as Rights<Right>
 }
+
+/** The shares after a write to `shareWith`, to `shareWith/ID` or to `shareWith/ID/right`. */
+export function patchedShares<Right extends string>(
+  shares: Shares<Right>,
+  [sharee, right]: string[],
+  value: unknown,
+  names: readonly Right[],
+): Shares<Right> {
+  const rights = (given: unknown): Rights<Right> => {
+    const map = given === null ? {} : given
+    if (!object(map) || !Object.entries(map).every(([name, is]) => names.includes(name as Right) && isTruth(is))) {
+      throw invalidProperties('Unknown rights.', 'shareWith')
+    }
+    return { ...allRights(names, false), ...(map as JsonObject) }
+  }
+  const patched: Shares<Right> = new Map(sharee === undefined ? [] : shares)
+  if (sharee === undefined) {
+    if (value !== null && !object(value)) throw invalidProperties('Not a map of rights.', 'shareWith')
+    for (const [id, given] of Object.entries(value ?? {})) patched.set(id, rights(given))
+  } else {
+    const before = shares.get(sharee) ?? allRights(names, false)
+    patched.set(sharee, right === undefined ? rights(value) : { ...before, ...rights({ [right]: value ?? false }) })
+  }
+  for (const [id, given] of patched) if (!Object.values(given).includes(true)) patched.delete(id)
+  if (patched.size > mostSharees) throw invalidProperties('Shared with too many.', 'shareWith')
+  return patched
+}
+
+const isTruth = (value: unknown) => typeof value === 'boolean'

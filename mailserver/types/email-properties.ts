@@ -3,7 +3,7 @@ import { asAddresses, asDate, asGroupedAddresses, asMessageIds, asText, asUrls }
 import { content, contentText, type Header, lastHeader, type ParsedMessage, type Part } from '../mime/parse.ts'
 import { previewOf } from '../mime/preview.ts'
 import { MethodError } from '../protocol/errors.ts'
-import { encodeId } from '../store/ids.ts'
+import { partBlobId } from '../store/blobs.ts'
 
 /** What Email/get and Email/parse say of a message's bytes. The rest of an Email is what the store knows. */
 export interface Presented {
@@ -39,7 +39,7 @@ const formsOf = new Map<string, readonly string[]>([
 ])
 
 /** The properties that stand for one header in one form. */
-const named: Record<string, [header: string, form: string]> = {
+export const namedHeaders: Record<string, [header: string, form: string]> = {
   messageId: ['Message-ID', 'asMessageIds'],
   inReplyTo: ['In-Reply-To', 'asMessageIds'],
   references: ['References', 'asMessageIds'],
@@ -54,7 +54,7 @@ const named: Record<string, [header: string, form: string]> = {
 }
 
 export const presentedDefaults = [
-  ...Object.keys(named),
+  ...Object.keys(namedHeaders),
   'hasAttachment',
   'preview',
   'bodyValues',
@@ -79,7 +79,7 @@ const partDefaults = [
 export function presentedValue(message: Presented, property: string, args: JsonObject): unknown {
   const { parsed } = message
   const parts = (list: Part[]) => list.map((part) => presentPart(message, part, args))
-  const header = named[property]
+  const header = namedHeaders[property]
   if (header) return headerValue(parsed.root.headers, header[0], header[1], false)
   if (property.startsWith('header:')) return headerProperty(parsed.root.headers, property)
   switch (property) {
@@ -145,7 +145,7 @@ function partValue({ blobId }: Presented, part: Part, property: string): unknown
     case 'partId':
       return part.subParts ? null : String(part.number)
     case 'blobId':
-      return part.subParts ? null : blobId + encodeId(part.number)
+      return part.subParts ? null : partBlobId(blobId, part.number)
     case 'size':
       return part.subParts ? 0 : content(part).length
     case 'headers':

@@ -11,7 +11,8 @@ import type { Message } from '../store/messages.ts'
 import { wordsOf } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
 
-const header = (message: Message, name: string) => asText(lastHeader(message.parsed.root.headers, name) ?? '')
+export const headerText = (message: Message, name: string) =>
+  asText(lastHeader(message.parsed.root.headers, name) ?? '')
 const addressKey = (message: Message, name: string) => {
   const [first] = asAddresses(lastHeader(message.parsed.root.headers, name) ?? '')
   return (first?.name ?? first?.email ?? '').toLowerCase()
@@ -42,7 +43,7 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
   from: byText((message) => addressKey(message, 'From')),
   to: byText((message) => addressKey(message, 'To')),
   cc: byText((message) => addressKey(message, 'Cc')),
-  subject: byText((message) => baseSubject(header(message, 'Subject')).toLowerCase()),
+  subject: byText((message) => baseSubject(headerText(message, 'Subject')).toLowerCase()),
   sentAt: (a, b) => a.sentAt - b.sentAt,
   hasKeyword: byTruth((message, keyword) => message.keywords.has(keyword)),
   allInThreadHaveKeyword: byTruth((message, keyword) =>
@@ -55,7 +56,7 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
 
 const conditions = ({ messages }: Account): Conditions<Message> => {
   const thread = (message: Message) => messages.thread(message.threadId)
-  const inHeader = (name: string) => (value: string) => hasWords((message) => header(message, name), value)
+  const inHeader = (name: string) => (value: string) => hasWords((message) => headerText(message, name), value)
   return {
     id: (value: string) => (message) => message.id === value,
     inThread: (value: string) => (message) => message.threadId === value,
@@ -104,7 +105,7 @@ export function bodyText({ parsed }: Message): string {
 }
 
 function allText(message: Message): string {
-  const headers = ['From', 'To', 'Cc', 'Bcc', 'Subject'].map((name) => header(message, name))
+  const headers = ['From', 'To', 'Cc', 'Bcc', 'Subject'].map((name) => headerText(message, name))
   const names = message.parsed.attachments.map((part) => part.name ?? '')
   return [...headers, ...names, bodyText(message)].join('\n')
 }

@@ -1,14 +1,21 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { parseHeaders, parseMessage } from '../mime/parse.ts'
 import { changesAnswer, changesSince } from '../protocol/changes.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
-import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { MethodError } from '../protocol/errors.ts'
+import { getObjects, knownId } from '../protocol/get.ts'
+import { page, queryChanges } from '../protocol/query.ts'
+import { filled } from '../protocol/set.ts'
 import { mayReadMessage } from '../store/access.ts'
-import type { Message } from '../store/messages.ts'
+import { type Message, threadOf } from '../store/messages.ts'
+import { readBlob } from '../store/read-blob.ts'
 import { presentedDefaults, presentedValue } from './email-properties.ts'
 import { queryEmails } from './email-query.ts'
+import { copyEmails, importEmails, setEmails } from './email-set.ts'
 
 const storedDefaults = ['blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
 const defaults = [...storedDefaults, ...presentedDefaults]
+const mostParsed = 10
 const truths = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, true]))
 
 function storedValue(message: Message, property: string): unknown {
@@ -26,6 +33,18 @@ function storedValue(message: Message, property: string): unknown {
     default:
       return undefined
   }
+}
+
+/** What a blob says as a message. What only stored messages have is null. */
+function parsedEmail(blobId: string, source: Buffer, args: JsonObject): JsonObject {
+  const properties = (args.properties as string[] | null | undefined) ?? presentedDefaults
+  const message = { parsed: parseMessage(source), blobId }
+  const known: JsonObject = { blobId, size: source.length }
+  const values = properties.map((property) => {
+    const ofStore = property === 'id' || storedDefaults.includes(property)
+    return [property, ofStore ? (known[property] ?? null) : presentedValue(message, property, args)]
+  })
+  return Object.fromEntries(values)
 }
 
 export const email: DataType = {
@@ -46,12 +65,46 @@ export const email: DataType = {
       const account = accountOf(args, context)
       return { accountId: account.id, ...changesAnswer(changesSince(account, 'Email', args)) }
     },
+    set: setEmails,
+    import: importEmails,
+    copy: copyEmails,
+    parse(args, context) {
+      const account = accountOf(args, context)
+      const blobIds = args.blobIds as string[] | undefined
+      if (!blobIds) throw new MethodError('invalidArguments', 'Missing blobIds.')
+      if (blobIds.length > mostParsed) throw new MethodError('requestTooLarge', 'Too many blobs.')
+      const parsed = new Map<string, JsonObject>()
+      const notFound: string[] = []
+      const notParsable: string[] = []
+      for (const id of blobIds) {
+        const blobId = knownId(id, context.createdIds)
+        const source = readBlob(context.store, account, context.user, blobId)
+        if (!source) notFound.push(blobId)
+        else if (parseHeaders(source).headers.length === 0) notParsable.push(blobId)
+        else parsed.set(blobId, parsedEmail(blobId, source, args))
+      }
+      return {
+        accountId: account.id,
+        ...filled('parsed', parsed),
+        ...(notFound.length > 0 ? { notFound } : {}),
+        ...(notParsable.length > 0 ? { notParsable } : {}),
+      }
+    },
     query(args, context) {
       const account = accountOf(args, context)
       const ids = queryEmails(account, context.user, args)
       const queryState = account.journal.state('Email')
       const collapseThreads = args.collapseThreads === true ? { collapseThreads: true } : {}
       return { accountId: account.id, queryState, canCalculateChanges: true, ...collapseThreads, ...page(args, ids) }
+    },
+    queryChanges(args, context) {
+      const account = accountOf(args, context)
+      const ids = queryEmails(account, context.user, args)
+      // A change to one message can put another of its thread in the result, so the whole thread counts as touched.
+      return queryChanges(account, 'Email', args, ids, (changed) => [
+        ...changed,
+        ...changed.flatMap((id) => account.messages.thread(threadOf(id)).map((message) => message.id)),
+      ])
     },
   },
 }

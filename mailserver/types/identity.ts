@@ -1,6 +1,9 @@
+import { type JsonObject, object } from '../../shared/json.ts'
 import { changesAnswer, changesSince } from '../protocol/changes.ts'
-import { accountOf, type DataType } from '../protocol/context.ts'
+import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
+import { setObjects } from '../protocol/set.ts'
 import type { Identity } from '../store/account.ts'
 
 const defaults = ['name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature', 'mayDelete']
@@ -23,9 +26,54 @@ export const identity: DataType = {
         ...getObjects(args, context, { find, all: () => identities.all(), defaults, value: propertyOf }),
       }
     },
+    set: (args, context) => setIdentities(args, context),
     changes(args, context) {
       const account = accountOf(args, context)
       return { accountId: account.id, ...changesAnswer(changesSince(account, 'Identity', args)) }
     },
   },
+}
+
+const mostIdentities = 20
+const longestSignature = 2047
+
+function setIdentities(args: JsonObject, context: Context): JsonObject {
+  const account = accountOf(args, context)
+  const { identities } = account
+  if (account !== context.user) throw new MethodError('forbidden', 'Identities belong to one user.')
+  const find = (id: string) => {
+    const found = identities.get(id)
+    if (!found) throw new SetError('notFound', 'No such identity.')
+    return found
+  }
+  return setObjects(args, context, account, {
+    type: 'Identity',
+    ignoresState: true,
+    create: ({ email, ...given }) => {
+      if (identities.size >= mostIdentities) throw new SetError('overQuota', 'Too many identities.')
+      if (email !== account.login) throw invalidProperties('Only an own address can be used.', 'email')
+      const values = { name: '', replyTo: null, bcc: null, textSignature: '', htmlSignature: '', ...checked(given) }
+      return { id: identities.add({ ...values, email, id: identities.newId() }).id }
+    },
+    update: (id, patch) => {
+      Object.assign(find(id), checked(patch))
+      identities.changed(id)
+      return undefined
+    },
+    destroy: (id) => identities.remove(find(id).id),
+  })
+}
+
+function checked(given: JsonObject): Partial<Identity> {
+  const wrong = Object.entries(given).find(([property, value]) => !fits(property, value))
+  if (wrong) throw invalidProperties('The value cannot be set.', wrong[0])
+  return given as Partial<Identity>
+}
+
+function fits(property: string, value: unknown): boolean {
+  if (property === 'name') return typeof value === 'string'
+  if (property === 'replyTo' || property === 'bcc')
+    return value === null || (Array.isArray(value) && value.every(object))
+  const isSignature = property === 'textSignature' || property === 'htmlSignature'
+  return isSignature && typeof value === 'string' && Buffer.byteLength(value) <= longestSignature
 }

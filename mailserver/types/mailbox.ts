@@ -1,12 +1,14 @@
 import type { JsonObject } from '../../shared/json.ts'
 import { changesAnswer, changesSince } from '../protocol/changes.ts'
-import { accountOf, type DataType } from '../protocol/context.ts'
+import { accountOf, type Context, type DataType, metadataExtension } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page } from '../protocol/query.ts'
+import { page, queryChanges } from '../protocol/query.ts'
+import { unescapePointer } from '../protocol/references.ts'
 import { rightsOf, visibleMailboxes } from '../store/access.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 import { mailboxCounts } from '../store/mailbox-counts.ts'
 import { queryMailboxes } from './mailbox-query.ts'
+import { setMailboxes } from './mailbox-set.ts'
 
 const counts = ['totalEmails', 'unreadEmails', 'totalThreads', 'unreadThreads'] as const
 const defaults = ['name', 'parentId', 'role', 'sortOrder', 'isSubscribed', ...counts, 'myRights']
@@ -18,8 +20,11 @@ export const mailbox: DataType = {
       const account = accountOf(args, context)
       const { user } = context
       const visible = new Map(visibleMailboxes(account, user).map((item) => [item.id, item]))
-      const value = (item: Mailbox, property: string) => propertyOf(account, item, user, property)
-      const answer = getObjects(args, context, {
+      const metadata = metadataReader(args, context)
+      const value = (item: Mailbox, property: string) =>
+        property === 'privateMetadata' ? metadata(item) : propertyOf(account, item, user, property)
+      const properties = (args.properties as string[] | null | undefined)?.map((path) => path.replace(/\/.*/, ''))
+      const answer = getObjects({ ...args, properties }, context, {
         find: (id) => visible.get(id),
         all: () => [...visible.values()],
         defaults,
@@ -36,13 +41,31 @@ export const mailbox: DataType = {
         updatedProperties: changes.countsOnly ? [...counts] : null,
       }
     },
+    set: (args, context) => setMailboxes(args, context, accountOf(args, context)),
     query(args, context) {
       const account = accountOf(args, context)
       const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
       const queryState = account.journal.state('Mailbox')
       return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
     },
+    queryChanges(args, context) {
+      const account = accountOf(args, context)
+      const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
+      // One moved parent moves all below it in a tree: any change lists all again.
+      return queryChanges(account, 'Mailbox', args, ids, (changed) => (changed.length > 0 ? [...changed, ...ids] : []))
+    },
   },
+}
+
+/** Gives the namespaces that the call names as "privateMetadata/NAMESPACE", or all of the user's. */
+function metadataReader({ properties }: JsonObject, { user, using }: Context): (item: Mailbox) => unknown {
+  const paths = ((properties ?? []) as string[]).filter((path) => path.startsWith('privateMetadata'))
+  const isWanted = (namespace: string) =>
+    paths.some((path) => path === 'privateMetadata' || unescapePointer(path.slice(path.indexOf('/') + 1)) === namespace)
+  return ({ privateMetadata }) => {
+    if (!using.has(metadataExtension)) return undefined
+    return Object.fromEntries([...(privateMetadata.get(user.id) ?? [])].filter(([namespace]) => isWanted(namespace)))
+  }
 }
 
 function propertyOf(account: Account, item: Mailbox, user: Account, property: string): unknown {

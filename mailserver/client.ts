@@ -1,0 +1,43 @@
+import type { JsonObject } from '../shared/json.ts'
+import type { MailServer } from './server.ts'
+
+export type MethodCall = [name: string, args: JsonObject, callId: string]
+
+const capabilities = ['core', 'mail', 'submission', 'quota', 'principals', 'blob'].map(
+  (name) => `urn:ietf:params:jmap:${name}`,
+)
+
+/** A user of the server, for tests that ask it directly. */
+export class TestClient {
+  readonly headers: Record<string, string>
+  readonly accountId: string
+  readonly #url: string
+  using = capabilities
+
+  constructor(server: MailServer, login: string, password: string) {
+    this.#url = server.url
+    this.accountId = server.account(login).id
+    this.headers = {
+      authorization: `Basic ${Buffer.from(`${login}:${password}`).toString('base64')}`,
+      'content-type': 'application/json',
+    }
+  }
+
+  async fetch(path: string, init: RequestInit = {}): Promise<Response> {
+    return await fetch(new URL(path, this.#url), { ...init, headers: { ...this.headers, ...init.headers } })
+  }
+
+  async request(...methodCalls: MethodCall[]): Promise<MethodCall[]> {
+    const body = JSON.stringify({ using: this.using, methodCalls })
+    const response = await this.fetch('/jmap/', { method: 'POST', body })
+    if (!response.ok) throw new Error(`${response.status} ${await response.text()}`)
+    const { methodResponses } = (await response.json()) as { methodResponses: MethodCall[] }
+    return methodResponses
+  }
+
+  /** One call in the own account, and its answer; an error answer has its `type`. */
+  async call<Answer = JsonObject>(name: string, args: JsonObject = {}): Promise<Answer> {
+    const [response] = await this.request([name, { accountId: this.accountId, ...args }, '0'])
+    return response![1] as Answer
+  }
+}

@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto'
+import { type JsonObject, object } from '../../shared/json.ts'
+import { dateHeader, octets, writeHeader } from '../mime/write-headers.ts'
+import { invalidProperties, SetError } from '../protocol/errors.ts'
+import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../samples/mime.ts'
+import { namedHeaders } from './email-properties.ts'
+
+/** What a client's part may say beside its headers. */
+const partProperties = [
+  'partId',
+  'blobId',
+  'size',
+  'name',
+  'type',
+  'charset',
+  'disposition',
+  'cid',
+  'language',
+  'location',
+  'subParts',
+]
+
+/** Writes the message that an Email object describes. */
+export class MessageWriter {
+  readonly #email: JsonObject
+  readonly #readBlob: (blobId: string) => Buffer | undefined
+  readonly #missingBlobs: string[] = []
+
+  constructor(email: JsonObject, readBlob: (blobId: string) => Buffer | undefined) {
+    this.#email = email
+    this.#readBlob = readBlob
+  }
+
+  write(now: number, domain: string): Buffer {
+    const headers = this.#headers()
+    const has = (name: string) => headers.some((line) => line.toLowerCase().startsWith(`${name}:`))
+    if (!has('message-id')) headers.push(`Message-ID: <${randomUUID()}@${domain}>`)
+    if (!has('date')) headers.push(`Date: ${dateHeader(new Date(now).toISOString())}`)
+    const body = this.#body()
+    if (this.#missingBlobs.length > 0) {
+      throw new SetError('blobNotFound', 'A part has no content.', { notFound: this.#missingBlobs })
+    }
+    return Buffer.from(
+      render({ headers: [...headers, 'MIME-Version: 1.0', ...body.headers], body: body.body }),
+      'latin1',
+    )
+  }
+
+  #headers(): string[] {
+    const lines: string[] = []
+    for (const [property, value] of Object.entries(this.#email)) {
+      const named = Object.hasOwn(namedHeaders, property) ? namedHeaders[property] : undefined
+      if (value === null && (named || property.startsWith('header:'))) continue
+      if (named) lines.push(headerLine(property, ...named, value))
+      else if (property.startsWith('header:')) lines.push(...headerLines(property, value))
+      else if (!bodyProperties.includes(property)) throw invalidProperties('This property cannot be set.', property)
+    }
+    const names = lines.map((line) => line.slice(0, line.indexOf(':')).toLowerCase())
+    const twice = names.find((name, index) => names.indexOf(name) !== index && !this.#givesAll(name))
+    if (twice) throw invalidProperties(`The header ${twice} is given twice.`, `header:${twice}`)
+    const ofBody = names.find((name) => name.startsWith('content-'))
+    if (ofBody) throw invalidProperties('Parts have this header, not the message.', `header:${ofBody}`)
+    return lines
+  }
+
+  #givesAll(name: string): boolean {
+    const ways = Object.keys(this.#email).filter((property) => headerNameOf(property) === name)
+    return ways.length === 1 && ways[0]!.endsWith(':all')
+  }
+
+  #body(): Entity {
+    const { bodyStructure, textBody, htmlBody, attachments } = this.#email
+    if (object(bodyStructure)) {
+      const others = ['textBody', 'htmlBody', 'attachments'].filter((name) => this.#email[name] !== undefined)
+      if (others.length > 0) throw invalidProperties('Give bodyStructure or these, not both.', ...others)
+      return this.#part(bodyStructure)
+    }
+    const texts = [...this.#text(textBody, 'textBody', 'text/plain'), ...this.#text(htmlBody, 'htmlBody', 'text/html')]
+    const files = partsOf(attachments, 'attachments').map((part) => this.#part({ disposition: 'attachment', ...part }))
+    const text = texts.length > 0 ? multipart('alternative', texts, boundary()) : undefined
+    const all = text ? [text, ...files] : files
+    return all.length > 0 ? multipart('mixed', all, boundary()) : leaf({ type: 'text/plain' }, Buffer.alloc(0))
+  }
+
+  #text(parts: unknown, name: string, type: string): Entity[] {
+    const list = partsOf(parts, name)
+    if (list.length > 1 || (list[0] && (list[0].type ?? type) !== type)) {
+      throw invalidProperties(`Only one part of the type ${type} can be here.`, name)
+    }
+    return list.map((part) => this.#part({ ...part, type }))
+  }
+
+  #part(part: JsonObject): Entity {
+    const unknown = Object.keys(part).find((name) => !partProperties.includes(name) && !name.startsWith('header:'))
+    if (unknown) throw invalidProperties('This property of a part cannot be set.', unknown)
+    const type = typeof part.type === 'string' ? part.type.toLowerCase() : 'text/plain'
+    if (type.startsWith('multipart/')) {
+      const inner = partsOf(part.subParts, 'subParts').map((subPart) => this.#part(subPart))
+      return container(type, inner, partHeaders(part))
+    }
+    return leaf({ ...part, type }, this.#content(part))
+  }
+
+  #content({ partId, blobId, charset, size }: JsonObject): Buffer {
+    if ((typeof partId === 'string') === (typeof blobId === 'string')) {
+      throw invalidProperties('A part has a partId or a blobId.', 'partId', 'blobId')
+    }
+    if (typeof blobId === 'string') {
+      const bytes = this.#readBlob(blobId)
+      if (!bytes) this.#missingBlobs.push(blobId)
+      return bytes ?? Buffer.alloc(0)
+    }
+    if (charset || size) throw invalidProperties('The server sets the charset and the size.', 'charset', 'size')
+    const { bodyValues } = this.#email
+    const value = object(bodyValues) ? bodyValues[partId as string] : undefined
+    if (!object(value) || typeof value.value !== 'string' || value.isTruncated || value.isEncodingProblem) {
+      throw invalidProperties('A part has no whole value.', 'bodyValues')
+    }
+    return Buffer.from(value.value.replace(/\r?\n/g, '\r\n'))
+  }
+}
+
+const bodyProperties = ['bodyStructure', 'bodyValues', 'textBody', 'htmlBody', 'attachments']
+const boundary = () => `part_${randomUUID()}`
+
+function headerNameOf(property: string): string | undefined {
+  return (namedHeaders[property]?.[0] ?? /^header:([^:]+)/.exec(property)?.[1])?.toLowerCase()
+}
+
+function headerLine(property: string, name: string, form: string, value: unknown): string {
+  const line = writeHeader(name, form, value)
+  if (line === undefined) throw invalidProperties('The value does not fit the header.', property)
+  return line
+}
+
+function headerLines(property: string, value: unknown): string[] {
+  const [, name = '', ...rest] = property.split(':')
+  const all = rest.at(-1) === 'all'
+  const form = rest[0] === 'all' ? '' : (rest[0] ?? '')
+  if (all && !Array.isArray(value)) throw invalidProperties('A list is needed.', property)
+  return (all ? (value as unknown[]) : [value]).map((one) => headerLine(property, name, form, one))
+}
+
+function partsOf(value: unknown, name: string): JsonObject[] {
+  if (value === undefined || value === null) return []
+  if (!Array.isArray(value) || !value.every(object)) throw invalidProperties('A list of parts is needed.', name)
+  return value
+}
+
+/** Parameters keep to ASCII: other characters are written as octets with their charset. */
+function parameter(name: string, value: string): string {
+  return /^[ !#-[\]-~]*$/.test(value) ? `; ${name}="${value}"` : `; ${name}*=utf-8''${encodeURIComponent(value)}`
+}
+
+function partHeaders(part: JsonObject): string[] {
+  const { disposition, name, cid, language, location } = part
+  const fileName = typeof name === 'string' ? parameter('filename', name) : ''
+  const given = Object.entries(part).filter(([property]) => property.startsWith('header:'))
+  const lines = [
+    ...(disposition || fileName ? [`Content-Disposition: ${disposition || 'attachment'}${fileName}`] : []),
+    ...(cid ? [`Content-ID: <${cid}>`] : []),
+    ...(Array.isArray(language) ? [`Content-Language: ${language.join(', ')}`] : []),
+    ...(location ? [`Content-Location: ${location}`] : []),
+  ]
+  if (lines.some((line) => /[\r\n]/.test(line))) throw invalidProperties('A part has a broken header.')
+  return [...lines.map(octets), ...given.flatMap(([property, value]) => headerLines(property, value))]
+}
+
+function container(type: string, inner: Entity[], headers: string[]): Entity {
+  const mark = boundary()
+  const sections = inner.map((part) => `--${mark}\r\n${render(part)}\r\n`)
+  return {
+    headers: [`Content-Type: ${type};\r\n boundary="${mark}"`, ...headers],
+    body: `${sections.join('')}--${mark}--\r\n`,
+  }
+}
+
+function leaf(part: JsonObject & { type: string }, bytes: Buffer): Entity {
+  const isWritten = part.blobId === undefined
+  const encoding = part.type === 'message/rfc822' ? '7bit' : isWritten ? suitableEncoding(bytes) : 'base64'
+  const charset = isWritten ? 'utf-8' : part.charset
+  const name = typeof part.name === 'string' ? parameter('name', part.name) : ''
+  const contentType = `Content-Type: ${part.type}${charset ? `; charset=${charset}` : ''}${name}`
+  if (/[\r\n]/.test(contentType)) throw invalidProperties('A part has a broken type.', 'type')
+  return {
+    headers: [octets(contentType), `Content-Transfer-Encoding: ${encoding}`, ...partHeaders(part)],
+    body: transferEncode(bytes, encoding),
+  }
+}

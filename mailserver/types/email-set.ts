@@ -1,0 +1,206 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { asDate } from '../mime/headers.ts'
+import { parseHeaders } from '../mime/parse.ts'
+import { accountOf, type Context } from '../protocol/context.ts'
+import { withKnownIds } from '../protocol/creation-ids.ts'
+import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
+import { unescapePointer } from '../protocol/references.ts'
+import { checkState, filled, outcomes, setObjects } from '../protocol/set.ts'
+import { may, mayReadMessage } from '../store/access.ts'
+import type { Account, MailboxRight } from '../store/account.ts'
+import type { Message } from '../store/messages.ts'
+import { readBlob } from '../store/read-blob.ts'
+import { MessageWriter } from './email-create.ts'
+import { normalKeyword } from './email-query.ts'
+
+const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/
+
+export function setEmails(args: JsonObject, context: Context): JsonObject {
+  const account = accountOf(args, context)
+  const filer = new Filer(account, context)
+  return setObjects(args, context, account, {
+    type: 'Email',
+    create: ({ mailboxIds, keywords, receivedAt, ...email }) => {
+      const writer = new MessageWriter(email, (blobId) => readBlob(context.store, account, context.user, blobId))
+      const domain = context.user.login.replace(/^.*@/, '')
+      const place = filer.place({ mailboxIds, keywords, receivedAt })
+      return filer.add(writer.write(context.store.clock.now(), domain), place)
+    },
+    update: (id, patch) => filer.update(id, patch),
+    destroy: (id) => filer.destroy(id),
+  })
+}
+
+export function importEmails(args: JsonObject, context: Context): JsonObject {
+  const account = accountOf(args, context)
+  const oldState = account.journal.state('Email')
+  checkState(args.ifInState, oldState)
+  if (!object(args.emails)) throw new MethodError('invalidArguments', 'Missing emails.')
+  const emails = withKnownIds(args.emails, context.createdIds)
+  const filer = new Filer(account, context)
+  const { done, failed } = outcomes(Object.keys(emails), (key) => {
+    const given = emails[key]
+    if (!object(given) || typeof given.blobId !== 'string') throw invalidProperties('A blobId is needed.', 'blobId')
+    const source = readBlob(context.store, account, context.user, given.blobId)
+    if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [given.blobId] })
+    if (parseHeaders(source).headers.length === 0) throw new SetError('invalidEmail', 'The blob is no message.')
+    const made = filer.add(source, { receivedAt: newestReceived(source), ...filer.place(given) })
+    context.createdIds.set(key, made.id)
+    return made
+  })
+  const newState = account.journal.state('Email')
+  return {
+    accountId: account.id,
+    oldState,
+    newState,
+    ...filled('created', done),
+    ...filled('notCreated', failed),
+  }
+}
+
+export function copyEmails(args: JsonObject, context: Context): JsonObject {
+  const from = accountOf(args, context, 'fromAccountId')
+  const account = accountOf(args, context)
+  if (from === account) throw new MethodError('invalidArguments', 'Copies go to another account.')
+  checkState(args.ifFromInState, from.journal.state('Email'))
+  const oldState = account.journal.state('Email')
+  checkState(args.ifInState, oldState)
+  const create = withKnownIds((args.create ?? {}) as JsonObject, context.createdIds)
+  const filer = new Filer(account, context)
+  const copied: string[] = []
+  const { done, failed } = outcomes(Object.keys(create), (key) => {
+    const given = create[key]
+    if (!object(given)) throw invalidProperties('Not an object.')
+    const original = from.messages.get(String(given.id))
+    if (!original || !mayReadMessage(from, original, context.user)) throw new SetError('notFound', 'No such message.')
+    const twin = account.messages.twin(original.source)
+    if (twin) throw new SetError('alreadyExists', 'The message is there.', { existingId: twin.id })
+    const place = { keywords: original.keywords, receivedAt: original.receivedAt, ...filer.place(given) }
+    const made = filer.add(original.source, place)
+    context.createdIds.set(key, made.id)
+    copied.push(original.id)
+    return made
+  })
+  if (args.onSuccessDestroyOriginal === true && copied.length > 0) {
+    context.follow('Email/set', { accountId: from.id, ifInState: args.destroyFromIfInState ?? null, destroy: copied })
+  }
+  return {
+    fromAccountId: from.id,
+    accountId: account.id,
+    oldState,
+    newState: account.journal.state('Email'),
+    ...filled('created', done),
+    ...filled('notCreated', failed),
+  }
+}
+
+function newestReceived(source: Buffer): number | undefined {
+  const received = parseHeaders(source).headers.find(({ name }) => name.toLowerCase() === 'received')
+  const time = asDate(received?.value.replace(/^.*;/s, '') ?? '')
+  return time === null ? undefined : Date.parse(time)
+}
+
+/** Where a message goes and how it is marked. */
+interface Place {
+  mailboxIds: Set<string>
+  keywords?: Set<string>
+  receivedAt?: number
+}
+
+/** Files messages for one user, as far as the user's rights reach. */
+class Filer {
+  readonly #account: Account
+  readonly #context: Context
+
+  constructor(account: Account, context: Context) {
+    this.#account = account
+    this.#context = context
+  }
+
+  place({ mailboxIds, keywords, receivedAt }: JsonObject): Place {
+    if (receivedAt !== undefined && !timeForm.test(String(receivedAt))) {
+      throw invalidProperties('Not a time.', 'receivedAt')
+    }
+    return {
+      mailboxIds: this.#checkedMailboxes(truths(mailboxIds, 'mailboxIds')),
+      ...(keywords ? { keywords: keywordSet(keywords) } : {}),
+      ...(receivedAt === undefined ? {} : { receivedAt: Date.parse(String(receivedAt)) }),
+    }
+  }
+
+  add(source: Buffer, { mailboxIds, keywords = new Set(), receivedAt }: Place) {
+    const { messages, quota } = this.#account
+    this.#permit(mailboxIds, 'mayAddItems')
+    if (quota !== null && messages.octets() + source.length > quota) throw new SetError('overQuota', 'No room is left.')
+    const now = this.#context.store.clock.now()
+    const added = messages.add({ origin: { source }, mailboxIds, keywords, receivedAt: receivedAt ?? now })
+    return { id: added.id, threadId: added.threadId, blobId: added.blobId, size: added.size }
+  }
+
+  update(id: string, patch: JsonObject): undefined {
+    const message = this.#find(id)
+    const mailboxIds = this.#checkedMailboxes(patched(message.mailboxIds, 'mailboxIds', patch))
+    const keywords = patched(message.keywords, 'keywords', patch)
+    const other = Object.keys(patch).find((path) => !/^(mailboxIds|keywords)(\/|$)/.test(path))
+    if (other !== undefined) throw invalidProperties('This property cannot change.', other)
+    this.#permit(mailboxIds.difference(message.mailboxIds), 'mayAddItems')
+    this.#permit(message.mailboxIds.difference(mailboxIds), 'mayRemoveItems')
+    if (keywords.symmetricDifference(message.keywords).size > 0) this.#permit(message.mailboxIds, 'maySetKeywords')
+    this.#account.messages.update(message, mailboxIds, keywords)
+  }
+
+  destroy(id: string): void {
+    const message = this.#find(id)
+    this.#permit(message.mailboxIds, 'mayRemoveItems')
+    this.#account.messages.remove(message)
+  }
+
+  #find(id: string): Message {
+    const message = this.#account.messages.get(id)
+    if (!message || !mayReadMessage(this.#account, message, this.#context.user)) {
+      throw new SetError('notFound', 'No such message.')
+    }
+    return message
+  }
+
+  #checkedMailboxes(ids: Set<string>): Set<string> {
+    if (ids.size === 0) throw invalidProperties('A message lies in one mailbox at least.', 'mailboxIds')
+    const unknown = [...ids].find((id) => !this.#account.mailboxes.get(id))
+    if (unknown !== undefined) throw invalidProperties(`There is no mailbox ${unknown}.`, 'mailboxIds')
+    return ids
+  }
+
+  #permit(mailboxIds: Iterable<string>, right: MailboxRight): void {
+    for (const id of mailboxIds) {
+      if (!may(this.#account, this.#account.mailboxes.get(id)!, this.#context.user, right)) {
+        throw new SetError('forbidden', `You need the right ${right} for mailbox ${id}.`)
+      }
+    }
+  }
+}
+
+function truths(value: unknown, property: string): Set<string> {
+  if (!object(value)) throw invalidProperties('A map is needed.', property)
+  return new Set(Object.keys(value).filter((key) => isSet(value[key], property)))
+}
+
+function isSet(value: unknown, property: string): boolean {
+  if (typeof value !== 'boolean' && value !== null) throw invalidProperties('true or null is needed.', property)
+  return value === true
+}
+
+const keywordSet = (value: unknown) => new Set([...truths(value, 'keywords')].map(normalKeyword))
+
+/** The members of a set after a write to the whole or, by pointer, to single members. */
+function patched(before: ReadonlySet<string>, property: 'mailboxIds' | 'keywords', patch: JsonObject): Set<string> {
+  const normal = property === 'keywords' ? normalKeyword : (id: string) => id
+  const whole = patch[property]
+  const members = whole === undefined ? new Set(before) : new Set([...truths(whole ?? {}, property)].map(normal))
+  for (const [path, value] of Object.entries(patch)) {
+    if (!path.startsWith(`${property}/`)) continue
+    const member = normal(unescapePointer(path.slice(property.length + 1)))
+    if (isSet(value, path)) members.add(member)
+    else members.delete(member)
+  }
+  return members
+}

@@ -1,0 +1,81 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { accountOf, type DataType } from '../protocol/context.ts'
+import { MethodError, requestError } from '../protocol/errors.ts'
+import { type Conditions, compileFilter } from '../protocol/filter.ts'
+import { getObjects } from '../protocol/get.ts'
+import { page } from '../protocol/query.ts'
+import type { Account } from '../store/account.ts'
+import { wordsOf } from '../store/words.ts'
+
+const defaults = ['type', 'name', 'description', 'email', 'timezone', 'capabilities', 'accounts']
+
+/** Everybody on the server is a principal to everybody else. */
+function propertyOf(account: Account, property: string): unknown {
+  switch (property) {
+    case 'id':
+      return account.id
+    case 'type':
+      return 'individual'
+    case 'name':
+    case 'email':
+      return account.login
+    case 'description':
+      return account.displayName
+    case 'timezone':
+    case 'timeZone':
+      return null
+    case 'capabilities':
+      return {}
+    case 'accounts':
+      return {
+        [account.id]: {
+          'urn:ietf:params:jmap:principals:owner': { accountIdForPrincipal: account.id, principalId: account.id },
+        },
+      }
+    default:
+      return undefined
+  }
+}
+
+const conditions: Conditions<Account> = {
+  name: (value: string) => (account) => account.login === value.toLowerCase(),
+  email: (value: string) => (account) => account.login === value.toLowerCase(),
+  type: (value: string) => () => value === 'individual',
+  accountIds: (value: string[]) => (account) => value.includes(account.id),
+  text: (value: string) => (account) => wordsOf(value).isSubsetOf(wordsOf(`${account.login} ${account.displayName}`)),
+}
+
+const noHistory = () => {
+  throw new MethodError('cannotCalculateChanges', 'Principals keep no history.')
+}
+
+export const principal: DataType = {
+  name: 'Principal',
+  methods: {
+    get(args, context) {
+      const { id } = accountOf(args, context)
+      const { store } = context
+      const answer = getObjects(args, context, {
+        find: (wanted) => store.account(wanted),
+        all: () => store.accounts(),
+        defaults,
+        value: propertyOf,
+      })
+      return { accountId: id, state: 'n', ...answer }
+    },
+    query(args, context) {
+      const { id } = accountOf(args, context)
+      const fits = compileFilter(args.filter as JsonObject | null, conditions)
+      const ids = context.store
+        .accounts()
+        .filter(fits)
+        .map((account) => account.id)
+      return { accountId: id, queryState: 'n', canCalculateChanges: false, ...page(args, ids) }
+    },
+    set: () => {
+      throw requestError('notRequest', 'Principals cannot be changed.')
+    },
+    changes: noHistory,
+    queryChanges: noHistory,
+  },
+}
