@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { object } from '../../shared/json.ts'
 import { invalidProperties } from '../protocol/errors.ts'
 
 export type Rights<Right extends string> = Record<Right, boolean>
@@ -19,20 +19,19 @@ export function patchedShares<Right extends string>(
   value: unknown,
   names: readonly Right[],
 ): Shares<Right> {
-  const rights = (given: unknown): Rights<Right> => {
-    const map = given === null ? {} : given
+  const rights = (given: unknown, before = allRights(names, false)): Rights<Right> => {
+    const map = given ?? {}
     if (!object(map) || !Object.entries(map).every(([name, is]) => names.includes(name as Right) && isTruth(is))) {
       throw invalidProperties('Unknown rights.', 'shareWith')
     }
-    return { ...allRights(names, false), ...(map as JsonObject) }
+    return { ...before, ...map }
   }
   const patched: Shares<Right> = new Map(sharee === undefined ? [] : shares)
   if (sharee === undefined) {
     if (value !== null && !object(value)) throw invalidProperties('Not a map of rights.', 'shareWith')
     for (const [id, given] of Object.entries(value ?? {})) patched.set(id, rights(given))
   } else {
-    const before = shares.get(sharee) ?? allRights(names, false)
-    patched.set(sharee, right === undefined ? rights(value) : { ...before, ...rights({ [right]: value ?? false }) })
+    patched.set(sharee, right === undefined ? rights(value) : rights({ [right]: value ?? false }, shares.get(sharee)))
   }
   for (const [id, given] of patched) if (!Object.values(given).includes(true)) patched.delete(id)
   if (patched.size > mostSharees) throw invalidProperties('Shared with too many.', 'shareWith')
