@@ -1,0 +1,131 @@
+import type { ErrorReply } from '../../shared/session.ts'
+import { reportConnectionHealth } from './connection-health.ts'
+
+/** A failed call of the local API. The message is for the user. */
+export class ApiError extends Error {
+  readonly status: number
+  readonly code: string
+
+  constructor(status: number, code: string, message: string) {
+    super(message)
+    this.status = status
+    this.code = code
+  }
+}
+
+export interface ApiRequest {
+  method?: string
+  headers?: Record<string, string>
+  body?: BodyInit
+  signal?: AbortSignal
+  /** Milliseconds for the whole exchange, the body included; 0 for no limit. */
+  timeoutMs?: number
+}
+
+export const REQUEST_TIMEOUT = 25_000
+
+/** Calls the local API; the paths are relative to "api/" beside the page. Never repeats a call. */
+export async function apiRequest(path: string, options: ApiRequest = {}): Promise<Response> {
+  const { timeoutMs = REQUEST_TIMEOUT, signal, ...request } = options
+  const timeout = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined
+  const signals = [signal, timeout].filter((one) => one !== undefined)
+  let reply: Response
+  try {
+    reply = await fetch(apiUrl(path), {
+      ...request,
+      credentials: 'same-origin',
+      cache: 'no-store',
+      signal: signals.length ? AbortSignal.any(signals) : undefined,
+    })
+  } catch (error) {
+    if (signal?.aborted) throw error
+    reportConnectionHealth(path, 'unavailable')
+    throw new ApiError(503, 'CONNECTION_FAILED', timeout?.aborted ? TIMED_OUT : NO_CONNECTION)
+  }
+  if (!reply.ok) throw await failedReply(path, reply)
+  reportConnectionHealth(path, 'ready')
+  return reply
+}
+
+export async function apiGetJson<T>(path: string, options?: ApiRequest): Promise<T> {
+  const reply = await apiRequest(path, options)
+  // The page is served alone when it gets itself back in place of an answer.
+  if (!isJson(reply))
+    throw new ApiError(503, 'NOT_CONFIGURED', 'Account connections are not configured on this preview.')
+  return (await reply.json()) as T
+}
+
+export function apiPostJson<T>(
+  path: string,
+  body: unknown,
+  csrf?: string,
+  signal?: AbortSignal,
+  timeoutMs?: number,
+): Promise<T> {
+  const headers: Record<string, string> = { 'content-type': 'application/json' }
+  if (csrf) headers['x-tavro-csrf'] = csrf
+  return apiGetJson(path, { method: 'POST', headers, body: JSON.stringify(body), signal, timeoutMs })
+}
+
+/** The path with the signed-in connection that it is for. */
+export function withConnection(path: string, connectionId?: string, connectionVersion?: string): string {
+  if (!connectionId) return path
+  const mark = path.indexOf('?')
+  const query = new URLSearchParams(mark < 0 ? '' : path.slice(mark + 1))
+  query.set('connectionId', connectionId)
+  if (connectionVersion) query.set('connectionVersion', connectionVersion)
+  return `${mark < 0 ? path : path.slice(0, mark)}?${query}`
+}
+
+export type ConnectionApi = ReturnType<typeof connectionApi>
+
+/** The request functions for one signed-in connection. */
+export function connectionApi(connectionId: string, connectionVersion?: string) {
+  const bound = (path: string) => withConnection(path, connectionId, connectionVersion)
+  return {
+    api: <T>(path: string, options?: ApiRequest) => apiGetJson<T>(bound(path), options),
+    post: <T>(path: string, body: unknown, csrf?: string, signal?: AbortSignal, timeoutMs?: number) =>
+      apiPostJson<T>(bound(path), body, csrf, signal, timeoutMs),
+    request: (path: string, options?: ApiRequest) => apiRequest(bound(path), options),
+    /** An address that the browser itself opens, or that a file is sent to. */
+    url: (path: string) => apiUrl(bound(path)),
+  }
+}
+
+/** Tells the page that a sign-in has ended, when that is what a refusal means. */
+export function reportExpiry(path: string, status: number, code: string): void {
+  if (status !== 401 && code !== 'CONNECTION_CHANGED') return
+  const { searchParams } = new URL(path, 'https://page.invalid/')
+  const detail = {
+    connectionId: searchParams.get('connectionId') ?? undefined,
+    connectionVersion: searchParams.get('connectionVersion') ?? undefined,
+  }
+  window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
+}
+
+/** Whether the page runs in the desktop shell, whose browser names its runtime. */
+export function isDesktopShell(): boolean {
+  return /\bElectron\/\d/.test(navigator.userAgent)
+}
+
+const TIMED_OUT = 'The connection timed out. Try again.'
+const NO_CONNECTION = 'Tavro could not connect. Check your connection and try again.'
+
+function apiUrl(path: string): string {
+  return new URL(`api/${path}`, new URL('.', location.href)).href
+}
+
+async function failedReply(path: string, reply: Response): Promise<ApiError> {
+  const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(reply)
+  if (!/^(?:login|oauth\/)/.test(path)) reportExpiry(path, reply.status, code)
+  if ([502, 503, 504].includes(reply.status)) reportConnectionHealth(path, 'unavailable')
+  return new ApiError(reply.status, code, message)
+}
+
+async function errorBody(reply: Response): Promise<Partial<ErrorReply>> {
+  return isJson(reply) ? ((await reply.json().catch(() => ({}))) as Partial<ErrorReply>) : {}
+}
+
+function isJson(reply: Response): boolean {
+  return reply.headers.get('content-type')?.includes('application/json') ?? false
+}
