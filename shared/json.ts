@@ -14,3 +14,11 @@ export function text(value: unknown, longest = Number.MAX_SAFE_INTEGER): value i
 export function whole(value: unknown, least = 0, most = Number.MAX_SAFE_INTEGER): value is number {
   return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most
 }
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROL = /[\u0000-\u001f\u007f]/
+
+/** Whether a value is text as above without control characters. */
+export function line(value: unknown, longest?: number): value is string {
+  return text(value, longest) && !CONTROL.test(value)
+}

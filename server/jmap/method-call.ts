@@ -82,6 +82,8 @@ export interface WriteWords {
   changed: () => Failure
   /** The request may have been applied, but no answer came. */
   lost: () => Failure
+  /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
+  refused?: (type: string) => Failure | undefined
   /** An answer came that confirms nothing; the same as `lost` when left out. */
   unclear?: () => Failure
 }
@@ -101,5 +103,6 @@ export async function guardedWrite(
   })
   if (outcome.kind === 'answer') return outcome.args
   if (outcome.kind === 'error' && outcome.type === 'stateMismatch') throw words.changed()
-  throw (words.unclear ?? words.lost)()
+  const refusal = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
+  throw refusal ?? (words.unclear ?? words.lost)()
 }

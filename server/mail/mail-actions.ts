@@ -1,6 +1,6 @@
 import { type JsonObject, object, text } from '../../shared/json.ts'
-import { validTagKeyword } from '../../shared/mail-tags.ts'
 import type { Mailbox, MailboxRights } from '../../shared/mail.ts'
+import { validTagKeyword } from '../../shared/mail-tags.ts'
 import type { KeywordAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -20,21 +20,20 @@ interface Message {
 
 /** Changes where a message is kept and how it is marked; never makes or deletes one. */
 export class MailActions extends ReadOnlyJmap {
-  enabled(accountId: string): void {
-    this.account(accountId)
-    const readOnly = this.session.accounts.find(({ id }) => id === accountId)?.readOnly
-    if (this.server.mailActions !== true || readOnly)
+  /** Refuses an account whose mail may not be organised. */
+  enabled(accountId: unknown): asserts accountId is string {
+    if (this.mailAccount(accountId).readOnly || this.server.mailActions !== true)
       throw new Failure(403, 'ACTIONS_DISABLED', 'Mail organization is not enabled for this connection.')
   }
 
-  async membership(accountId: string, input: unknown): Promise<MessageActionResult> {
+  async membership(accountId: unknown, input: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
     const action = membershipAction(input)
     const { message, state } = await this.#message(accountId, action.id)
     if (message.keywords.$draft)
       throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
 
-    const held = new Set(Object.keys(message.mailboxIds).filter((id) => message.mailboxIds[id]))
+    const held = holders(message)
     const wanted = membershipsAfter(action, held)
     if (wanted.size === 0)
       throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
@@ -59,13 +58,13 @@ export class MailActions extends ReadOnlyJmap {
   }
 
   /** Marks a message read or starred. */
-  async flag(accountId: string, input: unknown): Promise<MessageActionResult> {
+  async flag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
     const action = keywordAction(input, (keyword) => FLAGS.includes(keyword), 'Choose read/unread or star/unstar.')
     return this.#updateKeyword(accountId, action)
   }
 
-  async tag(accountId: string, input: unknown): Promise<MessageActionResult> {
+  async tag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
     return this.#updateKeyword(accountId, keywordAction(input, validTagKeyword, 'Choose a valid message tag.'))
   }
@@ -75,12 +74,11 @@ export class MailActions extends ReadOnlyJmap {
     const { message, state } = await this.#message(accountId, id)
     const now = message.keywords[keyword] === true
     if (now === value) return { ...message, unchanged: true }
-    if (now !== expectedValue)
-      throw changed('The message changed in another session. Refresh before trying again.')
+    if (now !== expectedValue) throw changed('The message changed in another session. Refresh before trying again.')
 
     const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
     const mailboxes = await this.#mailboxes(accountId)
-    const held = Object.keys(message.mailboxIds).filter((mailboxId) => message.mailboxIds[mailboxId])
+    const held = [...holders(message)]
     if (held.length === 0 || !held.every((mailboxId) => permits(mailboxes.get(mailboxId), right)))
       throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
 
@@ -95,8 +93,7 @@ export class MailActions extends ReadOnlyJmap {
       properties: ['id', 'mailboxIds', 'keywords'],
     })
     const found = Array.isArray(list) ? list.find((item) => object(item) && item.id === id) : undefined
-    if (!found || typeof state !== 'string')
-      throw changed('This message is no longer available. Refresh the mailbox.')
+    if (!found || typeof state !== 'string') throw changed('This message is no longer available. Refresh the mailbox.')
     const { mailboxIds, keywords } = found as Partial<Message>
     return { message: { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {} }, state }
   }
@@ -119,8 +116,7 @@ export class MailActions extends ReadOnlyJmap {
       },
       {
         changed: () => changed('Mail changed during the update. Refresh and try again.'),
-        lost: () =>
-          uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
+        lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
         unclear,
       },
     )
@@ -163,6 +159,11 @@ function keywordAction(input: unknown, accepts: (keyword: string) => boolean, co
 
 function idList(value: unknown): value is string[] {
   return Array.isArray(value) && value.length <= MOST_MAILBOXES && value.every((id) => text(id, LONGEST_ID))
+}
+
+/** The folders and labels that a message is in. */
+function holders({ mailboxIds }: Message): Set<string> {
+  return new Set(Object.keys(mailboxIds).filter((id) => mailboxIds[id]))
 }
 
 function membershipsAfter(action: MembershipAction, held: Set<string>): Set<string> {
