@@ -2,10 +2,11 @@ import { sessionRoutes } from './accounts/session-routes.ts'
 import { signInRoutes } from './accounts/sign-in-routes.ts'
 import { webOAuthRoutes } from './accounts/web-oauth.ts'
 import type { PublicRoute, Route } from './http/route.ts'
+import { organisingRoutes } from './mail/organising-routes.ts'
 import { readingRoutes } from './mail/reading-routes.ts'
 
 /** Open to anybody; they decide for themselves whom they serve. */
 export const publicRoutes: PublicRoute[] = [...signInRoutes, ...webOAuthRoutes]
 
 /** Each works on the signed-in connection that the request names. */
-export const routes: Route[] = [...sessionRoutes, ...readingRoutes]
+export const routes: Route[] = [...sessionRoutes, ...readingRoutes, ...organisingRoutes]
