@@ -1,0 +1,88 @@
+import { dateHeader } from './mime/write-headers.ts'
+import type { SeedMessage, Threading } from './seed.ts'
+
+const given = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik Nora Omar Petra Quinn Rosa Sami Tilda'
+const family = 'Abel Brandt Costa Dahl Evers Fischer Garcia Haas Ivanov Jensen Kaya Lund Moreau Novak Olsen Park'
+const nouns = 'budget boat report offer garden meeting invoice ticket house train photo recipe contract concert bicycle'
+const words = `the a we you they it will can has was with for about before after ${nouns} sent read paid moved fixed`
+const minute = 60_000
+
+interface BulkOptions {
+  count: number
+  /** When the newest message came. */
+  until: Date
+  mailbox?: string
+}
+
+/** Mail for a great mailbox, oldest first, always the same. A message's text is made only when it is read. */
+export function* bulkMessages({ count, until, mailbox = 'Inbox' }: BulkOptions): Generator<SeedMessage> {
+  const start = until.getTime() - (count - 1) * 7 * minute
+  const mailboxes = [mailbox]
+  for (let index = 0; index < count; index++) {
+    yield new BulkMessage(index, new Date(start + index * 7 * minute), mailboxes)
+  }
+}
+
+/** Every eight messages make three conversations, of one, two and five messages, that run side by side. */
+const conversations = [0, 1, 2, 2, 1, 2, 2, 2]
+
+class BulkMessage implements SeedMessage {
+  readonly mailboxes: string[]
+  readonly receivedAt: Date
+  readonly #index: number
+
+  constructor(index: number, receivedAt: Date, mailboxes: string[]) {
+    this.#index = index
+    this.receivedAt = receivedAt
+    this.mailboxes = mailboxes
+  }
+
+  get keywords(): string[] {
+    if (this.#index % 10 === 3) return []
+    return this.#index % 50 === 7 ? ['$seen', '$flagged'] : ['$seen']
+  }
+
+  get #first(): number {
+    const place = this.#index % 8
+    return this.#index - place + conversations.indexOf(conversations[place]!)
+  }
+
+  get #subject(): string {
+    return `${pick(nouns, this.#first)} and ${pick(nouns, this.#first + 1)} ${this.#first}`
+  }
+
+  get threading(): Threading {
+    return { subject: this.#subject, messageIds: [...new Set([idOf(this.#index), idOf(this.#first)])] }
+  }
+
+  get source(): Buffer {
+    const first = this.#first
+    const isReply = first !== this.#index
+    const name = `${pick(given, this.#index)} ${pick(family, this.#index)}`
+    const text = Array.from({ length: 12 + (this.#index % 60) }, (_, at) => pick(words, this.#index + at * at))
+    const lines = [
+      `From: ${name} <${name.toLowerCase().replace(' ', '.')}@example.org>`,
+      'To: me@example.org',
+      `Subject: ${isReply ? 'Re: ' : ''}${this.#subject}`,
+      `Date: ${dateHeader(this.receivedAt.toISOString())}`,
+      `Message-ID: <${idOf(this.#index)}>`,
+      ...(isReply ? [`In-Reply-To: <${idOf(first)}>`, `References: <${idOf(first)}>`] : []),
+      'Content-Type: text/plain; charset=utf-8',
+      '',
+      text.join(' ').replace(/(.{60,70}) /g, '$1\r\n'),
+      '',
+    ]
+    return Buffer.from(lines.join('\r\n'))
+  }
+}
+
+const idOf = (index: number) => `${index}@bulk.example.org`
+
+const lists = new Map<string, string[]>()
+
+/** One word of a list; neighbours get words that lie apart. */
+function pick(list: string, seed: number): string {
+  const all = lists.get(list) ?? list.split(' ')
+  lists.set(list, all)
+  return all[(Math.imul(seed + 1, 2_654_435_761) >>> 8) % all.length]!
+}
