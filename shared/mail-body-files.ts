@@ -13,12 +13,12 @@ export function isBodyMedia(part: unknown): boolean {
 /** The media that stand in a message's body; they can be missing from its attachments. */
 export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
   const parts = [...list(email.htmlBody), ...list(email.textBody)]
-  return withoutRepeats(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
+  return eachPartOnce(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
 }
 
 /** Everything a message carries as a file: its attachments, then the media of its body. */
 export function messageFiles(email: MailFileSource): MailFilePart[] {
-  return withoutRepeats([...list(email.attachments).filter(object), ...bodyMediaParts(email)])
+  return eachPartOnce([...list(email.attachments).filter(object), ...bodyMediaParts(email)])
 }
 
 /** The Content-ID by which an HTML body refers to a part; parts without one get one from their part id. */
@@ -32,7 +32,8 @@ function list(parts: MailFilePart[] | null | undefined): MailFilePart[] {
   return Array.isArray(parts) ? parts : []
 }
 
-function withoutRepeats(parts: MailFilePart[]): MailFilePart[] {
+/** Keeps the first part of each part id, and every part without one. */
+export function eachPartOnce(parts: MailFilePart[]): MailFilePart[] {
   const seen = new Set<string>()
   return parts.filter(({ partId }) => {
     if (!isPartId(partId)) return true

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import type { MailFilePart, MessageRecord } from '../../shared/mail.ts'
+import { htmlToPlainText, previewTextOf } from './message-text.ts'
+import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
+import type { MailFolder } from './source.ts'
+
+const summary = {
+  id: 'm1',
+  threadId: 't1',
+  mailboxIds: { in: true, home: true },
+  keywords: {},
+  from: [{ name: 'Mara', email: 'mara@example.org' }],
+  to: [{ name: 'Jon', email: 'jon@example.org' }, { email: 'kim@example.org' }],
+  subject: 'Hello',
+  receivedAt: '2026-03-10T08:00:00Z',
+  preview: 'Hi',
+  hasAttachment: false,
+}
+const folders = [
+  { id: 'in', name: 'Inbox', role: 'inbox' },
+  { id: 'home', name: 'Home', role: null },
+] as MailFolder[]
+const photo: MailFilePart = { partId: '3', blobId: 'b3', type: 'image/png', size: 1025, cid: 'photo', name: 'a"b.png' }
+const text: MailFilePart = { partId: '1', type: 'text/plain' }
+const html: MailFilePart = { partId: '2', type: 'text/html' }
+
+function record(parts: Partial<MessageRecord>) {
+  const bodyValues = { 1: { value: 'Plain' }, 2: { value: '<p>Rich <b>text</b></p>' } }
+  return normalizeMessage({ ...summary, bodyValues, ...parts }, folders)
+}
+
+test('a list row names its people and folders and misses no body', () => {
+  expect(normalizeMessage(summary, folders)).toMatchObject({
+    from: 'Mara',
+    email: 'mara@example.org',
+    recipients: ['Jon <jon@example.org>', 'kim@example.org'],
+    folder: 'Inbox, Home',
+    labels: ['Home'],
+    unread: true,
+    body: [],
+    html: undefined,
+    incompleteBody: false,
+  })
+  const bare = { ...summary, from: null, subject: '', receivedAt: '', keywords: { $seen: true } }
+  const expected = { from: 'Unknown sender', subject: '(No subject)', time: '', day: 'Unknown date', folder: 'Mail' }
+  expect(normalizeMessage(bare, [])).toMatchObject({ ...expected, unread: false })
+})
+
+test('an image belongs to the HTML that can show it, and is a file otherwise', () => {
+  const rich = record({ textBody: [text], htmlBody: [html], attachments: [photo] })
+  expect(rich).toMatchObject({ body: ['Plain'], files: [], inlineImages: [{ cid: 'photo', partId: '3' }] })
+  const plain = record({ textBody: [text], htmlBody: [], attachments: [photo] })
+  expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a"b.png', size: '2 KB' }] })
+})
+
+test('media of the body are shown in place when small, and always listed as files', () => {
+  const shown = record({ textBody: [text, photo], htmlBody: [text, photo] })
+  expect(shown.html).toContain('<img src="cid:photo" alt="a&quot;b.png">')
+  expect(shown.body).toEqual(['Plain', '[Image: a"b.png (available in attachments)]'])
+  expect(shown.files).toHaveLength(1)
+  const large = record({ htmlBody: [html, { ...photo, size: 1_048_577 }] })
+  expect(large.html).toContain('[Image: a"b.png (available in attachments)]')
+  expect(large).toMatchObject({ hasAttachment: true, inlineImages: [], files: [{ partId: '3' }] })
+})
+
+test('a body that did not come whole says so', () => {
+  const cut = record({ textBody: [text], bodyValues: { 1: { value: 'Pl', isTruncated: true } } })
+  expect(cut).toMatchObject({ truncated: true, incompleteBody: false })
+  expect(record({ textBody: [{ ...text, partId: '9' }] })).toMatchObject({ body: [], incompleteBody: true })
+})
+
+test('HTML reads as text with its links, and without what it hides', () => {
+  const source =
+    '<style>p{}</style><p>Visit <a href="https://example.org/x">us</a></p><script>steal()</script><ul><li>One</li></ul>'
+  expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\nOne')
+  expect(previewTextOf('<!DOCTYPE html><html><body><p>Spring  sale</p></body></html>')).toBe('Spring sale')
+  expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
+  expect(previewTextOf('1 < 2')).toBe('1 < 2')
+})
+
+test('a conversation row carries at most 500 members', () => {
+  const members = Array.from({ length: 700 }, (_, index) => ({ ...summary, id: `m${index}` }))
+  const row = normalizeMessageWithThread({ ...summary, threadSize: 701, threadMembers: members }, folders)
+  expect(row.threadMembers).toHaveLength(500)
+  expect(row.threadMembers?.[0]).toMatchObject({ id: 'm0', threadMember: true })
+  expect(normalizeMessageWithThread({ ...summary, threadSize: 0 }, folders)).not.toHaveProperty('threadSize')
+})

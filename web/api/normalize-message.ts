@@ -1,0 +1,117 @@
+import { whole } from '../../shared/json.ts'
+import type { MailAddress, MailFilePart, MessageRecord, MessageSummary } from '../../shared/mail.ts'
+import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
+import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
+import { buildMessageBody, isInlineImage } from './message-body.ts'
+import { previewTextOf } from './message-text.ts'
+import type { MailFolder } from './source.ts'
+
+/** A message as the local API gives it: a list row has no body. */
+type Email = MessageSummary & Partial<MessageRecord>
+
+const MOST_THREAD_MEMBERS = 500
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+const calendar = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
+
+export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
+  const keywords = email.keywords ?? {}
+  const [sender] = email.from ?? []
+  const received = new Date(email.receivedAt)
+  const dated = !Number.isNaN(received.getTime())
+  const body = buildMessageBody(email)
+  const bodyMedia = new Set(bodyMediaParts(email).map(({ partId }) => partId))
+  const standsInBody = ({ partId }: MailFilePart) => bodyMedia.has(partId)
+  const files = messageFiles(email).map((part) => (standsInBody(part) ? { ...part, cid: bodyImageCid(part) } : part))
+  const inline = body.html === undefined ? [] : files.filter(isInlineCandidate)
+  return {
+    id: email.id,
+    threadId: email.threadId,
+    receivedAt: email.receivedAt,
+    from: sender?.name || sender?.email || 'Unknown sender',
+    email: sender?.email ?? '',
+    subject: email.subject || '(No subject)',
+    preview: previewTextOf(email.preview ?? ''),
+    addresses: {
+      from: bareAddresses(email.from),
+      to: bareAddresses(email.to),
+      cc: bareAddresses(email.cc),
+      replyTo: bareAddresses(email.replyTo),
+    },
+    recipients: (email.to ?? []).map(({ name, email: address }) => (name ? `${name} <${address}>` : address)),
+    messageIds: email.messageId ?? [],
+    references: email.references ?? [],
+    inReplyTo: email.inReplyTo ?? [],
+    editableDraft: Boolean(keywords.$draft && email['header:X-Tavro-Draft-Id:asText']),
+    time: dated ? clock.format(received) : '',
+    day: dated ? calendar.format(received) : 'Unknown date',
+    ...stateOf(keywords),
+    ...foldersOf(email.mailboxIds, mailboxes),
+    files: files.filter((part) => standsInBody(part) || !inline.includes(part)).map(fileRecord),
+    hasAttachment: email.hasAttachment || bodyMedia.size > 0,
+    forwardAttachments: files.flatMap((part) => forwardAttachment(email.id, part)),
+    inlineImages: inline.map(({ cid, partId }) => ({ cid: cid ?? '', partId: partId ?? '' })),
+    ...(email.calendarParts && { calendarParts: email.calendarParts }),
+    ...(email.unsubscribe && { unsubscribe: email.unsubscribe }),
+    ...(email.authentication && { authentication: email.authentication }),
+    ...body,
+    sign: '',
+  }
+}
+
+/** A row of a list that may be folded into conversations. */
+export function normalizeMessageWithThread(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
+  const message = normalizeMessage(email, mailboxes)
+  if (!whole(email.threadSize, 1)) return message
+  const members = (email.threadMembers ?? []).slice(0, MOST_THREAD_MEMBERS)
+  return {
+    ...message,
+    threadSize: email.threadSize,
+    threadMembers: members.map((member) => ({ ...normalizeMessage(member, mailboxes), threadMember: true })),
+    ...(email.threadMembersIncomplete && { threadMembersIncomplete: true }),
+  }
+}
+
+/** What a message's keywords say about it. */
+export function stateOf(keywords: Record<string, boolean>) {
+  return {
+    keywords,
+    unread: !keywords.$seen,
+    star: Boolean(keywords.$flagged),
+    isDraft: keywords.$draft === true,
+  }
+}
+
+/** Where a message lies, with the names that are known for it. */
+export function foldersOf(mailboxIds: Record<string, boolean>, mailboxes: readonly MailFolder[]) {
+  const holding = mailboxes.filter((box) => mailboxIds[box.id])
+  return {
+    mailboxIds,
+    folder: holding.map((box) => box.name).join(', ') || 'Mail',
+    labels: holding.filter((box) => !box.role).map((box) => box.name),
+  }
+}
+
+function bareAddresses(addresses: MailAddress[] | null | undefined): string[] {
+  return (addresses ?? []).map(({ email }) => email)
+}
+
+function isInlineCandidate(part: MailFilePart): boolean {
+  return Boolean(part.cid && part.partId) && isInlineImage(part)
+}
+
+function fileRecord({ name, size, partId, type }: MailFilePart): MessageFile {
+  return {
+    name: name || 'Attachment',
+    size: `${Math.ceil((size ?? 0) / 1024)} KB`,
+    kind: 'file',
+    partId: partId ?? undefined,
+    mediaType: type || 'application/octet-stream',
+    bytes: size,
+  }
+}
+
+function forwardAttachment(sourceId: string, { partId, blobId, name, type, size }: MailFilePart): ForwardAttachment[] {
+  if (!isPartId(partId) || !blobId || !whole(size)) return []
+  return [{ sourceId, partId, blobId, name: name || 'Attachment', type: type || 'application/octet-stream', size }]
+}
