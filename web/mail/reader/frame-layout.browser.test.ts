@@ -1,0 +1,135 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { type FrameLayout, handleFrameLoad } from './frame-layout.ts'
+import { buildMessageDocument, messageFrameSandbox } from './message-document.ts'
+import { isLayoutTable } from './message-tables.ts'
+
+const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '
+
+let layout: FrameLayout | null = null
+afterEach(() => {
+  layout?.dispose()
+  document.body.replaceChildren()
+})
+
+/** A message in a pane of the given width, as the reader shows it. */
+async function show(html: string, width = 400) {
+  document.body.innerHTML = `
+    <div class="reader-scroll" style="width:${width}px;height:300px;overflow:auto">
+      <div class="live-body"><div><iframe style="display:block;border:0"></iframe></div></div>
+    </div>`
+  const scroller = document.querySelector<HTMLElement>('.reader-scroll')!
+  scroller.style.scrollbarWidth = 'none'
+  const frame = document.querySelector('iframe')!
+  const view = { fit: true, fits: () => view.fit, onWide: vi.fn(), onFailedImages: vi.fn(), onMailLink: vi.fn() }
+  frame.sandbox.value = messageFrameSandbox(navigator.userAgent)
+  frame.srcdoc = buildMessageDocument(html)
+  await new Promise((loaded) => frame.addEventListener('load', loaded, { once: true }))
+  layout = handleFrameLoad(frame, view)
+  const body = frame.contentDocument!.body
+  const toggle = () => {
+    view.fit = !view.fit
+    layout!.resize()
+  }
+  return { scroller, frame, body, view, toggle, wide: () => view.onWide.mock.lastCall![0] }
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 100))
+
+const NEWSLETTER = `<table width="640" cellpadding="0" role="presentation"><tr><td style="padding:40px">
+  <table width="560" role="presentation"><tr>
+    ${`<td width="280" style="padding:0 30px"><h2>News from the lake</h2><p>${LINE.repeat(3)}</p></td>`.repeat(2)}
+  </tr></table></td></tr></table>`
+
+test('a newsletter is reflowed into a narrow pane, keeps its width on request, and ten toggles change nothing', async () => {
+  const { scroller, frame, body, toggle, wide } = await show(NEWSLETTER)
+  const [first, second] = [...body.querySelectorAll('h2')].map((heading) => heading.getBoundingClientRect())
+  expect(wide()).toBe(true)
+  expect(frame.offsetWidth).toBe(400)
+  expect(second!.top).toBeGreaterThan(first!.bottom)
+  expect(first!.width).toBeGreaterThan(300)
+  const fitted = { html: body.outerHTML, height: frame.offsetHeight }
+
+  toggle()
+  expect(wide()).toBe(true)
+  expect(frame.offsetWidth).toBeGreaterThanOrEqual(640)
+  expect(frame.offsetWidth).toBeLessThan(660)
+  scroller.scrollLeft = 100
+  expect(scroller.scrollLeft).toBe(100)
+  const actual = { html: body.outerHTML, height: frame.offsetHeight }
+
+  for (let i = 0; i < 10; i++) {
+    toggle()
+    await settled()
+    expect({ html: body.outerHTML, height: frame.offsetHeight }).toEqual(i % 2 ? actual : fitted)
+  }
+})
+
+test('a wide table of data keeps its columns and shrinks as a whole', async () => {
+  const cells = (tag: string) => Array.from({ length: 9 }, (_, i) => `<${tag}>Measurement${i}</${tag}>`).join('')
+  const { frame, body, toggle } = await show(
+    `<p>Hi</p><table><tr>${cells('th')}</tr><tr>${cells('td')}</tr></table><p>Bye</p>`,
+  )
+  const table = body.querySelector('table')!
+  expect(frame.offsetWidth).toBe(400)
+  expect(table.getBoundingClientRect().width).toBeCloseTo(392, 0)
+  expect(table.offsetWidth).toBeGreaterThan(700)
+  const after = body.lastElementChild!.getBoundingClientRect().top
+  expect(after - table.getBoundingClientRect().bottom).toBeLessThan(20)
+  toggle()
+  expect(frame.offsetWidth).toBeGreaterThan(700)
+})
+
+test('the frame follows the pane and its pictures, and then rests', async () => {
+  const { scroller, frame, body } = await show(`<p>${LINE.repeat(10)}</p>`)
+  const narrow = frame.offsetHeight
+  scroller.style.width = '800px'
+  await settled()
+  expect(frame.offsetWidth).toBe(800)
+  expect(frame.offsetHeight).toBeLessThan(narrow)
+
+  const measured = vi.spyOn(body, 'getBoundingClientRect')
+  await settled()
+  expect(measured).not.toHaveBeenCalled()
+  scroller.style.display = 'none'
+  await settled()
+  scroller.style.display = ''
+  expect(frame.offsetWidth).toBe(800)
+})
+
+test('keys, links and focus inside the message move the pane', async () => {
+  const filler = `<p>${LINE}</p>`.repeat(20)
+  const { scroller, frame, body, view } = await show(
+    `<a href="#end">To the end</a> <a href="mailto:ann@example.org">Write</a>${filler}<h2 id="end">The end</h2>${filler}`,
+  )
+  const press = async (key: string, expected: number) => {
+    await userEvent.keyboard(key)
+    expect(scroller.scrollTop).toBe(expected)
+  }
+  body.querySelector('a')!.focus()
+  await press('{ArrowDown}', 48)
+  await press('{Shift>}{ArrowDown}{/Shift}', 48)
+  await press('{PageDown}', 308)
+  await press('{Shift>} {/Shift}', 48)
+  await press('{Home}', 0)
+
+  const [fragment, mail] = body.querySelectorAll('a')
+  fragment!.click()
+  const end = body.querySelector('h2')!
+  const top = frame.getBoundingClientRect().top + end.getBoundingClientRect().top - scroller.getBoundingClientRect().top
+  expect(top).toBeCloseTo(20, 0)
+  expect(frame.contentDocument!.activeElement).toBe(end)
+  mail!.click()
+  expect(view.onMailLink).toHaveBeenCalledWith(expect.objectContaining({ to: 'ann@example.org' }))
+})
+
+test.each([
+  ['role first', '<table role="presentation"><caption>A</caption><tr><td>1</td></tr></table>', true],
+  ['a heading row', '<table><tr><th>A</th></tr><tr><td>1</td></tr></table>', false],
+  ['one column of paragraphs', '<table><tr><td><p>A</p></td></tr><tr><td>B</td></tr></table>', true],
+  ['a margin and a sentence', '<table><tr><td> </td><td>A whole sentence.</td></tr></table>', true],
+  ['a grid of values', '<table><tr><td>A</td><td>1</td></tr><tr><td>B</td><td>2</td></tr></table>', false],
+])('%s', (_, html, expected) => {
+  document.body.innerHTML = html
+  expect(isLayoutTable(document.querySelector('table')!)).toBe(expected)
+})
