@@ -5,6 +5,7 @@ import type { Account } from './store/account.ts'
 import { blob, blobLimits, digests } from './types/blob.ts'
 import { core } from './types/core.ts'
 import { email } from './types/email.ts'
+import { emailSubmission } from './types/email-submission.ts'
 import { identity } from './types/identity.ts'
 import { mailbox } from './types/mailbox.ts'
 import { principal } from './types/principal.ts'
@@ -51,7 +52,7 @@ const capabilities: Record<string, Capability> = {
     }),
   },
   [urn('submission')]: {
-    types: [identity],
+    types: [identity, emailSubmission],
     session: {},
     account: () => ({
       maxDelayedSend: 2_592_000,

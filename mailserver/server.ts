@@ -6,6 +6,7 @@ import { type SeenRequest, Service } from './service.ts'
 import type { Account } from './store/account.ts'
 import { Clock } from './store/clock.ts'
 import type { Message } from './store/messages.ts'
+import type { SentMail } from './store/outbox.ts'
 import { Store } from './store/store.ts'
 
 export interface MailServerOptions {
@@ -27,6 +28,8 @@ export interface MailServer {
   clock: Clock
   /** What was asked so far, oldest first: a row for each road taken and each JMAP method called. */
   seen: SeenRequest[]
+  /** Every message that left the server, whoever it was for. */
+  sent(): readonly SentMail[]
   /** What an account holds, to look at and to change behind the clients' backs. */
   account(login: string): Account
   /** Puts a new message into a user's Inbox, or into the folder at another path. */
@@ -47,15 +50,24 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   })
   const url = `http://${host}:${(server.address() as AddressInfo).port}`
   service.listensAt(url)
+  const delivery = setInterval(() => store.outbox.settle(), 250).unref()
   return {
     url,
     faults,
     clock,
     seen: service.seen,
-    account: (login) => store.user(login),
+    sent: () => {
+      store.outbox.settle()
+      return store.outbox.sent
+    },
+    account: (login) => {
+      store.outbox.settle()
+      return store.user(login)
+    },
     deliver: (login, source, path) => store.user(login).deliver(Buffer.from(source), clock.now(), path),
     close: () =>
       new Promise((closed) => {
+        clearInterval(delivery)
         server.close(() => closed())
         server.closeAllConnections()
       }),

@@ -65,6 +65,7 @@ export class Service {
   }
 
   async #answer(request: IncomingMessage): Promise<Reply> {
+    this.#store.outbox.settle()
     const url = new URL(request.url ?? '/', this.#url)
     if (url.pathname === '/faults') return await this.#setFaults(request)
     const user = signedIn(request.headers.authorization, this.#store, (token) => this.#oauth.tokenOwner(token))

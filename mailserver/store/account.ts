@@ -43,6 +43,26 @@ export interface Identity {
   htmlSignature: string
 }
 
+export interface EnvelopeAddress {
+  email: string
+  parameters: Record<string, string | null> | null
+}
+
+export interface Envelope {
+  mailFrom: EnvelopeAddress
+  rcptTo: EnvelopeAddress[]
+}
+
+export interface Submission {
+  id: string
+  identityId: string
+  emailId: string
+  threadId: string
+  envelope: Envelope
+  sendAt: number
+  undoStatus: 'pending' | 'final' | 'canceled'
+}
+
 /** The folders of a new account: the first ids of every account name the same roles. */
 const firstMailboxes = [
   ['Inbox', 'inbox'],
@@ -61,6 +81,7 @@ export class Account {
   readonly journal = new Journal()
   readonly mailboxes = new Collection<Mailbox>(this.journal, 'Mailbox')
   readonly identities = new Collection<Identity>(this.journal, 'Identity')
+  readonly submissions = new Collection<Submission>(this.journal, 'EmailSubmission')
   readonly messages: Messages
   /** Octets that the account may hold; null for no limit. */
   quota: number | null = 5_000_000_000

@@ -3,11 +3,13 @@ import { Account } from './account.ts'
 import { Blobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import { decodeId, encodeId } from './ids.ts'
+import { Outbox } from './outbox.ts'
 
 /** All that the server holds: the accounts of its users, and the blobs. */
 export class Store {
   readonly clock: Clock
   readonly blobs = new Blobs()
+  readonly outbox = new Outbox(this)
   readonly #accounts = new Map<string, Account>()
   readonly #byLogin = new Map<string, Account>()
 

@@ -1,0 +1,76 @@
+import { parseHeaders } from '../mime/parse.ts'
+import { dateHeader } from '../mime/write-headers.ts'
+import type { Account, Submission } from './account.ts'
+import type { Store } from './store.ts'
+
+/** A message that left the server's queue, as its recipients got it. */
+export interface SentMail {
+  from: string
+  to: string[]
+  source: Buffer
+  sentAt: number
+}
+
+interface Waiting {
+  owner: Account
+  submission: Submission
+  source: Buffer
+}
+
+/** The queue of outgoing mail. What is for a user of this server goes to that user's Inbox. */
+export class Outbox {
+  readonly sent: SentMail[] = []
+  readonly #store: Store
+  #waiting: Waiting[] = []
+
+  constructor(store: Store) {
+    this.#store = store
+  }
+
+  /** Whether an address can be written to: not one of this server's domains without a user behind it. */
+  accepts(address: string): boolean {
+    const [, domain] = /^[^@\s]+@([^@\s]+)$/.exec(address.toLowerCase()) ?? []
+    if (domain === undefined) return false
+    const isOurs = this.#store.accounts().some(({ login }) => login.endsWith(`@${domain}`))
+    return !isOurs || this.#store.byLogin(address) !== undefined
+  }
+
+  add(owner: Account, submission: Submission, source: Buffer): void {
+    this.#waiting.push({ owner, submission, source: withoutBcc(source) })
+  }
+
+  /** Takes a message back before it leaves. */
+  cancel(submission: Submission): boolean {
+    const before = this.#waiting.length
+    this.#waiting = this.#waiting.filter((waiting) => waiting.submission !== submission)
+    return this.#waiting.length < before
+  }
+
+  /** Sends what is due. */
+  settle(): void {
+    const now = this.#store.clock.now()
+    const due = this.#waiting.filter(({ submission }) => submission.sendAt <= now)
+    if (due.length === 0) return
+    this.#waiting = this.#waiting.filter((waiting) => !due.includes(waiting))
+    for (const waiting of due) this.#send(waiting, now)
+  }
+
+  #send({ owner, submission, source }: Waiting, now: number): void {
+    const to = submission.envelope.rcptTo.map(({ email }) => email).filter((address) => this.accepts(address))
+    this.sent.push({ from: submission.envelope.mailFrom.email, to, source, sentAt: now })
+    const trace = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(now).toISOString())}\r\n`)
+    for (const user of new Set(to.map((address) => this.#store.byLogin(address)))) {
+      user?.deliver(Buffer.concat([trace, source]), now)
+    }
+    submission.undoStatus = 'final'
+    if (owner.submissions.get(submission.id)) owner.submissions.changed(submission.id)
+  }
+}
+
+/** Nobody learns who got a blind copy. */
+function withoutBcc(source: Buffer): Buffer {
+  const { headers, bodyStart } = parseHeaders(source)
+  if (!headers.some(({ name }) => name.toLowerCase() === 'bcc')) return source
+  const head = source.toString('latin1', 0, bodyStart).replace(/^bcc[ \t]*:.*\r?\n(?:[ \t].*\r?\n)*/gim, '')
+  return Buffer.concat([Buffer.from(head, 'latin1'), source.subarray(bodyStart)])
+}

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { JsonObject } from '../shared/json.ts'
+import { TestClient } from './client.ts'
+import { type MailServer, startMailServer } from './server.ts'
+
+const accounts = ['ann@example.org', 'bob@example.org'].map((login) => ({
+  login,
+  password: 'secret',
+  displayName: login,
+}))
+const drafts = 'd'
+const sent = 'e'
+
+let server: MailServer
+let ann: TestClient
+
+beforeEach(async () => {
+  server = await startMailServer({ accounts, rateLimits: false })
+  ann = new TestClient(server, 'ann@example.org', 'secret')
+})
+afterEach(() => server.close())
+
+const bobsMail = () => server.account('bob@example.org').messages.inOrder()
+
+/** Writes a message and sends it in one request, as a client does. */
+async function send(submission: JsonObject = {}, more: JsonObject = {}) {
+  const { accountId } = ann
+  const email = {
+    mailboxIds: { [drafts]: true },
+    keywords: { $draft: true },
+    from: [{ email: 'ann@example.org' }],
+    to: [{ email: 'bob@example.org' }],
+    bcc: [{ email: 'secret@elsewhere.org' }],
+    subject: 'Hello',
+    bodyValues: { t: { value: 'Hi' } },
+    textBody: [{ partId: 't' }],
+  }
+  const filed = { [`mailboxIds/${drafts}`]: null, [`mailboxIds/${sent}`]: true, 'keywords/$draft': null }
+  const responses = await ann.request(
+    ['Email/set', { accountId, create: { draft: email } }, 'e'],
+    [
+      'EmailSubmission/set',
+      {
+        accountId,
+        create: { send: { emailId: '#draft', identityId: 'a', ...submission } },
+        onSuccessUpdateEmail: { '#send': filed },
+        ...more,
+      },
+      's',
+    ],
+  )
+  const { created, notCreated } = responses[1]![1] as {
+    created?: { send: JsonObject }
+    notCreated?: { send: JsonObject }
+  }
+  return { responses, submission: (created?.send ?? notCreated?.send)!, id: String(created?.send.id) }
+}
+
+const state = async (id: string) =>
+  (await ann.call<{ list: JsonObject[] }>('EmailSubmission/get', { ids: [id] })).list[0]!
+
+test('mail reaches its readers once, hides blind copies and is filed as sent', async () => {
+  const { responses, id } = await send()
+  expect(responses.map(([name, , callId]) => [name, callId])).toEqual([
+    ['Email/set', 'e'],
+    ['EmailSubmission/set', 's'],
+    ['Email/set', 's'],
+  ])
+  expect(bobsMail().map(({ source }) => source.toString())).toEqual([
+    expect.stringMatching(/^Received: [\s\S]*\r\n\r\nHi$/),
+  ])
+  expect(bobsMail()[0]!.source.toString()).not.toContain('secret@')
+  expect(server.sent()).toMatchObject([{ from: 'ann@example.org', to: ['bob@example.org', 'secret@elsewhere.org'] }])
+  const [own] = server.account('ann@example.org').messages.inOrder()
+  expect([[...own!.mailboxIds], [...own!.keywords]]).toEqual([[sent], []])
+  expect(await state(id)).toMatchObject({ undoStatus: 'final' })
+  expect(await ann.call('EmailSubmission/set', { update: { [id]: { undoStatus: 'canceled' } } })).toMatchObject({
+    notUpdated: { [id]: { type: 'cannotUnsend' } },
+  })
+})
+
+test('held mail waits for its time, and can be taken back until then', async () => {
+  const later = new Date(server.clock.now() + 3_600_000).toISOString().replace(/\.\d+/, '')
+  const envelope = (parameters: JsonObject) => ({
+    mailFrom: { email: 'ann@example.org', parameters },
+    rcptTo: [{ email: 'bob@example.org' }],
+  })
+  const first = await send({ envelope: envelope({ HOLDUNTIL: later }) })
+  expect(first.submission).toMatchObject({ sendAt: later, undoStatus: 'pending' })
+  const second = await send({ envelope: envelope({ HOLDFOR: '7200' }) })
+  server.clock.advance(3_601_000)
+  expect(bobsMail()).toHaveLength(1)
+  await ann.call('EmailSubmission/set', { update: { [second.id]: { undoStatus: 'canceled' } } })
+  server.clock.advance(7_200_000)
+  expect(bobsMail()).toHaveLength(1)
+  expect(await state(second.id)).toMatchObject({ undoStatus: 'canceled' })
+})
+
+test.each([
+  [{ sendAt: '2030-01-01T00:00:00Z' }, 'invalidProperties'],
+  [{ identityId: 'zz' }, 'invalidProperties'],
+  [{ envelope: { mailFrom: { email: 'bob@example.org' }, rcptTo: [] } }, 'forbiddenFrom'],
+  [{ envelope: { mailFrom: { email: 'ann@example.org' }, rcptTo: [{ email: 'no@example.org' }] } }, 'noRecipients'],
+])('a submission with %j is refused, and the draft stays', async (given, type) => {
+  const { submission, responses } = await send(given)
+  expect(submission).toMatchObject({ type })
+  expect(responses).toHaveLength(2)
+  expect(server.sent()).toEqual([])
+  expect(server.account('ann@example.org').messages.inOrder(drafts)).toHaveLength(1)
+})

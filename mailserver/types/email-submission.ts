@@ -1,0 +1,229 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { asAddresses } from '../mime/headers.ts'
+import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
+import { type Conditions, compileFilter } from '../protocol/filter.ts'
+import { getObjects } from '../protocol/get.ts'
+import { page, queryChanges } from '../protocol/query.ts'
+import { setObjects } from '../protocol/set.ts'
+import { type Comparison, sorted } from '../protocol/sort.ts'
+import type { Account, Envelope, EnvelopeAddress, Submission } from '../store/account.ts'
+import type { Message } from '../store/messages.ts'
+
+const defaults = [
+  'identityId',
+  'emailId',
+  'threadId',
+  'envelope',
+  'sendAt',
+  'undoStatus',
+  'deliveryStatus',
+  'dsnBlobIds',
+  'mdnBlobIds',
+]
+const day = 24 * 60 * 60 * 1000
+const longestHold = 30 * day
+
+export const emailSubmission: DataType = {
+  name: 'EmailSubmission',
+  methods: {
+    get(args, context) {
+      const account = ownAccount(args, context)
+      const answer = getObjects(args, context, {
+        find: (id) => account.submissions.get(id),
+        all: () => recent(account, context),
+        defaults,
+        value: (item, property) => propertyOf(item, property, context),
+      })
+      return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...answer }
+    },
+    changes(args, context) {
+      const account = ownAccount(args, context)
+      return { accountId: account.id, ...changesAnswer(changesSince(account, 'EmailSubmission', args)) }
+    },
+    query(args, context) {
+      const account = ownAccount(args, context)
+      const queryState = account.journal.state('EmailSubmission')
+      const ids = query(account, args, context)
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+    },
+    queryChanges(args, context) {
+      const account = ownAccount(args, context)
+      const ids = query(account, args, context)
+      return queryChanges(account, 'EmailSubmission', args, ids, (changed) => changed)
+    },
+    set: setSubmissions,
+  },
+}
+
+function ownAccount(args: JsonObject, context: Context): Account {
+  const account = accountOf(args, context)
+  if (account !== context.user) throw new MethodError('forbidden', 'Only the owner sends from an account.')
+  return account
+}
+
+function propertyOf(submission: Submission, property: string, { store }: Context): unknown {
+  switch (property) {
+    case 'id':
+    case 'identityId':
+    case 'emailId':
+    case 'threadId':
+    case 'envelope':
+    case 'undoStatus':
+      return submission[property]
+    case 'sendAt':
+      return timeText(submission.sendAt)
+    case 'deliveryStatus':
+      return Object.fromEntries(
+        submission.envelope.rcptTo.map(({ email }) => [email, deliveryStatus(submission, store.outbox.accepts(email))]),
+      )
+    case 'dsnBlobIds':
+    case 'mdnBlobIds':
+      return []
+    default:
+      return undefined
+  }
+}
+
+function deliveryStatus({ undoStatus }: Submission, isAccepted: boolean): JsonObject {
+  if (!isAccepted) return { smtpReply: '550 5.1.2 Mailbox does not exist.', delivered: 'no', displayed: 'unknown' }
+  const delivered = undoStatus === 'pending' ? 'queued' : 'unknown'
+  return { smtpReply: '250 2.1.5 Queued', delivered, displayed: 'unknown' }
+}
+
+const timeText = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')
+
+/** Lists leave out what was sent days ago; it can still be read by its id. */
+function recent({ submissions }: Account, { store }: Context): Submission[] {
+  return submissions.all().filter(({ sendAt }) => sendAt > store.clock.now() - 3 * day)
+}
+
+const conditions: Conditions<Submission> = {
+  identityIds: (value: string[]) => (item) => value.includes(item.identityId),
+  emailIds: (value: string[]) => (item) => value.includes(item.emailId),
+  threadIds: (value: string[]) => (item) => value.includes(item.threadId),
+  undoStatus: (value: string) => (item) => item.undoStatus === value,
+  before: (value: string) => (item) => item.sendAt < Date.parse(value),
+  after: (value: string) => (item) => item.sendAt >= Date.parse(value),
+}
+
+const byText = (name: 'emailId' | 'threadId'): Comparison<Submission> => {
+  return (a, b) => (a[name] < b[name] ? -1 : a[name] > b[name] ? 1 : 0)
+}
+const bySendTime: Comparison<Submission> = (a, b) => a.sendAt - b.sendAt
+const comparisons = { emailId: byText('emailId'), threadId: byText('threadId'), sentAt: bySendTime, sendAt: bySendTime }
+
+function query(account: Account, args: JsonObject, context: Context): string[] {
+  const fits = compileFilter(args.filter as JsonObject | null, conditions)
+  const sort = args.sort ?? [{ property: 'sentAt' }]
+  return sorted(recent(account, context).filter(fits), sort, comparisons).map(({ id }) => id)
+}
+
+function setSubmissions(args: JsonObject, context: Context): JsonObject {
+  const account = ownAccount(args, context)
+  const { submissions } = account
+  const find = (id: string) => {
+    const submission = submissions.get(id)
+    if (!submission) throw new SetError('notFound', 'No such submission.')
+    return submission
+  }
+  const answer = setObjects(args, context, account, {
+    type: 'EmailSubmission',
+    ignoresState: true,
+    create: (given) => {
+      const { id, sendAt, undoStatus } = submit(given, account, context)
+      return { id, sendAt: timeText(sendAt), undoStatus }
+    },
+    update: (id, { undoStatus, ...others }) => {
+      const submission = find(id)
+      const [other] = Object.keys(others)
+      if (other !== undefined || undoStatus !== 'canceled') {
+        throw invalidProperties('A submission can only be canceled.', other ?? 'undoStatus')
+      }
+      if (!context.store.outbox.cancel(submission)) throw new SetError('cannotUnsend', 'The message has left.')
+      submission.undoStatus = 'canceled'
+      submissions.changed(id)
+      return undefined
+    },
+    destroy: (id) => submissions.remove(find(id).id),
+  })
+  followWithEmails(args, answer, account, context)
+  return answer
+}
+
+function submit(given: JsonObject, account: Account, { store }: Context): Submission {
+  const { emailId, identityId, envelope, ...others } = given
+  const [other] = Object.keys(others)
+  if (other !== undefined) throw invalidProperties('The server sets this property.', other)
+  const message = account.messages.get(String(emailId))
+  const identity = account.identities.get(String(identityId))
+  if (!message) throw invalidProperties('No such message.', 'emailId')
+  if (!identity) throw invalidProperties('No such identity.', 'identityId')
+  const used = envelopeOf(envelope, message, identity.email)
+  if (used.mailFrom.email.toLowerCase() !== identity.email.toLowerCase()) {
+    throw new SetError('forbiddenFrom', 'The identity has another address.')
+  }
+  if (addressesIn(message, 'From').length === 0) throw new SetError('invalidEmail', 'The message names no sender.')
+  if (!used.rcptTo.some(({ email }) => store.outbox.accepts(email))) {
+    throw new SetError('noRecipients', 'Nobody can get the message.')
+  }
+  const now = store.clock.now()
+  const submission = account.submissions.add({
+    id: account.submissions.newId(),
+    identityId: identity.id,
+    emailId: message.id,
+    threadId: message.threadId,
+    envelope: used,
+    sendAt: Math.max(now, sendTime(used.mailFrom.parameters, now)),
+    undoStatus: 'pending',
+  })
+  store.outbox.add(account, submission, message.source)
+  return submission
+}
+
+function addressesIn({ parsed }: Message, ...names: string[]): string[] {
+  const wanted = names.map((name) => name.toLowerCase())
+  const headers = parsed.root.headers.filter(({ name }) => wanted.includes(name.toLowerCase()))
+  return headers.flatMap(({ value }) => asAddresses(value).map(({ email }) => email))
+}
+
+function envelopeOf(given: unknown, message: Message, sender: string): Envelope {
+  if (given === undefined || given === null) {
+    const to = new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))
+    const rcptTo = [...to].map((email) => ({ email, parameters: null }))
+    return { mailFrom: { email: sender, parameters: null }, rcptTo }
+  }
+  const { mailFrom, rcptTo } = object(given) ? given : {}
+  if (!isAddress(mailFrom) || !Array.isArray(rcptTo) || !rcptTo.every(isAddress)) {
+    throw invalidProperties('An envelope names a sender and recipients.', 'envelope')
+  }
+  return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.map(withParameters) }
+}
+
+const isAddress = (value: unknown): value is EnvelopeAddress => object(value) && typeof value.email === 'string'
+const withParameters = ({ email, parameters }: EnvelopeAddress) => ({ email, parameters: parameters ?? null })
+
+/** When the sender wants the message to leave (RFC 4865). */
+function sendTime(parameters: EnvelopeAddress['parameters'], now: number): number {
+  const named = Object.entries(parameters ?? {}).map(([name, value]) => [name.toUpperCase(), value] as const)
+  const { HOLDUNTIL, HOLDFOR } = Object.fromEntries(named)
+  const time = HOLDUNTIL ? Date.parse(HOLDUNTIL) : HOLDFOR ? now + Number(HOLDFOR) * 1000 : now
+  if (Number.isNaN(time) || time > now + longestHold) throw invalidProperties('No time to hold until.', 'envelope')
+  return time
+}
+
+/** Changes the messages that were sent. A key "#key" names a new submission; any other is the id of a message. */
+function followWithEmails(args: JsonObject, answer: JsonObject, account: Account, context: Context): void {
+  const created = (answer.created ?? {}) as Record<string, { id: string }>
+  const emailOf = (key: string) => {
+    if (!key.startsWith('#')) return [key]
+    const submission = account.submissions.get(created[key.slice(1)]?.id ?? '')
+    return submission ? [submission.emailId] : []
+  }
+  const patches = object(args.onSuccessUpdateEmail) ? Object.entries(args.onSuccessUpdateEmail) : []
+  const update = patches.flatMap(([key, patch]) => emailOf(key).map((id) => [id, patch]))
+  const destroy = Array.isArray(args.onSuccessDestroyEmail) ? args.onSuccessDestroyEmail.flatMap(emailOf) : []
+  if (update.length + destroy.length === 0) return
+  context.follow('Email/set', { accountId: account.id, update: Object.fromEntries(update), destroy })
+}
