@@ -1,3 +1,5 @@
+import type { AddressClass } from './http/public-address.ts'
+
 /** One mail server that people can sign in to, as the validated configuration gives it. */
 export interface ServerEntry {
   id: string
@@ -14,10 +16,39 @@ export interface ServerEntry {
   sendRecipientAllowlist?: string[]
   /** A per-user "Other mail provider" entry, built for one sign-in; never part of the configuration. */
   custom?: boolean
-  imap?: Record<string, unknown>
-  smtp?: Record<string, unknown>
+  /** Where an "Other mail provider" is reached, when that is not the public internet. */
+  network?: 'private' | 'loopback'
+  imap?: MailEndpoint
+  smtp?: MailEndpoint
+  /** Completes a sign-in name that is no address. */
   emailDomain?: string
+  /** The sign-in guide that fits this provider. */
   provider?: string
+}
+
+/** One side of an IMAP provider. */
+export interface MailEndpoint {
+  host: string
+  port: number
+  security: 'tls' | 'starttls' | 'none'
+  tls?: TrustedAuthority | PinnedCertificate
+  /** The provider files submitted mail in its Sent folder itself. */
+  savesSent?: boolean
+  /** Present when a user named the host: which addresses a connection may reach. */
+  guard?: { classes: AddressClass[] } | { allowPrivate: boolean }
+}
+
+/** A certificate authority beside the well-known ones. */
+export interface TrustedAuthority {
+  caFile?: string
+  /** The name that the certificate must carry, in place of the host. */
+  serverName?: string
+}
+
+/** The one certificate that is accepted. */
+export interface PinnedCertificate {
+  certificate: string
+  fingerprint: string
 }
 
 export interface OAuthSettings {

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../shared/json.ts'
+import { customDefinition, customRecord, customServer, importedCertificate } from './other-provider.ts'
+import { providerPolicy } from './provider-policy.ts'
+
+/** Valid from 2020 to 2120. */
+const certificate = [
+  '-----BEGIN CERTIFICATE-----',
+  'MIHRMIGEAgEBMAUGAytlcDAUMRIwEAYDVQQDDAkxMjcuMC4wLjEwIBcNMjAwMTAx',
+  'MDAwMDAwWhgPMjEyMDAxMDEwMDAwMDBaMBQxEjAQBgNVBAMMCTEyNy4wLjAuMTAq',
+  'MAUGAytlcAMhAJEF7mcRl/815YXQh82gNUrs8uGynHHWFswQMUIzbzw5MAUGAytl',
+  'cANBAOfELbPy5ErmIxH7CkTixSr+rA1/vD9XPYa6MWPQYRk/AdX2Qj4aJaiPbFoo',
+  '0DIF0VIWXgJSgwnHixj2KxKD6wM=',
+  '-----END CERTIFICATE-----',
+].join('\n')
+
+const hosted = providerPolicy({ other: { enabled: true, denyDomains: ['bad.com'] } }, false, false)
+const personal = { privateHosts: true, localBridge: true }
+const desktop = providerPolicy({ other: { enabled: true, personal } }, false, true)
+
+const settings = {
+  imap: { host: 'IMAP.provider.com.', port: 993 },
+  smtp: { host: 'smtp.provider.com', port: 587 },
+}
+const bridge = {
+  network: 'loopback',
+  certificate,
+  imap: { host: '127.0.0.1', port: 1143 },
+  smtp: { host: '127.0.0.1', port: 1025, security: 'tls' },
+}
+const at = (host: string) => ({ imap: { host, port: 993 }, smtp: { host, port: 465 } })
+
+test('settings become an entry whose connections stay on the public internet', () => {
+  const server = customServer(customDefinition(settings, 'ada@provider.com', hosted), hosted)
+  expect(server).toMatchObject({
+    id: expect.stringMatching(/^custom-[0-9a-f]{24}$/),
+    label: 'imap.provider.com',
+    custom: true,
+    imap: { host: 'imap.provider.com', security: 'tls', guard: { allowPrivate: false } },
+    smtp: { security: 'starttls', guard: { allowPrivate: false } },
+  })
+  expect(customRecord(server)).toEqual({ ...settings, imap: { host: 'imap.provider.com', port: 993 } })
+})
+
+test('a bridge on this computer is known by its certificate, and comes back the same from what is remembered', () => {
+  const server = customServer(customDefinition(bridge, 'ada@proton.me', desktop), desktop)
+  expect(server).toMatchObject({
+    network: 'loopback',
+    imap: {
+      security: 'starttls',
+      guard: { classes: ['loopback'] },
+      tls: { fingerprint: expect.stringMatching(/^[0-9A-F:]{95}$/) },
+    },
+    smtp: { security: 'tls' },
+  })
+  expect(customServer(customDefinition(customRecord(server), 'ada@proton.me', desktop), desktop)).toEqual(server)
+  const { certificate: _, ...unproved } = bridge
+  expect(() => customDefinition(unproved, 'ada@proton.me', desktop)).toThrow('CERTIFICATE')
+})
+
+test.each([
+  ['a key beside it', `${certificate}\n-----BEGIN PRIVATE KEY-----`, '2030-01-01'],
+  ['two certificates', `${certificate}\n${certificate}`, '2030-01-01'],
+  ['no certificate inside', certificate.replace(/M/g, 'A'), '2030-01-01'],
+  ['expired', certificate, '2200-01-01'],
+])('an imported certificate with %s is refused', (_, file, date) => {
+  expect(() => importedCertificate(file, Date.parse(date))).toThrow('CERTIFICATE')
+})
+
+test.each<[string, JsonObject, string, typeof hosted, string]>([
+  ['other providers are off', settings, 'ada@provider.com', providerPolicy(undefined, false, false), 'DISABLED'],
+  ['no address', settings, 'ada', hosted, 'INVALID'],
+  ['a host of the internal network', at('10.0.0.1'), 'ada@provider.com', hosted, 'INVALID'],
+  ['a name of the internal network', at('mail.corp'), 'ada@provider.com', hosted, 'INVALID'],
+  ['this computer, named to a hosted server', bridge, 'ada@provider.com', hosted, 'INVALID'],
+  ['another port', { ...settings, smtp: { host: 'a.com', port: 25 } }, 'ada@provider.com', hosted, 'INVALID'],
+  ['a denied address domain', settings, 'ada@mail.bad.com', hosted, 'DOMAIN'],
+  ['a denied host', at('imap.bad.com'), 'ada@provider.com', hosted, 'DOMAIN'],
+  ['a provider without passwords', at('outlook.office365.com'), 'ada@provider.com', hosted, 'UNSUPPORTED'],
+  ['localhost as a private host', { ...at('localhost'), network: 'private' }, 'ada@provider.com', desktop, 'INVALID'],
+  ['a public address as a private host', { ...at('8.8.8.8'), network: 'private' }, 'ada@home.com', desktop, 'INVALID'],
+  ['a host name that is none', { ...at('a..b'), network: 'private' }, 'ada@home.com', desktop, 'INVALID'],
+])('%s is refused', (_, input, email, policy, code) => {
+  expect(() => customDefinition(input, email, policy)).toThrow(expect.objectContaining({ code }))
+})
+
+test('a private address is for the desktop', () => {
+  const home = { ...at('192.168.1.5'), network: 'private' }
+  expect(customServer(customDefinition(home, 'ada@home.com', desktop), desktop).imap?.guard).toEqual({
+    classes: ['public', 'private'],
+  })
+})
