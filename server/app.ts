@@ -36,7 +36,7 @@ export interface Application {
 export function createApplication(input: unknown, options: ApplicationOptions = {}): Application {
   const { now = Date.now, staticDir } = options
   const config = validateConfig(input)
-  const bridge = createBridge(config, { fetcher: options.fetcher ?? fetch, now })
+  const bridge = createBridge(config, { fetcher: options.fetcher ?? fetch })
   const { fetcher } = bridge
   const vault = sessionStore(options.sessionDirectory, config, now, options.sessionKey, (record, username) =>
     savedEntry(() => customEntry({ config, bridge }, record, username)),
@@ -48,7 +48,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     bridge,
     vault,
     staticDir,
-    sessions: new Sessions({ config, now, fetcher, bridge, vault }),
+    sessions: new Sessions({ config, now, fetcher, vault }),
     pendingSignIns: new PendingSignIns(now),
     registering: new HeldIds(),
     attempts: new Attempts(now),
@@ -86,7 +86,6 @@ function prune(app: AppContext): void {
 }
 
 function close(app: AppContext): void {
-  app.bridge.close()
   app.sessions.close()
   app.pendingSignIns.clear()
   app.attempts.clear()

@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { cookie, cookieName, cookies, setCookie } from '../http/cookies.ts'
@@ -40,7 +39,6 @@ interface Surroundings {
   config: AppConfig
   now: () => number
   fetcher: Fetcher
-  bridge: Bridge
   vault?: SessionVault
 }
 
@@ -110,7 +108,6 @@ export class Sessions {
     if (!session) return
     this.#change((table) => table.delete(id))
     stopStreams(session)
-    if (session.auth.kind === 'password') this.#around.bridge.release(session.server, session.auth.value)
   }
 
   prune(): void {

@@ -1,0 +1,39 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { AppConfig } from '../config.ts'
+import { savedRows, sessionsFile, suppliedCopy } from './session-store.ts'
+
+/**
+ * Moves the remembered sign-ins to a configuration that only adds to the previous one.
+ * Called again with the same two configurations, as after a crash, it changes nothing.
+ */
+export function rebindSessionStore(
+  directory: string,
+  previous: AppConfig,
+  next: AppConfig,
+  key: Buffer,
+  { adopting = [] }: { adopting?: string[] } = {},
+): void {
+  const vaultKey = suppliedCopy(key)
+  if (!onlyAdds(previous, next, adopting))
+    throw new Error('Existing mail server policy cannot change during an additive migration.')
+  const target = sessionsFile(directory, vaultKey, next)
+  if (savedRows(target)) return
+  const rows = savedRows(sessionsFile(directory, vaultKey, previous))
+  if (!rows) throw new Error('Saved sign-in could not be migrated. The existing vault was not changed.')
+  target.write(rows)
+}
+
+/** Whether the next configuration is the previous one with more servers and, when adopted, a first provider policy. */
+function onlyAdds(previous: AppConfig, next: AppConfig, adopting: string[]): boolean {
+  const { servers: oldServers, ...oldRest } = previous
+  const { servers: newServers, ...newRest } = next
+  const rest: Record<string, unknown> = newRest
+  for (const name of adopting) {
+    if (name !== 'mailProviders' || name in oldRest || !(name in rest)) return false
+    delete rest[name]
+  }
+  return (
+    isDeepStrictEqual(oldRest, rest) &&
+    oldServers.every((old) => newServers.some((server) => isDeepStrictEqual(old, server)))
+  )
+}
