@@ -65,7 +65,7 @@ interface ReadingMembers {
   tnefFile?(id: string, partId: string, index: number, signal?: AbortSignal): Promise<FetchedFile>
   unsubscribe?(id: string): Promise<{ status: 'requested'; host: string }>
   writingOptions?(signal?: AbortSignal): Promise<WritingOptions>
-  quota?(signal?: AbortSignal): Promise<QuotaItem[]>
+  quota?(signal?: AbortSignal): Promise<{ items: QuotaItem[] }>
 }
 
 interface OrganisingMembers {

@@ -1,0 +1,145 @@
+import { object, text, whole } from '../../shared/json.ts'
+import type { ConversationPage, MessagePage, MessageRecord } from '../../shared/mail.ts'
+import type { PublicSession } from '../../shared/session.ts'
+import { transferTimeout } from '../../shared/transfer-time.ts'
+import { hasSearchCriteria } from '../mail/saved-searches.ts'
+import { draftScope } from './draft-scope.ts'
+import type { MailMessage } from './message.ts'
+import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
+import { type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
+import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, TnefFile } from './source.ts'
+
+/** The largest part that the server hands to the page in one piece. */
+const LARGEST_ATTACHMENT = 26_214_400
+const UNSUBSCRIBE_TIMEOUT = 20_000
+
+type Parameters = Record<string, string | number | boolean | null | undefined>
+
+/** The mail of one account of a signed-in connection. Every member is one route of the local API. */
+export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
+  const account = session.accounts.find(({ id }) => id === accountId)
+  const offers = (capability: string) => account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
+  const writable = session.mailActionsAvailable && account?.readOnly !== true
+  const connection = connectionApi(session.connectionId, session.connectionVersion)
+  let folders: MailFolder[] = []
+
+  const path = (route: string, parameters: Parameters) => `${route}?${query({ accountId, ...parameters })}`
+  const get = <T>(route: string, parameters: Parameters = {}, signal?: AbortSignal) =>
+    connection.api<T>(path(route, parameters), { signal })
+  const raw = (route: string, parameters: Parameters, options: ApiRequest) =>
+    connection.request(path(route, parameters), options)
+  const post = <T>(route: string, fields: object, signal?: AbortSignal, timeoutMs?: number) =>
+    connection.post<T>(route, { accountId, ...fields }, session.csrf, signal, timeoutMs)
+  const action = <Action, Result>(route: string) => {
+    return (wanted: Action) => post<Result>(route, { action: wanted })
+  }
+  const read = <Result>(route: string) => {
+    return (signal?: AbortSignal) => get<Result>(route, {}, signal)
+  }
+
+  const download = async (id: string, partId: string | undefined, signal?: AbortSignal): Promise<DownloadLink> => {
+    const file = await get<unknown>('mail-download-check', { id, partId }, signal)
+    if (!isDownload(file)) throw new Error('The download could not be prepared. Try again.')
+    const { name, size, revision } = file
+    return { name, size, url: connection.url(path('mail-download', { id, partId, revision })) }
+  }
+  const fetched = async (route: string, parameters: Parameters, signal: AbortSignal | undefined, refusal: string) => {
+    const timeoutMs = transferTimeout(LARGEST_ATTACHMENT, REQUEST_TIMEOUT)
+    return fetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
+  }
+
+  return {
+    mode: 'live',
+    draftScope: draftScope(session.serverId, session.username, accountId),
+    accountId,
+    accountName: account?.name ?? accountId,
+    username: session.username,
+
+    mailState: async (signal) => (await get<{ state: string }>('mail-state', {}, signal)).state,
+    async mailboxes(signal) {
+      folders = (await get<{ items: MailFolder[] }>('mailboxes', {}, signal)).items
+      return folders
+    },
+    async page(wanted, signal) {
+      const page = await get<MessagePage>('messages', pageParameters(wanted, folders), signal)
+      return { ...page, items: page.items.map((item) => normalizeMessageWithThread(item, folders)) }
+    },
+    async tagPage(position, queryState, signal) {
+      const page = await get<MessagePage>('messages', { position, queryState }, signal)
+      return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
+    },
+    async message(id, signal, preview): Promise<MailMessage> {
+      const message = await get<MessageRecord>('message', { id, preview }, signal)
+      return { ...normalizeMessage(message, folders), expandedPreview: preview === 'expanded' }
+    },
+    async conversation(id, position = 0, state, signal) {
+      const page = await get<ConversationPage>('conversation', { id, position, state }, signal)
+      return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
+    },
+    inlineImage: (id, partId, signal) => get('inline-image', { id, partId }, signal),
+    attachment: (id, partId, signal) =>
+      fetched('attachment', { id, partId }, signal, 'The attachment could not be downloaded.'),
+    attachmentDownload: (id, partId, signal) => download(id, partId, signal),
+    originalMessage: (id, signal) => download(id, undefined, signal),
+    async tnefFiles(id, partId, signal) {
+      const timeoutMs = transferTimeout(LARGEST_ATTACHMENT, REQUEST_TIMEOUT)
+      const answer = await connection.api<{ files?: unknown[] }>(path('tnef', { id, partId }), { signal, timeoutMs })
+      return (answer.files ?? []).filter(isTnefFile)
+    },
+    tnefFile: (id, partId, index, signal) =>
+      fetched('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
+    unsubscribe: (id) => post('unsubscribe', { id }, undefined, UNSUBSCRIBE_TIMEOUT),
+    writingOptions: read('writing-options'),
+    ...(offers('quota') && { quota: read('quota') }),
+
+    flag: action('mail-flag'),
+    ...(session.tagsAvailable && { tag: action('mail-tag') }),
+    membership: action('mail-membership'),
+    manageMailbox: action('mailbox-action'),
+    ...(offers('mail:share') && {
+      mailboxSharing: {
+        load: (id, signal) => get('mailbox-sharing', { id }, signal),
+        people: (id, words, signal) => get('mailbox-people', { id, query: words }, signal),
+        save: action('mailbox-share'),
+      },
+    }),
+    ...(session.tagCatalogAccounts.includes(accountId) && {
+      tagCatalogSync: { writable, read: read('tag-catalog'), save: action('tag-catalog-save') },
+    }),
+    ...(session.imageTrustAccounts.includes(accountId) && {
+      imageTrust: { writable, read: read('image-trust'), save: action('image-trust-save') },
+    }),
+  }
+}
+
+function query(parameters: Parameters): URLSearchParams {
+  const set = Object.entries(parameters).filter(([, value]) => value !== undefined && value !== null)
+  return new URLSearchParams(set.map(([name, value]) => [name, String(value)]))
+}
+
+/** Folders leave out what also lies in the trash; the trash itself and searches show it. */
+function pageParameters({ search, ...rest }: MailQuery, folders: MailFolder[]): Parameters {
+  const trash = folders.find(({ role }) => role === 'trash')
+  const searching = rest.query.trim() !== '' || hasSearchCriteria(search)
+  return {
+    excludeMailboxId: searching || trash?.id === rest.mailboxId ? undefined : trash?.id,
+    search: hasSearchCriteria(search) ? JSON.stringify(search) : undefined,
+    ...rest,
+  }
+}
+
+async function fetchedFile(reply: Response, refusal: string): Promise<FetchedFile> {
+  if (reply.headers.get('content-type') !== 'application/octet-stream') throw new Error(refusal)
+  const [, name] = /filename\*=UTF-8''([^;]+)/i.exec(reply.headers.get('content-disposition') ?? '') ?? []
+  return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await reply.blob() }
+}
+
+function isDownload(value: unknown): value is { name: string; size: number; revision: string } {
+  if (!object(value) || typeof value.name !== 'string' || !whole(value.size)) return false
+  return typeof value.revision === 'string' && /^[0-9a-f]{64}$/.test(value.revision)
+}
+
+function isTnefFile(value: unknown): value is TnefFile {
+  if (!object(value)) return false
+  return whole(value.index) && text(value.name) && typeof value.mediaType === 'string' && whole(value.size)
+}

@@ -1,0 +1,158 @@
+import { whole } from '../../shared/json.ts'
+
+export type PreviewKind = 'email' | 'text' | 'image' | 'pdf' | 'audio' | 'video'
+
+export interface PreviewFormat {
+  kind: PreviewKind
+  formattedMarkdown: boolean
+  formattedHtml: boolean
+  /** The media type to show the bytes as. */
+  type: string
+  /** The largest previewable size in bytes. */
+  limit: number
+}
+
+export interface PreviewableFile {
+  name: string
+  mediaType: string
+  size: number
+  kind: string
+  downloadable: boolean
+}
+
+export const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
+  'image/png': 'image',
+  'image/jpeg': 'image',
+  'image/gif': 'image',
+  'image/webp': 'image',
+  'application/pdf': 'pdf',
+  'audio/mpeg': 'audio',
+  'audio/mp4': 'audio',
+  'audio/ogg': 'audio',
+  'audio/wav': 'audio',
+  'audio/x-wav': 'audio',
+  'audio/webm': 'audio',
+  'video/mp4': 'video',
+  'video/webm': 'video',
+  'video/ogg': 'video',
+}
+
+const TEXT_LIMIT = 2_097_152
+const MEDIA_LIMIT = 33_554_432
+
+/** An SVG image is shown as its text: drawn, it could run scripts. */
+const TEXT_TYPE = /^text\/|^application\/(?:json|xml|xhtml\+xml|javascript)$|^image\/svg\+xml$/
+const TEXT_NAME = /\.(?:txt|log|md|markdown|csv|json|xml|html?|svg|css|js|ts|ya?ml|ini)$/i
+
+/** Whether and how a file can be shown in the page. */
+export function previewFormatOf(file: PreviewableFile): PreviewFormat | null {
+  if (!file.downloadable || file.kind !== 'file' || !whole(file.size)) return null
+  const type = file.mediaType.replace(/;.*/s, '').trim().toLowerCase()
+  const unknown = type === '' || type === 'application/octet-stream'
+  const kind = previewKind(type, unknown, file.name)
+  if (!kind) return null
+  const isText = kind === 'text'
+  const named = (name: RegExp, ...types: string[]) => types.includes(type) && name.test(file.name)
+  return {
+    kind,
+    formattedHtml:
+      isText && (type === 'text/html' || type === 'application/xhtml+xml' || (unknown && /\.html?$/i.test(file.name))),
+    formattedMarkdown:
+      isText &&
+      (type === 'text/markdown' ||
+        type === 'text/x-markdown' ||
+        named(/\.(?:md|markdown)$/i, '', 'application/octet-stream', 'text/plain')),
+    type: isText ? 'text/plain' : type,
+    limit: isText ? TEXT_LIMIT : MEDIA_LIMIT,
+  }
+}
+
+function previewKind(type: string, unknown: boolean, name: string): PreviewKind | null {
+  if (type === 'message/rfc822' || (unknown && /\.eml$/i.test(name))) return 'email'
+  if (Object.hasOwn(PREVIEW_MEDIA_KINDS, type)) return PREVIEW_MEDIA_KINDS[type] ?? null
+  return TEXT_TYPE.test(type) || (unknown && TEXT_NAME.test(name)) ? 'text' : null
+}
+
+/** Reads a reply that must hold exactly `size` bytes, and stops at the first one too many. */
+export async function readPreviewResponse(
+  reply: Response,
+  size: number,
+  limit: number,
+  signal?: AbortSignal,
+): Promise<Blob> {
+  if (!whole(size, 0, limit)) throw new Error('This file is too large to preview. Download it instead.')
+  const length = reply.headers.get('content-length')
+  if (length !== null && (!/^\d+$/.test(length) || Number(length) !== size))
+    throw new Error('The file changed or its download was incomplete. Refresh the folder.')
+  const chunks: Uint8Array<ArrayBuffer>[] = []
+  let total = 0
+  const reader = reply.body?.getReader()
+  try {
+    for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
+      signal?.throwIfAborted()
+      total += part.value.length
+      if (total > size) throw new Error('The file changed or exceeded the preview limit. Refresh the folder.')
+      chunks.push(part.value)
+    }
+  } finally {
+    await reader?.cancel().catch(() => {})
+  }
+  if (total !== size) throw new Error('The preview download was incomplete. Try again.')
+  return new Blob(chunks)
+}
+
+/** The bytes under the type that they prove to be, and the text of a text file. */
+export async function decodePreviewBlob(
+  blob: Blob,
+  type: string,
+  kind: PreviewKind,
+): Promise<{ blob: Blob; text?: string }> {
+  if (kind === 'email') return { blob }
+  if (kind === 'text') return { blob, text: decodeText(new Uint8Array(await blob.arrayBuffer())) }
+  const start = String.fromCharCode(...new Uint8Array(await blob.slice(0, 32).arrayBuffer()))
+  if (!Object.hasOwn(SIGNATURES, type) || !SIGNATURES[type]?.(start))
+    throw new Error('The file contents do not match its preview format. Download it to inspect it safely.')
+  return { blob: new Blob([blob], { type }) }
+}
+
+const starts =
+  (...options: string[]) =>
+  (bytes: string) =>
+    options.some((option) => bytes.startsWith(option))
+const holds = (mark: string, offset: number) => (bytes: string) => bytes.startsWith(mark, offset)
+const riff = (mark: string) => (bytes: string) => bytes.startsWith('RIFF') && bytes.startsWith(mark, 8)
+const webm = starts('\x1a\x45\xdf\xa3')
+
+/** How the bytes of each type begin, one character a byte. */
+const SIGNATURES: Record<string, (start: string) => boolean> = {
+  'image/png': starts('\x89PNG\r\n\x1a\n'),
+  'image/jpeg': starts('\xff\xd8\xff'),
+  'image/gif': starts('GIF87a', 'GIF89a'),
+  'image/webp': riff('WEBP'),
+  'application/pdf': starts('%PDF-'),
+  'audio/wav': riff('WAVE'),
+  'audio/x-wav': riff('WAVE'),
+  'audio/ogg': starts('OggS'),
+  'video/ogg': starts('OggS'),
+  'audio/webm': webm,
+  'video/webm': webm,
+  'audio/mp4': holds('ftyp', 4),
+  'video/mp4': holds('ftyp', 4),
+  'audio/mpeg': (start) => start.startsWith('ID3') || /^\xff[\xe0-\xff]/.test(start),
+}
+
+/** Control characters that no text file holds. */
+const BINARY = /[^\P{Cc}\t\n\r\x7f-\x9f]/u
+
+function decodeText(bytes: Uint8Array): string {
+  const encoding =
+    bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
+  let decoded: string
+  try {
+    decoded = new TextDecoder(encoding, { fatal: true }).decode(bytes)
+  } catch {
+    throw new Error('This file is not supported Unicode text. Download it to open in another app.')
+  }
+  if (BINARY.test(decoded)) throw new Error('This file contains binary data. Download it to open in another app.')
+  return decoded
+}

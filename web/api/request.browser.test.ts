@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { apiGetJson, connectionApi } from './request.ts'
+import { uploadWithProgress } from './upload.ts'
+
+const notices: string[] = []
+const listen = (event: Event) => {
+  const { connectionId, connectionVersion, status = 'expired' } = (event as CustomEvent).detail
+  notices.push(`${connectionId} ${connectionVersion} ${status}`)
+}
+
+beforeEach(() => {
+  notices.length = 0
+  for (const name of ['tavro-connection-health', 'tavro-session-expired']) window.addEventListener(name, listen)
+})
+afterEach(() => vi.restoreAllMocks())
+
+function answer(status: number, body: unknown, type = 'application/json') {
+  const headers = { 'content-type': type }
+  return vi
+    .spyOn(window, 'fetch')
+    .mockImplementation(async () => new Response(JSON.stringify(body), { status, headers }))
+}
+
+test('a bound request names its connection once, beside the page', async () => {
+  const fetch = answer(200, { state: 's1' })
+  const { api } = connectionApi('c1', 'v2')
+  expect(await api('mail-state?connectionId=old&accountId=a')).toEqual({ state: 's1' })
+  const address = new URL(String(fetch.mock.calls[0]?.[0]))
+  expect(address.pathname).toMatch(/\/api\/mail-state$/)
+  expect(address.search).toBe('?connectionId=c1&accountId=a&connectionVersion=v2')
+  expect(notices).toEqual(['c1 v2 ready'])
+})
+
+test.each([
+  ['a lapsed sign-in', 401, { code: 'SESSION_EXPIRED', message: 'Sign in.' }, 'c1 v2 expired'],
+  ['a changed connection', 409, { code: 'CONNECTION_CHANGED', message: 'Changed.' }, 'c1 v2 expired'],
+  ['a gateway failure', 502, { code: 'UPSTREAM', message: 'No answer.' }, 'c1 v2 unavailable'],
+  ['a refusal', 403, { code: 'FORBIDDEN', message: 'No.' }, undefined],
+])('%s is told to the page and to the caller', async (_, status, body, notice) => {
+  answer(status, body)
+  const failed = connectionApi('c1', 'v2').api('messages?accountId=a')
+  await expect(failed).rejects.toMatchObject({ status, ...body })
+  expect(notices).toEqual(notice ? [notice] : [])
+})
+
+test('what is no answer of the local API gets words of our own', async () => {
+  answer(500, '', 'text/html')
+  await expect(apiGetJson('config')).rejects.toMatchObject({ status: 500, code: 'REQUEST_FAILED' })
+  answer(200, '', 'text/html')
+  await expect(apiGetJson('config')).rejects.toMatchObject({ status: 503, code: 'NOT_CONFIGURED' })
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+  await expect(apiGetJson('mailboxes?connectionId=c1')).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
+  expect(notices).toEqual(['c1 undefined unavailable'])
+})
+
+test('a request that its caller cancels is no failure of the connection', async () => {
+  const cancel = new AbortController()
+  const running = apiGetJson('mailboxes?connectionId=c1', { signal: cancel.signal })
+  cancel.abort()
+  await expect(running).rejects.toMatchObject({ name: 'AbortError' })
+  expect(notices).toEqual([])
+})
+
+test.each([
+  ['a whole file', 200, { size: 3 }, { size: 3 }, 'ready'],
+  ['a receipt one byte short', 200, { size: 2 }, 'INVALID_FILE_UPLOAD', 'unavailable'],
+  ['a lapsed sign-in', 401, { code: 'SESSION_EXPIRED' }, 'SESSION_EXPIRED', 'expired'],
+])('an upload that ends with %s', async (_, status, receipt, expected, notice) => {
+  class Transport extends EventTarget {
+    upload = new EventTarget()
+    status = status
+    responseText = JSON.stringify(receipt)
+    open() {}
+    abort() {}
+    setRequestHeader() {}
+    send() {
+      queueMicrotask(() => this.dispatchEvent(new Event('load')))
+    }
+  }
+  vi.stubGlobal('XMLHttpRequest', Transport)
+  const url = connectionApi('c1', 'v2').url('draft-upload')
+  const accept = (value: unknown): value is { size: number } => (value as { size: number }).size === 3
+  const upload = uploadWithProgress(url, new Blob(['abc']), 'token', accept)
+  if (typeof expected === 'string') await expect(upload).rejects.toMatchObject({ code: expected })
+  else expect(await upload).toEqual(expected)
+  expect(notices).toEqual([`c1 v2 ${notice}`])
+  vi.unstubAllGlobals()
+})
