@@ -6,6 +6,7 @@ import type { AppConfig } from './config.ts'
 import type { Attempts } from './http/attempts.ts'
 import type { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
+import type { UnsubscribeTransport } from './mail/unsubscribe.ts'
 import type { SessionVault } from './vault/session-store.ts'
 
 /** What lives as long as the application and is shared by its requests. */
@@ -25,4 +26,6 @@ export interface AppContext {
   registering: HeldIds
   attempts: Attempts
   transfers: Transfers
+  /** Other ways out for one-click unsubscribing. */
+  unsubscribeTransport?: Partial<UnsubscribeTransport>
 }

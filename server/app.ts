@@ -24,6 +24,7 @@ export interface ApplicationOptions {
   sessionDirectory?: string
   /** The vault's 32-byte key, when somebody else keeps it. */
   sessionKey?: Buffer
+  unsubscribeTransport?: AppContext['unsubscribeTransport']
 }
 
 export interface Application {
@@ -53,6 +54,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     registering: new HeldIds(),
     attempts: new Attempts(now),
     transfers: new Transfers(),
+    unsubscribeTransport: options.unsubscribeTransport,
   }
   return { handler: createHandler(app, () => prune(app)), config, close: () => close(app) }
 }

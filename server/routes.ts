@@ -4,9 +4,10 @@ import { webOAuthRoutes } from './accounts/web-oauth.ts'
 import type { PublicRoute, Route } from './http/route.ts'
 import { organisingRoutes } from './mail/organising-routes.ts'
 import { readingRoutes } from './mail/reading-routes.ts'
+import { mailToolRoutes } from './mail/tool-routes.ts'
 
 /** Open to anybody; they decide for themselves whom they serve. */
 export const publicRoutes: PublicRoute[] = [...signInRoutes, ...webOAuthRoutes]
 
 /** Each works on the signed-in connection that the request names. */
-export const routes: Route[] = [...sessionRoutes, ...readingRoutes, ...organisingRoutes]
+export const routes: Route[] = [...sessionRoutes, ...readingRoutes, ...organisingRoutes, ...mailToolRoutes]

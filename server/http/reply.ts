@@ -20,6 +20,11 @@ export function downloadHeaders({ fallback, name }: DownloadName, size: number):
   }
 }
 
+/** Hands out a file that is held whole. */
+export function sendFile(response: ServerResponse, fallback: string, { name, bytes }: { name: string; bytes: Buffer }) {
+  response.writeHead(200, downloadHeaders({ fallback, name }, bytes.length)).end(bytes)
+}
+
 function percentEncoded(name: string): string {
   return encodeURIComponent(name.toWellFormed()).replace(
     /[!'()*]/g,

@@ -29,3 +29,8 @@ export function batches<T>(items: T[], size: number): T[][] {
     items.slice(index * size, (index + 1) * size),
   )
 }
+
+/** The object with this id, if a get has found it. */
+export function foundObject(answer: JsonObject, id: string): JsonObject | undefined {
+  return Array.isArray(answer.list) ? answer.list.filter(object).find((each) => each.id === id) : undefined
+}

@@ -1,12 +1,10 @@
-import { type JsonObject, object, whole } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { CORE } from './capabilities.ts'
 import { Failure } from './failure.ts'
 import { type Fetcher, fetchJson } from './protocol.ts'
 import type { JmapDiscovery } from './session.ts'
-import { inTurn } from './turns.ts'
-
-const MOST_AT_ONCE = 4
+import { inServerTurn } from './turns.ts'
 
 /** A signed-in user's way to a mail server; every service has these four. */
 export interface JmapConnection {
@@ -40,21 +38,17 @@ export async function postMethods(
   methodCalls: [string, JsonObject, string][],
 ): Promise<unknown[]> {
   const { server, session, authorization, fetcher } = connection
-  const limit = session.coreLimits.maxConcurrentRequests
-  const reply = await inTurn(
-    `${server.sessionUrl}\n${session.username}`,
-    whole(limit, 1) ? limit : MOST_AT_ONCE,
-    async () =>
-      fetchJson(
-        server,
-        session.apiUrl,
-        {
-          method: 'POST',
-          headers: { authorization: await authorization(), 'content-type': 'application/json' },
-          body: JSON.stringify({ using: [CORE, ...using], methodCalls }),
-        },
-        fetcher,
-      ),
+  const reply = await inServerTurn(connection, async () =>
+    fetchJson(
+      server,
+      session.apiUrl,
+      {
+        method: 'POST',
+        headers: { authorization: await authorization(), 'content-type': 'application/json' },
+        body: JSON.stringify({ using: [CORE, ...using], methodCalls }),
+      },
+      fetcher,
+    ),
   )
   return object(reply) && Array.isArray(reply.methodResponses) ? reply.methodResponses : []
 }

@@ -9,12 +9,12 @@ export const REQUEST_TIMEOUT = 15_000
 export const USER_AGENT = 'TavroMail/0.2'
 
 const DEFAULT_LIMIT = 10_485_760
-const REDIRECTS = new Set([301, 302, 303, 307, 308])
+export const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MOST_REDIRECTS = 4
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /** The one way out of the server: the platform's `fetch`, or the bridge in front of it. */
-export type Fetcher = (url: string, init: RequestInit) => Promise<Response>
+export type Fetcher = (url: string, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
 
 export interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
@@ -60,14 +60,28 @@ export async function fetchBytes(
   fetcher: Fetcher = fetch,
   { limit = DEFAULT_LIMIT, timeout = REQUEST_TIMEOUT }: ByteLimits = {},
 ): Promise<Buffer> {
+  const response = await followRedirects(server, url, (target) => send(target, options, fetcher, timeout), {
+    method: options.method,
+    loop: 'The server discovery redirected too many times.',
+  })
+  return readAnswer(response, limit)
+}
+
+/** Asks again where a redirect points: four times at most, and never outside the trusted origins. */
+export async function followRedirects(
+  server: ServerEntry,
+  url: string,
+  ask: (target: string) => Promise<Response>,
+  { method = 'GET', loop }: { method?: string; loop: string },
+): Promise<Response> {
   let target = trustedUrl(server, url)
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    const response = await send(target, options, fetcher, timeout)
-    if (!REDIRECTS.has(response.status)) return readAnswer(response, limit)
+    const response = await ask(target)
+    if (!REDIRECTS.has(response.status)) return response
     discard(response)
-    target = redirectTarget(server, response, target, options)
+    target = redirectTarget(server, response, target, method)
   }
-  throw new Failure(502, 'REDIRECT_LOOP', 'The server discovery redirected too many times.')
+  throw new Failure(502, 'REDIRECT_LOOP', loop)
 }
 
 export async function fetchJson(
@@ -101,8 +115,8 @@ async function send(url: string, options: RequestOptions, fetcher: Fetcher, time
   }
 }
 
-function redirectTarget(server: ServerEntry, response: Response, from: string, options: RequestOptions): string {
-  if (options.method && options.method !== 'GET')
+function redirectTarget(server: ServerEntry, response: Response, from: string, method: string): string {
+  if (method !== 'GET')
     throw new Failure(
       502,
       'POST_REDIRECT',

@@ -1,3 +1,9 @@
+import { whole } from '../../shared/json.ts'
+import type { ServerEntry } from '../config-types.ts'
+import type { JmapDiscovery } from './session.ts'
+
+const MOST_AT_ONCE = 4
+
 interface Line {
   running: number
   waiting: (() => void)[]
@@ -21,4 +27,13 @@ export async function inTurn<T>(key: string, most: number, work: () => Promise<T
     if (next) next()
     else if (--line.running === 0) lines.delete(key)
   }
+}
+
+/** Sends a request to a mail server when it will take one more of this user. */
+export function inServerTurn<T>(
+  { server, session }: { server: ServerEntry; session: JmapDiscovery },
+  send: () => Promise<T>,
+): Promise<T> {
+  const limit = session.coreLimits.maxConcurrentRequests
+  return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, send)
 }

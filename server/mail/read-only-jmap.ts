@@ -1,17 +1,49 @@
 import { type JsonObject, text, whole } from '../../shared/json.ts'
-import type { ConversationPage, Mailbox, MessagePage, MessageSummary } from '../../shared/mail.ts'
+import type {
+  ConversationPage,
+  InlineImage,
+  Mailbox,
+  MessagePage,
+  MessageSummary,
+  QuotaItem,
+  WritingOptions,
+} from '../../shared/mail.ts'
+import { isPartId } from '../../shared/mail-body-files.ts'
+import { rasterSignature } from '../../shared/raster-signature.ts'
 import type { MailAccount } from '../../shared/session.ts'
+import { transferTimeout } from '../../shared/transfer-time.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { batches, foundIds, foundObjects, inOrder, invalidAnswer } from '../jmap/answers.ts'
+import { batches, foundIds, foundObject, foundObjects, inOrder, invalidAnswer } from '../jmap/answers.ts'
 import { MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { callMethod, type JmapConnection, type MethodOutcome } from '../jmap/method-call.ts'
 import { nextPosition, sameList, wholeList } from '../jmap/paged-read.ts'
-import { type Fetcher, THREAD_MEMBER_LIMIT } from '../jmap/protocol.ts'
+import {
+  ATTACHMENT_LIMIT,
+  type ByteLimits,
+  type Fetcher,
+  fetchBytes,
+  REQUEST_TIMEOUT,
+  THREAD_MEMBER_LIMIT,
+} from '../jmap/protocol.ts'
 import type { JmapDiscovery } from '../jmap/session.ts'
+import { inServerTurn } from '../jmap/turns.ts'
+import { type BlobAddress, blobUrl, downloadTemplate } from '../jmap/url-template.ts'
+import { embeddedImage, INLINE_IMAGE_LIMIT } from './embedded-image.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
+import { MESSAGE_PROPERTIES, type StoredMessage } from './message-record.ts'
+import { quotaItems } from './quota-items.ts'
+import {
+  MESSAGE_FILE_PROPERTIES,
+  messageFile,
+  PART_FILE_PROPERTIES,
+  partFile,
+  type StoredFile,
+} from './stored-files.ts'
 import { threadMembers, withThreads } from './thread-summaries.ts'
+import { writingOptions } from './writing-options.ts'
 
+const LONGEST_ID = 1024
 const READS = new Set([
   'Email/changes',
   'Thread/get',
@@ -37,6 +69,21 @@ const SUMMARY_PROPERTIES = [
   'preview',
   'hasAttachment',
 ]
+
+const IDENTITY_PROPERTIES = ['id', 'name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature']
+/** Most bytes of each body text. */
+const PREVIEW_BYTES = new Map([
+  ['standard', 524_288],
+  ['expanded', 2_097_152],
+])
+
+export interface WholeFile {
+  name: string
+  bytes: Buffer
+}
+
+/** Code and message for what can be wrong with a file. */
+type FileWords = Record<'gone' | 'tooLarge' | 'incomplete', [code: string, message: string]>
 
 /** Reads one user's mail. Built for a single request; the services that also write extend it. */
 export class ReadOnlyJmap implements JmapConnection {
@@ -80,6 +127,34 @@ export class ReadOnlyJmap implements JmapConnection {
 
   quotaAvailable(accountId: string): boolean {
     return this.#offers(accountId, QUOTA)
+  }
+
+  /** How full the account is. */
+  async quota(accountId: string): Promise<{ items: QuotaItem[] }> {
+    this.account(accountId)
+    if (!this.quotaAvailable(accountId)) return { items: [] }
+    const answer = await this.call('Quota/get', accountId, { ids: null })
+    return { items: quotaItems(foundObjects(answer, 'Invalid quota data.')) }
+  }
+
+  async writingOptions(accountId: string): Promise<WritingOptions> {
+    const { readOnly } = this.mailAccount(accountId)
+    const submission = this.#offers(accountId, SUBMISSION)
+    const identities = submission ? await this.#identities(accountId) : []
+    const { items: mailboxes } = await this.mailboxes(accountId)
+    const { server, session } = this
+    return writingOptions({ server, session, accountId, readOnly, submission, identities, mailboxes })
+  }
+
+  /** Shared mail may offer to send and still hide its senders: then there are none. */
+  async #identities(accountId: string): Promise<JsonObject[] | undefined> {
+    try {
+      const answer = await this.call('Identity/get', accountId, { properties: IDENTITY_PROPERTIES })
+      return foundObjects(answer, 'Invalid sender identity data.')
+    } catch (error) {
+      if (error instanceof Failure && error.code === 'PERMISSION_DENIED') return undefined
+      throw error
+    }
   }
 
   async mailboxes(accountId: string): Promise<{ items: Mailbox[] }> {
@@ -153,7 +228,7 @@ export class ReadOnlyJmap implements JmapConnection {
 
   /** One page of the messages of a conversation, newest first. */
   async conversation(accountId: string, id: string, position = 0, state?: string | null): Promise<ConversationPage> {
-    if (!text(id, 1024) || !whole(position, 0, LONGEST_LIST))
+    if (!text(id, LONGEST_ID) || !whole(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
     const answer = await this.call('Thread/get', accountId, { ids: [id] })
     const thread = foundObjects(answer, 'Invalid conversation data.').find((each) => each.id === id)
@@ -182,7 +257,7 @@ export class ReadOnlyJmap implements JmapConnection {
 
   async #threads(accountId: string, threadIds: unknown[]): Promise<Map<string, string[]>> {
     const threads = new Map<string, string[]>()
-    const wanted = threadIds.filter((id) => text(id, 1024))
+    const wanted = threadIds.filter((id) => text(id, LONGEST_ID))
     for (const ids of batches(wanted, this.session.batchSize)) {
       const answer = await this.call('Thread/get', accountId, { ids })
       for (const thread of inOrder(ids, foundObjects(answer, 'Invalid conversation data.')))
@@ -198,6 +273,85 @@ export class ReadOnlyJmap implements JmapConnection {
       list.push(...foundObjects<MessageSummary>(answer, complaint))
     }
     return list
+  }
+
+  /** Reads one message; nothing when it is gone. */
+  async email(accountId: string, id: string, args: JsonObject): Promise<JsonObject | undefined> {
+    return foundObject(await this.call('Email/get', accountId, { ...args, ids: [id] }), id)
+  }
+
+  /** The whole message for the reader. */
+  async message(accountId: string, id: string, preview = 'standard'): Promise<StoredMessage> {
+    const maxBodyValueBytes = PREVIEW_BYTES.get(preview)
+    if (maxBodyValueBytes === undefined)
+      throw new Failure(400, 'INVALID_PREVIEW', 'Choose an available message preview.')
+    if (!text(id, LONGEST_ID)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+    const email = await this.email(accountId, id, {
+      properties: MESSAGE_PROPERTIES,
+      fetchTextBodyValues: true,
+      fetchHTMLBodyValues: true,
+      maxBodyValueBytes,
+    })
+    if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
+    return email as unknown as StoredMessage
+  }
+
+  /** An image that the message shows inside its body; other attachments are not served here. */
+  async inlineImage(accountId: string, id: string, partId: string): Promise<InlineImage> {
+    downloadTemplate(this.session)
+    if (!text(id, LONGEST_ID) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid embedded image.')
+    const email = await this.email(accountId, id, { properties: ['id', 'attachments', 'textBody', 'htmlBody'] })
+    const image = email && embeddedImage(email, partId)
+    if (!image)
+      throw new Failure(404, 'IMAGE_UNAVAILABLE', 'This embedded image is unavailable or exceeds the preview limit.')
+    const { blobId, type, name } = image
+    const bytes = await this.#download({ accountId, blobId, type, name }, { limit: INLINE_IMAGE_LIMIT })
+    if (!rasterSignature(type, bytes))
+      throw new Failure(502, 'INVALID_IMAGE', 'The embedded image did not match its declared format.')
+    return { cid: image.cid, dataUrl: `data:${type};base64,${bytes.toString('base64')}` }
+  }
+
+  /** The message as it came over the wire. */
+  async originalMessage(accountId: string, id: string): Promise<WholeFile> {
+    downloadTemplate(this.session)
+    if (!text(id, LONGEST_ID)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+    const email = await this.email(accountId, id, { properties: MESSAGE_FILE_PROPERTIES })
+    return this.#wholeFile(accountId, email && messageFile(email), {
+      gone: ['MESSAGE_UNAVAILABLE', 'This message is no longer available.'],
+      tooLarge: ['MESSAGE_TOO_LARGE', 'Original-message downloads currently support messages up to 25 MiB.'],
+      incomplete: ['INCOMPLETE_MESSAGE', 'The original message download was incomplete. Try again.'],
+    })
+  }
+
+  async attachment(accountId: string, id: string, partId: string): Promise<WholeFile> {
+    downloadTemplate(this.session)
+    if (!text(id, LONGEST_ID) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
+    const email = await this.email(accountId, id, { properties: PART_FILE_PROPERTIES })
+    return this.#wholeFile(accountId, email && partFile(email, partId), {
+      gone: ['ATTACHMENT_UNAVAILABLE', 'This attachment is no longer available.'],
+      tooLarge: ['ATTACHMENT_TOO_LARGE', 'This preview supports downloads up to 25 MiB.'],
+      incomplete: ['INCOMPLETE_ATTACHMENT', 'The attachment download was incomplete. Try again.'],
+    })
+  }
+
+  async #wholeFile(accountId: string, file: StoredFile | undefined, words: FileWords): Promise<WholeFile> {
+    if (!file) throw new Failure(404, ...words.gone)
+    const { blobId, name, size } = file
+    if (!whole(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...words.tooLarge)
+    const bytes = await this.#download(
+      { accountId, blobId, name, type: 'application/octet-stream' },
+      { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT) },
+    )
+    if (bytes.length !== size) throw new Failure(502, ...words.incomplete)
+    return { name, bytes }
+  }
+
+  #download(blob: BlobAddress, limits: ByteLimits): Promise<Buffer> {
+    const url = blobUrl(this.session, blob)
+    return inServerTurn(this, async () => {
+      const headers = { authorization: await this.authorization() }
+      return fetchBytes(this.server, url, { headers }, this.fetcher, limits)
+    })
   }
 
   /** Whether both the mail server and this account of it offer something. */

@@ -1,8 +1,16 @@
+import { downloadGate, noIdleLimit } from '../http/guards.ts'
+import { sendFile } from '../http/reply.ts'
 import { type Route, read, type SignedInExchange } from '../http/route.ts'
+import { MailNotifications } from './mail-notifications.ts'
+import { messageRecord } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
+
+const attachmentGate = downloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
 
 export const readingRoutes: Route[] = [
   read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes(account(exchange))),
+  read('api/quota', [], (exchange) => mail(exchange).quota(account(exchange))),
+  read('api/writing-options', [], (exchange) => mail(exchange).writingOptions(account(exchange))),
   read('api/messages', [], (exchange) => {
     const { query } = exchange
     return mail(exchange).messages(account(exchange), {
@@ -19,17 +27,50 @@ export const readingRoutes: Route[] = [
   }),
   read('api/conversation', [], (exchange) => {
     const { query } = exchange
-    return mail(exchange).conversation(account(exchange), query.get('id') ?? '', position(query), query.get('state'))
+    return mail(exchange).conversation(account(exchange), given(query, 'id'), position(query), query.get('state'))
   }),
+  read('api/message', [], async (exchange) => {
+    const { query } = exchange
+    const preview = query.get('preview') ?? 'standard'
+    return messageRecord(await mail(exchange).message(account(exchange), given(query, 'id'), preview))
+  }),
+  read('api/inline-image', [], (exchange) => {
+    const { query } = exchange
+    return mail(exchange).inlineImage(account(exchange), given(query, 'id'), given(query, 'partId'))
+  }),
+  read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
+    const { query, response } = exchange
+    const file = await mail(exchange).attachment(account(exchange), given(query, 'id'), given(query, 'partId'))
+    sendFile(response, 'Attachment', file)
+  }),
+  read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
+    const file = await mail(exchange).originalMessage(account(exchange), given(exchange.query, 'id'))
+    sendFile(exchange.response, 'Attachment', file)
+  }),
+  read('api/mail-state', [], async (exchange) => {
+    const { state } = await notifications(exchange).updates(account(exchange))
+    return { state }
+  }),
+  read('api/mail-notifications', [], (exchange) =>
+    notifications(exchange).updates(account(exchange), exchange.query.get('state')),
+  ),
 ]
 
 function mail({ service }: SignedInExchange): ReadOnlyJmap {
   return new ReadOnlyJmap(...service)
 }
 
-/** The services refuse an account that is not there. */
+function notifications({ service }: SignedInExchange): MailNotifications {
+  return new MailNotifications(...service)
+}
+
 function account({ query }: SignedInExchange): string {
-  return query.get('accountId') ?? ''
+  return given(query, 'accountId')
+}
+
+/** The services refuse what is empty. */
+function given(query: URLSearchParams, name: string): string {
+  return query.get(name) ?? ''
 }
 
 function position(query: URLSearchParams): number {

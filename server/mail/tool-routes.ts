@@ -1,0 +1,43 @@
+import { text } from '../../shared/json.ts'
+import { body, csrf, downloadGate, downloadGateCheck, origin } from '../http/guards.ts'
+import { type Route, read, write } from '../http/route.ts'
+import { sendDownload } from '../http/send-download.ts'
+import { Failure } from '../jmap/failure.ts'
+import { MailDownloads } from './mail-downloads.ts'
+import { MailNotifications } from './mail-notifications.ts'
+import { ReadOnlyJmap } from './read-only-jmap.ts'
+import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
+
+export const mailToolRoutes: Route[] = [
+  read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async ({ service, query }) => {
+    const { accountId, id, partId } = downloadQuery(query)
+    const { name, size, revision } = await new MailDownloads(...service).info(accountId, id, partId)
+    return { name, size, revision }
+  }),
+  read('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
+    const { service, query } = exchange
+    const { accountId, id, partId } = downloadQuery(query)
+    await sendDownload(exchange, 'Download', (signal, headers) =>
+      new MailDownloads(...service).openDownload(accountId, id, partId, query.get('revision'), signal, headers),
+    )
+  }),
+  read('api/push/latest', [], ({ service, query, app }) =>
+    new MailNotifications(...service).latest(query.get('accountId') ?? '', app.now()),
+  ),
+  write(
+    'api/unsubscribe',
+    [origin, csrf('Reconnect before unsubscribing.'), body(8192)],
+    async ({ service, body, app }) => {
+      const { accountId, id } = body
+      if (!text(id, 1024)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+      const properties = ['id', ...UNSUBSCRIBE_HEADERS]
+      const message = await new ReadOnlyJmap(...service).email(String(accountId), id, { properties })
+      if (!message) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
+      return oneClickUnsubscribe(message, app.unsubscribeTransport)
+    },
+  ),
+]
+
+function downloadQuery(query: URLSearchParams) {
+  return { accountId: query.get('accountId') ?? '', id: query.get('id') ?? '', partId: query.get('partId') }
+}

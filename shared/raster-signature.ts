@@ -1,0 +1,17 @@
+/** How files of these types begin, a character for each byte. */
+const SIGNATURES = new Map([
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are part of the signature
+  ['image/png', /^\u0089PNG\r\n\u001a\n/],
+  ['image/jpeg', /^\u00ff\u00d8\u00ff/],
+  ['image/gif', /^GIF8[79]a/],
+  ['image/webp', /^RIFF.{4}WEBP/s],
+])
+const LONGEST_SIGNATURE = 12
+
+/** The images that may be shown inside a message: none of them can hold anything that runs. */
+export const rasterTypes: ReadonlySet<string> = new Set(SIGNATURES.keys())
+
+/** Whether the bytes begin as their declared image type does. */
+export function rasterSignature(type: string, bytes: Uint8Array): boolean {
+  return SIGNATURES.get(type)?.test(String.fromCharCode(...bytes.subarray(0, LONGEST_SIGNATURE))) ?? false
+}
