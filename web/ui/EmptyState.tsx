@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react'
+import { Icon, type IconProps } from './Icon.tsx'
+
+interface EmptyStateProps {
+  icon: IconProps['name']
+  title: string
+  children?: ReactNode
+  role?: 'status' | 'alert'
+}
+
+/** What a pane shows when it has nothing to show, cannot, or not yet. */
+export function EmptyState({ icon, title, children, role }: EmptyStateProps) {
+  return (
+    <div className="empty-state" role={role}>
+      <span className="empty-state-icon">
+        <Icon name={icon} />
+      </span>
+      <strong>{title}</strong>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,132 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
+
+interface PopoverMenuProps {
+  anchor: HTMLElement
+  /** With `returnFocus` the caller gives the focus back to the anchor. */
+  onClose(returnFocus?: boolean): void
+  id?: string
+  label?: string
+  className?: string
+  placement?: PopoverPlacement
+  children: ReactNode
+}
+
+const FOCUSABLE = 'button, a[href], input, select, textarea, [tabindex="0"]'
+
+/** A short list of buttons that hangs from the button that opened it. */
+export function PopoverMenu(props: PopoverMenuProps) {
+  const { anchor, onClose, id = 'reader-message-actions', label = 'Message actions', placement = 'below' } = props
+  const element = useRef<HTMLDivElement>(null)
+  const layout = usePlacement(element, anchor, placement)
+  useOutsidePress(element, anchor, onClose)
+
+  useLayoutEffect(() => enabledButtons(element.current!)[0]?.focus({ preventScroll: true }), [])
+
+  const keyDown = (event: KeyboardEvent) => {
+    if (event.altKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return
+    const buttons = enabledButtons(element.current!)
+    const current = buttons.indexOf(document.activeElement as HTMLButtonElement)
+    const focus = (index: number) => buttons.at(index % buttons.length)?.focus()
+
+    if (event.key === 'Escape') onClose(true)
+    else if (event.key === 'Home') focus(0)
+    else if (event.key === 'End') focus(-1)
+    else if (event.key === 'ArrowDown') focus(current + 1)
+    else if (event.key === 'ArrowUp') focus(current < 0 ? -1 : current - 1)
+    else if (event.key === 'Tab' && event.shiftKey && current === 0) onClose(true)
+    else if (event.key === 'Tab' && !event.shiftKey && current === buttons.length - 1) {
+      const next = focusableAfter(anchor, element.current!)
+      onClose()
+      next.focus()
+    } else if (event.key.length === 1 && event.key !== ' ' && !event.shiftKey) {
+      const ordered = [...buttons.slice(current + 1), ...buttons.slice(0, current + 1)]
+      ordered.find((button) => startsWith(button, event.key))?.focus()
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return createPortal(
+    // biome-ignore lint/a11y/useSemanticElements: a set of actions, not of form fields
+    <div
+      ref={element}
+      id={id}
+      role="group"
+      aria-label={label}
+      className={`popover reader-actions-popover ${props.className ?? ''}`.trimEnd()}
+      style={layout}
+      onKeyDown={keyDown}
+    >
+      {props.children}
+    </div>,
+    document.body,
+  )
+}
+
+function usePlacement(element: { current: HTMLElement | null }, anchor: HTMLElement, placement: PopoverPlacement) {
+  const [layout, setLayout] = useState({ left: 0, top: 0, maxWidth: 0, maxHeight: 0 })
+
+  useLayoutEffect(() => {
+    const menu = element.current!
+    const place = () => {
+      const area = visibleArea()
+      // Measured as wide and high as it may be, not as the last layout left it.
+      menu.style.maxWidth = `${area.width - 20}px`
+      menu.style.maxHeight = ''
+      const next = placePopover(anchor.getBoundingClientRect(), menu.getBoundingClientRect(), area, placement)
+      Object.assign(menu.style, { maxWidth: `${next.maxWidth}px`, maxHeight: `${next.maxHeight}px` })
+      setLayout((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next))
+    }
+    place()
+    const end = new AbortController()
+    const { signal } = end
+    const observer = new ResizeObserver(place)
+    observer.observe(menu)
+    window.addEventListener('resize', place, { signal })
+    window.visualViewport?.addEventListener('resize', place, { signal })
+    window.visualViewport?.addEventListener('scroll', place, { signal })
+    return () => {
+      end.abort()
+      observer.disconnect()
+    }
+  }, [element, anchor, placement])
+
+  return layout
+}
+
+function useOutsidePress(element: { current: HTMLElement | null }, anchor: HTMLElement, onClose: () => void): void {
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    const outside = (event: Event) => {
+      const target = event.target as Node
+      if (!element.current?.contains(target) && !anchor.contains(target)) close()
+    }
+    document.addEventListener('pointerdown', outside, true)
+    document.addEventListener('focusin', outside, true)
+    return () => {
+      document.removeEventListener('pointerdown', outside, true)
+      document.removeEventListener('focusin', outside, true)
+    }
+  }, [element, anchor])
+}
+
+function enabledButtons(menu: HTMLElement): HTMLButtonElement[] {
+  return [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
+}
+
+function startsWith(button: HTMLElement, character: string): boolean {
+  return (button.textContent ?? '').trim().toLowerCase().startsWith(character.toLowerCase())
+}
+
+function focusableAfter(anchor: HTMLElement, menu: HTMLElement): HTMLElement {
+  const candidates = document.querySelectorAll<HTMLElement>(FOCUSABLE)
+  for (const candidate of candidates) {
+    const after = anchor.compareDocumentPosition(candidate) & Node.DOCUMENT_POSITION_FOLLOWING
+    if (!after || anchor.contains(candidate) || menu.contains(candidate)) continue
+    if (candidate.matches(':disabled') || candidate.tabIndex < 0 || candidate.closest('[inert]')) continue
+    if (candidate.checkVisibility({ visibilityProperty: true })) return candidate
+  }
+  return anchor
+}

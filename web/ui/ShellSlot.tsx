@@ -1,0 +1,32 @@
+import { createContext, type ReactNode, useContext } from 'react'
+import { createPortal } from 'react-dom'
+
+/** Where the workbench frame lets the workspace inside it place its own controls. */
+export interface ShellSlots {
+  navigation: Element | null
+  tools: Element | null
+  /** The primary action stands in the navigation column and in the page header. */
+  actions: [Element | null, Element | null]
+  closeNavigation(): void
+}
+
+export const ShellSlotsContext = createContext<ShellSlots | null>(null)
+
+export function useShellSlots(): ShellSlots | null {
+  return useContext(ShellSlotsContext)
+}
+
+interface ShellSlotProps {
+  area: 'navigation' | 'tools' | 'action'
+  active?: boolean
+  children: ReactNode
+}
+
+/** Outside the workbench frame the children stay where they are written. */
+export function ShellSlot({ area, active = true, children }: ShellSlotProps) {
+  const slots = useShellSlots()
+  if (!slots) return children
+  if (!active) return null
+  const places = area === 'action' ? slots.actions : [slots[area]]
+  return places.map((place, index) => place && createPortal(children, place, `${area}-${index}`))
+}

@@ -1,0 +1,58 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { useMail } from '../mail/useMail.ts'
+import { toastCentre, toastPlacement } from './toast-placement.ts'
+
+const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
+
+/** The page's one short message: what was just done, and the way back while there is one. */
+export function StatusToast() {
+  const undo = useMail((mail) => mail.undoEntry)
+  const notice = useMail((mail) => mail.notice)
+  const failed = useMail((mail) => mail.actionError !== '')
+  const anchor = useMail((mail) => mail.toastAnchor)
+  const busy = useMail((mail) => mail.actionBusy)
+  const undoLastAction = useMail((mail) => mail.undoLastAction)
+  const element = useRef<HTMLDivElement>(null)
+  // A failed change has a banner of its own, which has the word then.
+  const text = failed ? '' : undo?.text || notice
+  usePlacement(element, text !== '', anchor === 'nav')
+
+  return (
+    <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
+      <span>{text}</span>
+      {text && undo && (
+        <button type="button" disabled={busy} onClick={undoLastAction}>
+          Undo
+        </button>
+      )}
+    </div>
+  )
+}
+
+function usePlacement(element: RefObject<HTMLElement | null>, shown: boolean, anchoredToNavigation: boolean): void {
+  // After every render: a new text has a new width.
+  useLayoutEffect(() => {
+    const toast = element.current
+    if (!toast || !shown) return
+    const place = () => {
+      const { dock, maxWidth, reference, bottom } = toastPlacement(anchoredToNavigation)
+      toast.dataset.dock = dock
+      toast.style.maxWidth = `${maxWidth}px`
+      const { offsetWidth, offsetHeight } = toast
+      toast.style.left = `${toastCentre(offsetWidth, reference)}px`
+      toast.style.bottom = `${bottom(offsetHeight)}px`
+    }
+    place()
+    const end = new AbortController()
+    const { signal } = end
+    const observer = new ResizeObserver(place)
+    for (const watched of [toast, ...document.querySelectorAll(NEIGHBOURS)]) observer.observe(watched)
+    window.addEventListener('resize', place, { signal })
+    document.addEventListener('scroll', place, { signal, capture: true })
+    document.addEventListener('transitionend', place, { signal })
+    return () => {
+      end.abort()
+      observer.disconnect()
+    }
+  })
+}

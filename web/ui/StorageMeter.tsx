@@ -1,0 +1,89 @@
+import { useEffect, useState } from 'react'
+import type { QuotaItem } from '../../shared/mail.ts'
+import { useMail } from '../mail/useMail.ts'
+import { formatBytes } from './format-bytes.ts'
+import { SettingsBlock } from './SettingsBlock.tsx'
+
+const ASK_AGAIN = 600_000
+
+const WARNINGS = {
+  ok: '',
+  warn: 'Almost full. Delete or archive old mail to make room.',
+  full: 'Mailbox full. New mail may bounce until you delete or archive messages.',
+}
+
+export function StorageSettingsBlock() {
+  return (
+    <SettingsBlock title="Storage" scope="server" className="settings-storage">
+      <div className="settings-row settings-meter-row">
+        <StorageMeter />
+      </div>
+    </SettingsBlock>
+  )
+}
+
+/** How full the mailbox is; nothing where the server does not tell. */
+export function StorageMeter() {
+  const item = useQuota()
+  if (!item) return null
+  const { resource, scope, used, limit } = item
+  const fraction = Math.min(1, used / limit)
+  const percent = Math.round(fraction * 100)
+  const title = scope === 'account' ? 'Storage' : 'Shared storage'
+  const text =
+    resource === 'octets'
+      ? `${formatBytes(used)} of ${formatBytes(limit)}`
+      : `${used.toLocaleString()} of ${limit.toLocaleString()} messages`
+  const state = meterState(item)
+
+  return (
+    <div className={`storage-meter ${state}`}>
+      <p className="storage-meter-label">
+        <span>{title}</span>
+        <span>{text}</span>
+      </p>
+      {/* biome-ignore lint/a11y/useSemanticElements: a meter element cannot be styled alike in every browser */}
+      <div
+        className="storage-meter-bar"
+        role="meter"
+        aria-label={`${title} used`}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        aria-valuenow={percent}
+        aria-valuetext={`${text}, ${percent}%`}
+      >
+        <span style={{ width: `${used > 0 ? Math.max(2, fraction * 100) : 0}%` }} />
+      </div>
+      {WARNINGS[state] && <p role="status">{WARNINGS[state]}</p>}
+    </div>
+  )
+}
+
+export function meterState({ used, limit, warnAt = limit * 0.9 }: QuotaItem): 'ok' | 'warn' | 'full' {
+  if (used >= limit) return 'full'
+  return used >= warnAt ? 'warn' : 'ok'
+}
+
+function useQuota(): QuotaItem | undefined {
+  const quota = useMail((mail) => mail.quota)
+  const accountId = useMail((mail) => mail.mailAccountId)
+  const [shown, setShown] = useState<{ accountId: string; quota: typeof quota; item?: QuotaItem }>()
+
+  useEffect(() => {
+    if (!quota) return
+    const end = new AbortController()
+    const ask = async () => {
+      // The last answer is better than none.
+      const answer = await quota(end.signal).catch(() => null)
+      if (answer && !end.signal.aborted) setShown({ accountId, quota, item: answer.items[0] })
+    }
+    ask()
+    const timer = setInterval(ask, ASK_AGAIN)
+    return () => {
+      end.abort()
+      clearInterval(timer)
+    }
+  }, [quota, accountId])
+
+  return shown && shown.quota === quota && shown.accountId === accountId ? shown.item : undefined
+}

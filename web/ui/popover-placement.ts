@@ -1,0 +1,39 @@
+export type PopoverPlacement = 'below' | 'above-end'
+
+interface Area {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+const MARGIN = 10
+const DISTANCE = 7
+
+/** The part of the page that can be seen, which a keyboard on the screen or a pinch makes smaller than the window. */
+export function visibleArea(): Area {
+  const view = window.visualViewport
+  if (!view) return { left: 0, top: 0, width: window.innerWidth, height: window.innerHeight }
+  return { left: view.offsetLeft, top: view.offsetTop, width: view.width, height: view.height }
+}
+
+export function placePopover(
+  anchor: DOMRect,
+  menu: { width: number; height: number },
+  area: Area,
+  placement: PopoverPlacement,
+) {
+  const above = placement === 'above-end'
+  const maxWidth = Math.max(1, area.width - 2 * MARGIN)
+  const maxHeight = Math.max(1, above ? anchor.top - area.top - MARGIN - DISTANCE : area.height - 2 * MARGIN)
+  const width = Math.min(menu.width, maxWidth)
+  const height = Math.min(menu.height, maxHeight)
+
+  const wanted = above ? anchor.right - width : anchor.left
+  const left = Math.max(area.left + MARGIN, Math.min(wanted, area.left + area.width - width - MARGIN))
+  const lowest = area.top + area.height - height - MARGIN
+  const top = above
+    ? anchor.top - height - DISTANCE
+    : Math.max(area.top + MARGIN, Math.min(anchor.bottom + DISTANCE, lowest))
+  return { left, top, maxWidth, maxHeight }
+}
