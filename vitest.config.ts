@@ -18,6 +18,8 @@ export default defineConfig({
       },
       {
         plugins: [react()],
+        // A dependency found in the middle of a test would reload the page under it.
+        optimizeDeps: { include: ['vitest-browser-react', 'react-dom/client', 'lucide-react', 'dompurify'] },
         test: {
           name: 'browser',
           include: ['web/**/*.browser.test.{ts,tsx}'],

@@ -1,0 +1,61 @@
+import { useRef } from 'react'
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { useScrollMemory } from './use-scroll-memory.ts'
+
+interface ListProps {
+  scope: string
+  rows: number[]
+  hasMore?: boolean
+  loadMore?: () => void
+}
+
+function List({ scope, rows, hasMore = false, loadMore }: ListProps) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const view = { ready: rows.length > 0, count: rows.length, hasMore, loadMore }
+  useScrollMemory(scroller, scope, 'list', 'Inbox', view)
+  return (
+    <div ref={scroller} data-testid="list" style={{ height: 200, overflow: 'auto' }}>
+      {rows.map((row) => (
+        <p key={row} data-scroll-id={row} style={{ height: 30, margin: 0 }}>
+          {row}
+        </p>
+      ))}
+    </div>
+  )
+}
+
+const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index)
+const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
+const distance = (list: Element, row: number) =>
+  list.querySelector(`[data-scroll-id="${row}"]`)!.getBoundingClientRect().top - list.getBoundingClientRect().top
+
+test('a list comes back to the same row at the same height, with newer rows above it', async () => {
+  const before = await render(<List scope="one" rows={numbers(0, 60)} />)
+  const first = before.getByTestId('list').element()
+  first.scrollTop = 1215
+  await frame()
+  await before.unmount()
+
+  const loadMore = vi.fn()
+  const after = await render(<List scope="one" rows={numbers(-3, 20)} hasMore loadMore={loadMore} />)
+  expect(loadMore).toHaveBeenCalled()
+  await after.rerender(<List scope="one" rows={numbers(-3, 60)} />)
+  const list = after.getByTestId('list').element()
+  expect(distance(list, 40)).toBe(-15)
+})
+
+test('the user who moves meanwhile is not pulled back', async () => {
+  const before = await render(<List scope="two" rows={numbers(0, 60)} />)
+  before.getByTestId('list').element().scrollTop = 900
+  await frame()
+  await before.unmount()
+
+  const after = await render(<List scope="two" rows={numbers(0, 20)} hasMore />)
+  const list = after.getByTestId('list').element()
+  list.dispatchEvent(new WheelEvent('wheel', { deltaY: -300 }))
+  list.scrollTop = 60
+  await after.rerender(<List scope="two" rows={numbers(0, 60)} />)
+  await frame()
+  expect(list.scrollTop).toBe(60)
+})

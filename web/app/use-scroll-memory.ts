@@ -1,0 +1,209 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { CLASS } from '../ui/class-names.ts'
+import { type NavigationMemory, useNavigationMemory } from './navigation-memory.ts'
+
+export interface ScrollView {
+  /** The rows are there and may be measured. */
+  ready: boolean
+  /** How many rows are loaded. */
+  count?: number
+  hasMore?: boolean
+  loadingMore?: boolean
+  loadMore?(): void
+  /** A row that must be there, too, before the old place is reached. */
+  restoreId?: string
+  /** The user moved, which ends the way back to the old place. */
+  onCancel?(): void
+}
+
+interface ScrollMemoryRecord {
+  /** Which view of the list the position belongs to. */
+  key: string
+  top: number
+  count: number
+  /** The `data-scroll-id` of the first visible row, and how far it was from the top edge. */
+  anchor?: string
+  offset?: number
+}
+
+const MOVING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'])
+
+/** Brings a list back to the row that was at its top, also when newer rows have come above it. */
+export function useScrollMemory(
+  scroller: RefObject<HTMLElement | null>,
+  scope: string,
+  area: string,
+  key: string,
+  view: ScrollView,
+): void {
+  const memory = useNavigationMemory<ScrollMemoryRecord>(scope, area)
+  const keeper = useRef<ScrollKeeper>(undefined)
+
+  // After every render: what grew or came may be what the old place waits for.
+  useLayoutEffect(() => {
+    const element = scroller.current
+    if (!keeper.current?.keeps(element, key, memory)) {
+      keeper.current?.stop()
+      keeper.current = element && key && scope ? new ScrollKeeper(element, key, memory, view) : undefined
+    }
+    keeper.current?.update(view)
+  })
+  useLayoutEffect(
+    () => () => {
+      keeper.current?.stop()
+      keeper.current = undefined
+    },
+    [],
+  )
+}
+
+/** Keeps one scroller's position for one view. */
+class ScrollKeeper {
+  readonly #element: HTMLElement
+  readonly #key: string
+  readonly #memory: NavigationMemory<ScrollMemoryRecord>
+  #view: ScrollView
+  /** The place to come back to. It stays until the user moves, because the rows above it may still grow. */
+  #target: ScrollMemoryRecord | undefined
+  #placed = 0
+  readonly #end = new AbortController()
+  readonly #sizes = new ResizeObserver(() => this.#return())
+  readonly #contents = new MutationObserver(() => this.#contentsChanged())
+
+  constructor(element: HTMLElement, key: string, memory: NavigationMemory<ScrollMemoryRecord>, view: ScrollView) {
+    this.#element = element
+    this.#key = key
+    this.#memory = memory
+    this.#view = view
+    this.#target = this.#remembered()
+    if (!this.#target) {
+      element.scrollTop = 0
+      memory.save({ key, top: 0, count: 0 })
+    }
+    this.#listen()
+    this.#contents.observe(element, { childList: true, subtree: true })
+    this.#contentsChanged()
+  }
+
+  keeps(element: HTMLElement | null, key: string, memory: NavigationMemory<ScrollMemoryRecord>): boolean {
+    return this.#element === element && this.#key === key && this.#memory === memory
+  }
+
+  update(view: ScrollView): void {
+    const reloads = this.#view.ready && !view.ready
+    this.#view = view
+    if (reloads) this.#target ??= this.#remembered()
+    this.#return()
+    if (this.#needsMore()) view.loadMore?.()
+  }
+
+  stop(): void {
+    this.#end.abort()
+    this.#sizes.disconnect()
+    this.#contents.disconnect()
+    if (this.#target) this.#memory.save(this.#target)
+  }
+
+  #remembered(): ScrollMemoryRecord | undefined {
+    const record = this.#memory.read()
+    return record?.key === this.#key ? record : undefined
+  }
+
+  #listen(): void {
+    const options = { passive: true, signal: this.#end.signal }
+    const moved = () => this.#userMoved()
+    this.#element.addEventListener('wheel', moved, options)
+    this.#element.addEventListener('touchstart', moved, options)
+    this.#element.addEventListener('tavro-scroll-reset', moved, options)
+    this.#element.addEventListener(
+      'pointerdown',
+      ({ target }) => {
+        if (!(target instanceof Element && target.closest('[data-scroll-preserve]'))) this.#userMoved()
+      },
+      options,
+    )
+    this.#element.addEventListener(
+      'keydown',
+      (event) => {
+        if (MOVING_KEYS.has(event.key)) this.#userMoved()
+      },
+      options,
+    )
+    this.#element.addEventListener('scroll', () => this.#scrolled(), options)
+  }
+
+  #scrolled(): void {
+    const elsewhere = Math.abs(this.#element.scrollTop - this.#placed) > 1
+    if (this.#target && elsewhere && this.#measurable()) this.#userMoved()
+    else this.#save()
+  }
+
+  #userMoved(): void {
+    if (!this.#target) return
+    this.#target = undefined
+    this.#view.onCancel?.()
+    this.#save()
+  }
+
+  #save(): void {
+    if (this.#target) {
+      this.#memory.save(this.#target)
+      return
+    }
+    if (!this.#measurable()) return
+    const edge = this.#element.getBoundingClientRect().top
+    const first = firstBelow(this.#element, edge)
+    this.#memory.save({
+      key: this.#key,
+      top: this.#element.scrollTop,
+      count: this.#view.count ?? 0,
+      ...(first && { anchor: first.dataset.scrollId, offset: first.getBoundingClientRect().top - edge }),
+    })
+  }
+
+  #return(): void {
+    const target = this.#target
+    if (!target || !this.#measurable()) return
+    const anchor = target.anchor === undefined ? null : this.#row(target.anchor)
+    const away = anchor && anchor.getBoundingClientRect().top - this.#element.getBoundingClientRect().top
+    const top = away === null ? target.top : this.#element.scrollTop + away - (target.offset ?? 0)
+    this.#element.scrollTop = Math.max(0, top)
+    this.#placed = this.#element.scrollTop
+  }
+
+  #needsMore(): boolean {
+    const { ready, count = 0, hasMore, loadingMore, restoreId } = this.#view
+    if (!this.#target || !ready || loadingMore || !hasMore) return false
+    return count < this.#target.count || (restoreId !== undefined && !this.#row(restoreId))
+  }
+
+  #contentsChanged(): void {
+    this.#sizes.disconnect()
+    if (!this.#target) return
+    const { firstElementChild, lastElementChild } = this.#element
+    const inner = this.#element.querySelectorAll(`.${CLASS.reading}, ul`)
+    for (const part of [this.#element, firstElementChild, lastElementChild, ...inner]) part && this.#sizes.observe(part)
+    this.#return()
+  }
+
+  #measurable(): boolean {
+    return this.#view.ready && this.#element.clientHeight > 0
+  }
+
+  #row(id: string): HTMLElement | null {
+    return this.#element.querySelector(`[data-scroll-id="${CSS.escape(id)}"]`)
+  }
+}
+
+/** Rows lie in order, so that halving finds the one at the edge without measuring a thousand at every scroll. */
+function firstBelow(scroller: HTMLElement, edge: number): HTMLElement | undefined {
+  const rows = scroller.querySelectorAll<HTMLElement>('[data-scroll-id]')
+  let from = 0
+  let to = rows.length
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (rows[middle]!.getBoundingClientRect().bottom > edge) to = middle
+    else from = middle + 1
+  }
+  return rows[from]
+}
