@@ -1,4 +1,5 @@
 import { htmlSanitizer } from './html-sanitizer.ts'
+import { webAddress } from './web-address.ts'
 
 const TEXT_TAGS =
   'p div br li ul ol dl dt dd table caption thead tbody tfoot tr td th blockquote pre code span a strong em h1 h2 h3 h4 h5 h6 hr'.split(
@@ -6,7 +7,6 @@ const TEXT_TAGS =
   )
 const LINE_ENDS = 'p, div, br, li, ul, ol, dl, dt, dd, caption, tr, blockquote, pre, h1, h2, h3, h4, h5, h6, hr'
 const DOCUMENT_START = /^<(?:!doctype|html|head|body|meta|style|title|link)\b/i
-const LONGEST_LINK = 4096
 
 /** The text of an HTML body, with a line end after each block and the address after each link. */
 export function htmlToPlainText(html: string): string {
@@ -18,7 +18,7 @@ export function htmlToPlainText(html: string): string {
   if (!fragment) return ''
   for (const link of fragment.querySelectorAll('a[href]')) {
     const address = link.getAttribute('href') ?? ''
-    if (isWebAddress(address) && address !== link.textContent) link.after(` (${address})`)
+    if (webAddress(address) && address !== link.textContent) link.after(` (${address})`)
   }
   for (const cell of fragment.querySelectorAll('td, th')) cell.append('\t')
   for (const block of fragment.querySelectorAll(LINE_ENDS)) block.append('\n')
@@ -31,10 +31,4 @@ export function previewTextOf(text: string): string {
   if (!DOCUMENT_START.test(preview)) return preview
   const plain = htmlToPlainText(preview).replace(/\s+/g, ' ').trim()
   return plain && !DOCUMENT_START.test(plain) ? plain : 'Open message to read'
-}
-
-function isWebAddress(address: string): boolean {
-  if (address.length > LONGEST_LINK || !URL.canParse(address)) return false
-  const { protocol, username, password } = new URL(address)
-  return /^https?:$/.test(protocol) && !username && !password
 }

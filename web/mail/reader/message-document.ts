@@ -1,4 +1,5 @@
 import { sanitizeToFragment } from '../../api/html-sanitizer.ts'
+import { webAddress } from '../../api/web-address.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
@@ -70,13 +71,6 @@ export function safeRemoteImageUrl(source: string): string | null {
   return url.href
 }
 
-/** An absolute address on the web that carries no login. */
-export function webAddress(text: string): URL | null {
-  const url = URL.parse(text)
-  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return null
-  return url
-}
-
 function sanitize(html: string): DocumentFragment {
   return sanitizeToFragment(html, TAGS.split(' '), ATTRIBUTES.split(' '), {
     FORCE_BODY: true,
@@ -136,7 +130,7 @@ function rewriteLink(link: HTMLAnchorElement, targets: Set<string>): void {
     return
   }
   const url = webAddress(address)
-  if (!url || address.length > LONGEST_ADDRESS) return
+  if (!url) return
   link.href = url.href
   link.target = '_blank'
   link.rel = 'noopener noreferrer'

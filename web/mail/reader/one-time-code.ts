@@ -10,7 +10,7 @@ const BODY_PART = 6_000
 const CODE_WORD = new RegExp(
   [
     String.raw`\b(?:verification|verify|one[- ]?time|otp|2fa|two[- ]?factor|two[- ]?step|pass ?code|security code`,
-    String.raw`login code|sign[- ]?in code|auth code|authentication code|authorization code|confirmation code`,
+    'login code|sign[- ]?in code|auth code|authentication code|authorization code|confirmation code',
     String.raw`access code|your code|code is|pin)\b`,
     String.raw`\bcode:\b`,
     String.raw`\bis your\b[^.\n]{0,40}\b(?:code|pin|passcode)\b`,

@@ -1,0 +1,126 @@
+import { object } from '../../../shared/json.ts'
+import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/organising.ts'
+
+/** Who may show remote images: the lists that this device keeps, and the checks of what the mail server keeps. */
+const SENDERS = 'tavro.remote-images.v1'
+const DOMAINS = 'tavro.remote-image-domains.v1'
+export const IMAGE_TRUST_KEYS = [SENDERS, DOMAINS]
+export const IMAGE_TRUST_CHANGED = 'tavro-image-preferences-changed'
+
+const MOST_RULES = 500
+const LONGEST_SENDER = 320
+const LONGEST_DOMAIN = 253
+
+export function imageTrustEntry(scope: string, value: string): string {
+  return JSON.stringify([scope, value.trim().toLowerCase()])
+}
+
+export function readImageTrustList(key: string): string[] {
+  try {
+    const entries: unknown = JSON.parse(localStorage.getItem(key) ?? '[]')
+    return Array.isArray(entries) ? entries.filter((entry) => typeof entry === 'string').slice(-MOST_RULES) : []
+  } catch {
+    return []
+  }
+}
+
+export function writeImageTrustList(key: string, scope: string, value: string, allow: boolean): boolean {
+  const entry = imageTrustEntry(scope, value)
+  const others = readImageTrustList(key).filter((other) => other !== entry)
+  if (!store(key, allow ? [...others, entry] : others)) return false
+  window.dispatchEvent(new Event(IMAGE_TRUST_CHANGED))
+  return true
+}
+
+export function setSenderImageTrust(scope: string, sender: string, allow: boolean): boolean {
+  return isSender(sender) && writeImageTrustList(SENDERS, scope, sender, allow)
+}
+
+export function setDomainImageTrust(scope: string, name: string, allow: boolean): boolean {
+  const domain = normalizeImageDomain(name)
+  return domain !== null && writeImageTrustList(DOMAINS, scope, domain, allow)
+}
+
+/** Leaves the device without permissions of this account, in silence: the server's list takes their place. */
+export function clearImageTrust(scope: string): boolean {
+  return IMAGE_TRUST_KEYS.every((key) => {
+    const others = readImageTrustList(key).filter((entry) => {
+      const parsed = parseEntry(entry)
+      return parsed && parsed.scope !== scope
+    })
+    return store(key, others)
+  })
+}
+
+export function imageTrustRulesOf(scope: string): ImageTrustRules {
+  const values = (key: string) => {
+    const entries = readImageTrustList(key).map(parseEntry)
+    return [...new Set(entries.flatMap((entry) => (entry?.scope === scope ? [entry.value] : [])))].sort()
+  }
+  return { senders: values(SENDERS), domains: values(DOMAINS).filter(isImageDomain) }
+}
+
+/** The exact host name that a permission is for, or null for what is none. */
+export function normalizeImageDomain(value: string): string | null {
+  const name = value.trim().toLowerCase()
+  if (!name || name.length > LONGEST_DOMAIN || /[\s/@:*?#\\]/.test(name)) return null
+  const host = URL.parse(`https://${name}`)?.hostname ?? ''
+  const labels = host.split('.')
+  const sound = labels.every((label) => /^(?!-)[a-z\d-]{1,63}(?<!-)$/.test(label))
+  return sound && labels.length > 1 && host.length <= LONGEST_DOMAIN && !/^[\d.]+$/.test(host) ? host : null
+}
+
+export function domainOfAddress(address: string): string | null {
+  const at = address.lastIndexOf('@')
+  return at > 0 ? normalizeImageDomain(address.slice(at + 1)) : null
+}
+
+export function validateImageTrust(answer: unknown): ImageTrustDocument {
+  if (!isImageTrust(answer)) throw new Error('The server returned invalid image permissions.')
+  return answer
+}
+
+function isImageTrust(answer: unknown): answer is ImageTrustDocument {
+  if (!object(answer) || typeof answer.revision !== 'string' || !/^[\da-f]{64}$/.test(answer.revision)) return false
+  const { rules } = answer
+  if (rules === null) return true
+  return (
+    object(rules) &&
+    isList(rules.senders, (sender) => sender.length <= LONGEST_SENDER && sender.includes('@')) &&
+    isList(rules.domains, isImageDomain)
+  )
+}
+
+function isList(value: unknown, allowed: (entry: string) => boolean): boolean {
+  return (
+    Array.isArray(value) &&
+    value.length <= MOST_RULES &&
+    value.every((each) => typeof each === 'string' && allowed(each))
+  )
+}
+
+function isSender(sender: string): boolean {
+  return sender.trim() !== '' && sender.length <= LONGEST_SENDER
+}
+
+function isImageDomain(name: string): boolean {
+  return normalizeImageDomain(name) === name
+}
+
+function parseEntry(entry: string): { scope: string; value: string } | null {
+  try {
+    const [scope, value]: unknown[] = JSON.parse(entry)
+    return typeof scope === 'string' && typeof value === 'string' ? { scope, value } : null
+  } catch {
+    return null
+  }
+}
+
+function store(key: string, entries: string[]): boolean {
+  try {
+    localStorage.setItem(key, JSON.stringify(entries.slice(-MOST_RULES)))
+    return true
+  } catch {
+    return false
+  }
+}
