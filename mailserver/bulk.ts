@@ -5,6 +5,7 @@ const given = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik
 const family = 'Abel Brandt Costa Dahl Evers Fischer Garcia Haas Ivanov Jensen Kaya Lund Moreau Novak Olsen Park'
 const nouns = 'budget boat report offer garden meeting invoice ticket house train photo recipe contract concert bicycle'
 const words = `the a we you they it will can has was with for about before after ${nouns} sent read paid moved fixed`
+const lists = new Map<string, string[]>()
 const minute = 60_000
 
 interface BulkOptions {
@@ -59,7 +60,6 @@ class BulkMessage implements SeedMessage {
     const first = this.#first
     const isReply = first !== this.#index
     const name = `${pick(given, this.#index)} ${pick(family, this.#index)}`
-    const text = Array.from({ length: 12 + (this.#index % 60) }, (_, at) => pick(words, this.#index + at * at))
     const lines = [
       `From: ${name} <${name.toLowerCase().replace(' ', '.')}@example.org>`,
       'To: me@example.org',
@@ -69,16 +69,21 @@ class BulkMessage implements SeedMessage {
       ...(isReply ? [`In-Reply-To: <${idOf(first)}>`, `References: <${idOf(first)}>`] : []),
       'Content-Type: text/plain; charset=utf-8',
       '',
-      text.join(' ').replace(/(.{60,70}) /g, '$1\r\n'),
+      texts[this.#index % texts.length],
       '',
     ]
     return Buffer.from(lines.join('\r\n'))
   }
 }
 
-const idOf = (index: number) => `${index}@bulk.example.org`
+/** Some bodies for all messages: to write each anew would cost more than to read it. */
+const texts = Array.from({ length: 61 }, (_, length) =>
+  Array.from({ length: 12 + length }, (_, at) => pick(words, length + at * at))
+    .join(' ')
+    .replace(/(.{60,70}) /g, '$1\r\n'),
+)
 
-const lists = new Map<string, string[]>()
+const idOf = (index: number) => `${index}@bulk.example.org`
 
 /** One word of a list; neighbours get words that lie apart. */
 function pick(list: string, seed: number): string {

@@ -46,7 +46,36 @@ const known: Record<string, Check> = {
   maxBodyValueBytes: count,
 }
 
+/** Times are in UTC, or local ones without a zone where the type has those. */
+const time: Check = (value) => typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z?$/.test(value)
+
+const conditions: Record<string, Check> = {
+  ...Object.fromEntries(['before', 'after', 'sentBefore', 'sentAfter'].map((name) => [name, time])),
+  ...Object.fromEntries(['minSize', 'maxSize'].map((name) => [name, count])),
+  ...Object.fromEntries(['hasAttachment', 'hasAnyRole', 'isSubscribed'].map((name) => [name, truth])),
+  ...Object.fromEntries(
+    ['inMailboxOtherThan', 'header', 'identityIds', 'emailIds', 'threadIds', 'accountIds'].map((name) => [name, texts]),
+  ),
+  ...Object.fromEntries(
+    [
+      ...['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body', 'inMailbox', 'inThread', 'name', 'email'],
+      ...['hasKeyword', 'notKeyword', 'allInThreadHaveKeyword', 'someInThreadHaveKeyword', 'noneInThreadHaveKeyword'],
+    ].map((name) => [name, text]),
+  ),
+}
+
 export function checkArguments(args: JsonObject): void {
-  const wrong = Object.keys(args).find((name) => known[name]?.(args[name]) === false)
-  if (wrong !== undefined) throw requestError('notRequest', `The argument ${wrong} has a wrong type.`)
+  const wrong = wrongMember(args, known) ?? wrongCondition(args.filter)
+  if (wrong !== undefined) throw requestError('notRequest', `${wrong} has a wrong type.`)
+}
+
+function wrongMember(given: JsonObject, checks: Record<string, Check>): string | undefined {
+  return Object.keys(given).find((name) => Object.hasOwn(checks, name) && !checks[name]!(given[name]))
+}
+
+function wrongCondition(filter: unknown): string | undefined {
+  if (!object(filter)) return undefined
+  if (!('operator' in filter)) return wrongMember(filter, conditions)
+  if (!Array.isArray(filter.conditions)) return 'conditions'
+  return filter.conditions.map(wrongCondition).find((wrong) => wrong !== undefined)
 }

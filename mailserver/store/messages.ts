@@ -133,7 +133,7 @@ export class Messages {
     insert(this.#byArrival, message)
     for (const mailboxId of message.mailboxIds) this.#file(message, mailboxId)
     this.#enter(message)
-    this.#countsChanged(message.mailboxIds)
+    this.#countsChanged(message)
     return message
   }
 
@@ -142,7 +142,7 @@ export class Messages {
     this.#blobs.remove(message.blobId)
     take(this.#byArrival, message)
     for (const mailboxId of message.mailboxIds) take(this.inOrder(mailboxId) as Message[], message)
-    this.#countsChanged(message.mailboxIds)
+    this.#countsChanged(message)
   }
 
   update(message: Message, mailboxIds: Set<string>, keywords: Set<string>): void {
@@ -154,7 +154,7 @@ export class Messages {
     message.mailboxIds = mailboxIds
     message.keywords = keywords
     this.#journal.record('Email', message.id, 'updated')
-    if (countsChange) this.#countsChanged(before.union(mailboxIds))
+    if (countsChange) this.#countsChanged(message, before)
   }
 
   #file(message: Message, mailboxId: string): void {
@@ -181,8 +181,11 @@ export class Messages {
     this.#journal.record('Thread', message.threadId, thread.length === 0 ? 'destroyed' : 'updated')
   }
 
-  #countsChanged(mailboxIds: Iterable<string>): void {
-    for (const id of mailboxIds) this.#journal.record('Mailbox', id, 'updated', true)
+  /** One message can make a thread unread in every folder that holds another of its messages. */
+  #countsChanged(message: Message, before: ReadonlySet<string> = message.mailboxIds): void {
+    const touched = new Set([...before, ...message.mailboxIds])
+    for (const other of this.thread(message.threadId)) for (const id of other.mailboxIds) touched.add(id)
+    for (const id of touched) this.#journal.record('Mailbox', id, 'updated', true)
   }
 
   #threadFor({ subject, messageIds }: Threading): number {
@@ -201,6 +204,7 @@ export class Messages {
       message.moveTo(into)
       this.#blobs.find(message.blobId)!.blob.messageId = message.id
       this.#enter(message)
+      this.#countsChanged(message)
     }
     for (const [key, thread] of this.#links) if (thread === from) this.#links.set(key, into)
   }

@@ -8,7 +8,7 @@ import { type Comparison, sorted } from '../protocol/sort.ts'
 import { mayReadMessage } from '../store/access.ts'
 import type { Account } from '../store/account.ts'
 import type { Message } from '../store/messages.ts'
-import { wordsOf } from '../store/words.ts'
+import { hasWords, wordsOf } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
 
 export const headerText = (message: Message, name: string) =>
@@ -56,7 +56,11 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
 
 const conditions = ({ messages }: Account): Conditions<Message> => {
   const thread = (message: Message) => messages.thread(message.threadId)
-  const inHeader = (name: string) => (value: string) => hasWords((message) => headerText(message, name), value)
+  const inText = (textOf: (message: Message) => string) => (value: string) => {
+    const words = wordsOf(value)
+    return (message: Message) => hasWords(textOf(message), words)
+  }
+  const inHeader = (name: string) => inText((message) => headerText(message, name))
   return {
     id: (value: string) => (message) => message.id === value,
     inThread: (value: string) => (message) => message.threadId === value,
@@ -82,18 +86,10 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     cc: inHeader('Cc'),
     bcc: inHeader('Bcc'),
     subject: inHeader('Subject'),
-    body: (value: string) => hasWords(bodyText, value),
-    text: (value: string) => hasWords(allText, value),
+    body: inText(bodyText),
+    text: inText(allText),
     // The real server indexes no headers unless it is set up to: the filter is known and finds nothing.
     header: () => () => false,
-  }
-}
-
-function hasWords(textOf: (message: Message) => string, value: string): (message: Message) => boolean {
-  const wanted = wordsOf(value)
-  return (message) => {
-    const found = wordsOf(textOf(message))
-    return [...wanted].every((word) => found.has(word))
   }
 }
 
@@ -133,12 +129,10 @@ export function queryEmails(account: Account, user: Account, args: JsonObject): 
 }
 
 function find(account: Account, user: Account, { filter, sort, collapseThreads }: JsonObject): string[] {
-  const condition = filter as JsonObject | null | undefined
-  const fits = compileFilter(condition, conditions(account))
-  const inMailbox = condition && typeof condition.inMailbox === 'string' ? condition.inMailbox : undefined
-  const found = account.messages
-    .inOrder(inMailbox)
-    .filter((message) => mayReadMessage(account, message, user) && fits(message))
+  const { inMailbox, ...others } = (filter ?? {}) as JsonObject & { inMailbox?: string }
+  const fits = compileFilter(others, conditions(account))
+  const isOpen = account === user ? () => true : (message: Message) => mayReadMessage(account, message, user)
+  const found = account.messages.inOrder(inMailbox).filter((message) => isOpen(message) && fits(message))
   const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(found, sort, comparisons(account))
   return (collapseThreads ? firstOfThreads(order) : order).map((message) => message.id)
 }

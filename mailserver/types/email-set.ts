@@ -13,7 +13,7 @@ import { readBlob } from '../store/read-blob.ts'
 import { MessageWriter } from './email-create.ts'
 import { normalKeyword } from './email-query.ts'
 
-const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/
+const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/
 
 export function setEmails(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)
