@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { MailFolder } from '../api/source.ts'
+import { flattenMailboxTree, mailboxDescendants, mailboxMenuItems, visibleMailboxRows } from './mailboxes.ts'
+
+function folder(name: string, parentId: string | null = null, role: string | null = null, originKey?: string) {
+  return { id: name, name, parentId, role, originKey, myRights: { mayRename: true, mayDelete: true } } as MailFolder
+}
+const outline = (rows: { box: MailFolder; depth: number }[]) =>
+  rows.map(({ box, depth }) => '-'.repeat(depth) + box.name)
+
+test.each([
+  [
+    'roles first, then names as people read them',
+    [
+      folder('Trash', null, 'trash'),
+      folder('b'),
+      folder('Important', null, 'important'),
+      folder('A 10'),
+      folder('a 2'),
+      folder('Inbox', null, 'inbox'),
+    ],
+    ['Inbox', 'Trash', 'Important', 'a 2', 'A 10', 'b'],
+  ],
+  [
+    'an orphan is a root, and folders that hold each other appear once',
+    [folder('x', 'gone'), folder('loop 2', 'loop 1'), folder('loop 1', 'loop 2'), folder('y', 'x')],
+    ['x', '-y', 'loop 1', '-loop 2'],
+  ],
+  [
+    'account by account',
+    [folder('All', null, 'inbox'), folder('z', null, null, 'one'), folder('Inbox', null, 'inbox', 'two')],
+    ['All', 'z', 'Inbox'],
+  ],
+])('%s', (_, folders, expected) => {
+  expect(outline(flattenMailboxTree(folders))).toEqual(expected)
+})
+
+test('a folded folder hides what is below it and still shows that it has something', () => {
+  const folders = [folder('a'), folder('b', 'a'), folder('c', 'b'), folder('d')]
+  const rows = visibleMailboxRows(folders, new Set(['a', 'd']))
+  expect(rows.map(({ box, hasChildren }) => [box.name, hasChildren])).toEqual([
+    ['a', true],
+    ['d', false],
+  ])
+  expect([...mailboxDescendants(folders, 'b')]).toEqual(['b', 'c'])
+})
+
+test('the menu offers what the folder permits', () => {
+  const labels = (box: MailFolder) => mailboxMenuItems(box, false, () => {}).map(({ label }) => label)
+  expect(labels(folder('a'))).toEqual(['New folder', 'Rename', 'Delete'])
+  expect(labels(folder('Inbox', null, 'inbox'))).toEqual(['New folder', 'Rename'])
+  expect(labels({ ...folder('All'), virtual: true })).toEqual([])
+})
