@@ -88,6 +88,8 @@ export class Client {
       redirect: 'manual',
       ...init,
       headers: {
+        // A connection kept open would not outlive a restart of the server.
+        connection: 'close',
         origin: new URL(this.url).origin,
         cookie: Array.from(this.cookies, ([name, value]) => `${name}=${value}`).join('; '),
         ...(this.session && { 'x-tavro-csrf': this.session.csrf }),

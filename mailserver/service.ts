@@ -75,6 +75,7 @@ export class Service {
     if (url.pathname === '/jmap/session') {
       return await this.#at(user, 'session', () => json(200, this.#session(user)))
     }
+    if (url.pathname === '/auth/token') this.#note({ login: '', at: 'token' })
     const oauthReply = await this.#oauth.answer(request, url)
     if (oauthReply) return oauthReply
     if (!user) throw unauthorized()

@@ -1,0 +1,60 @@
+import { connect } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
+let mail: MailServer
+let tavro: Tavro
+let client: Client
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [user] })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  client = new Client(tavro.url)
+  await client.signIn(user.login, user.password)
+})
+
+afterAll(async () => {
+  await tavro.close()
+  await mail.close()
+})
+
+test.each([
+  ['a foreign page', 'api/logout', { method: 'POST', headers: { origin: 'https://evil.test' } }, 403, 'INVALID_ORIGIN'],
+  ['a wrong secret', 'api/logout', { method: 'POST', headers: { 'x-tavro-csrf': 'x' } }, 403, 'INVALID_CSRF'],
+  ['one byte too many', 'api/login', { method: 'POST', body: `${' '.repeat(16_383)}{}` }, 413, 'BODY_TOO_LARGE'],
+  ['a list for an object', 'api/login', { method: 'POST', body: '[]' }, 400, 'INVALID_BODY'],
+  ['a way out of the folder', '..%2f..%2f..%2fetc%2fpasswd', {}, 404, 'NOT_FOUND'],
+  ['half an escape', 'a%', {}, 404, 'NOT_FOUND'],
+  ['a name with a NUL', 'index.html%00', {}, 404, 'NOT_FOUND'],
+  ['a folder', 'assets', {}, 404, 'NOT_FOUND'],
+  ['a write to a reading route', 'api/messages', { method: 'POST' }, 405, 'READ_ONLY'],
+  ['a route that is not there', 'api/nothing', {}, 404, 'NOT_FOUND'],
+  ['a made-up connection', 'api/session?connectionId=x', {}, 400, 'INVALID_CONNECTION'],
+  ['an older sign-in', 'api/session?connectionVersion=x', {}, 409, 'CONNECTION_CHANGED'],
+])('%s is refused', async (_, path, init, status, code) => {
+  const reply = await client.request(path, init)
+  expect(reply).toMatchObject({ status, body: { code } })
+  expect(reply.headers.get('content-security-policy')).toContain("default-src 'self'")
+})
+
+test('a client that sends a header now and then is cut off, and others are served meanwhile', async () => {
+  const { hostname, port } = new URL(tavro.url)
+  const socket = connect(Number(port), hostname)
+  socket.write('GET / HTTP/1.1\r\nhost: x\r\n')
+  const dripping = setInterval(() => socket.write('x-more: 1\r\n'), 3_000)
+  const began = Date.now()
+  const closed = new Promise((resolve) => socket.on('close', resolve).on('error', () => {}))
+  socket.resume()
+  expect((await client.get('api/session')).status).toBe(200)
+  await closed
+  clearInterval(dripping)
+  expect(Date.now() - began).toBeLessThan(13_000)
+})
+
+test('twenty requests at once reach a mail server that takes four', async () => {
+  const accountId = mail.account(user.login).id
+  const answers = await Promise.all(Array.from({ length: 20 }, () => client.get('api/mailboxes', { accountId })))
+  expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]))
+})

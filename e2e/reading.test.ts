@@ -1,0 +1,260 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
+import type { MailNotificationBatch } from '../shared/notifications.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const RICH = [
+  'From: Ada <ada@shop.example>',
+  'Subject: Plans/spring',
+  'Message-ID: <rich@shop.example>',
+  'Authentication-Results: mx.tavro.test; dmarc=pass header.from=shop.example',
+  'List-Unsubscribe: <https://shop.example/off>',
+  'List-Unsubscribe-Post: List-Unsubscribe=One-Click',
+  'Content-Type: multipart/mixed; boundary=b',
+  '',
+  ...['--b', 'Content-Type: text/html', '', '<img src="cid:dot@shop"> <img src="cid:fake@shop">'],
+  ...['--b', 'Content-Type: image/png', 'Content-ID: <dot@shop>', 'Content-Transfer-Encoding: base64', '', PIXEL],
+  ...['--b', 'Content-Type: image/gif', 'Content-ID: <fake@shop>', 'Content-Transfer-Encoding: base64', '', PIXEL],
+  ...['--b', 'Content-Type: text/calendar', '', 'BEGIN:VCALENDAR'],
+  ...[
+    '--b',
+    'Content-Type: text/plain; name="a (1).txt"',
+    'Content-Disposition: attachment',
+    '',
+    '0123456789'.repeat(10),
+  ],
+  '--b--',
+  '',
+].join('\r\n')
+
+const letter = (subject: string, more = '') =>
+  `From: Ada <ada@shop.example>\r\nSubject: ${subject}\r\n${more}\r\nHello\r\n`
+
+/** Her one conversation is longer than what is read for a page of a folder. */
+const ada: SeedAccount = {
+  login: 'ada@tavro.test',
+  password: 'secret',
+  displayName: 'Ada',
+  messages: Array.from({ length: 600 }, (_, index): SeedMessage => {
+    const id = `Message-ID: <m${index}@list.example>\r\nReferences: <m0@list.example>\r\n`
+    return {
+      mailboxes: [index % 2 ? 'Inbox' : 'List'],
+      receivedAt: new Date(Date.UTC(2026, 0, 1, 0, index)),
+      source: Buffer.from(letter('Re: List', id)),
+    }
+  }),
+}
+
+const ben: SeedAccount = { login: 'ben@tavro.test', password: 'secret', displayName: 'Ben' }
+const cleo: SeedAccount = {
+  login: 'cleo@tavro.test',
+  password: 'secret',
+  displayName: 'Cleo',
+  mailboxes: Array.from({ length: 2500 }, (_, index) => ({ path: `Folder ${String(index).padStart(4, '0')}` })),
+}
+
+let mail: MailServer
+let tavro: Tavro
+const unsubscribed: string[] = []
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [ada, ben, cleo], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
+    unsubscribeTransport: {
+      lookup: async (name) => {
+        unsubscribed.push(name)
+        return [{ address: '10.0.0.1', family: 4 }]
+      },
+    },
+  })
+})
+afterAll(async () => {
+  await tavro.close()
+  await mail.close()
+})
+afterEach(() => mail.faults.clear())
+
+/** Each person signs in once: more in a minute would be refused. */
+const signedIn = new Map<string, ReturnType<typeof reader>>()
+
+function signIn(account: SeedAccount) {
+  const existing = signedIn.get(account.login) ?? reader(account)
+  signedIn.set(account.login, existing)
+  return existing
+}
+
+async function reader({ login, password }: SeedAccount) {
+  const client = new Client(tavro.url)
+  const { primaryAccountId: accountId } = await client.signIn(login, password)
+  const read = async <T>(path: string, query: Record<string, string> = {}) => {
+    const reply = await client.get<T>(path, { accountId, ...query })
+    return { ...reply.body, status: reply.status }
+  }
+  return { client, accountId, read }
+}
+
+test('2,500 folders load in order, and not when one is made meanwhile', async () => {
+  const { read } = await signIn(cleo)
+  const { items } = await read<{ items: Mailbox[] }>('api/mailboxes')
+  const names = items.map(({ name }) => name)
+  expect(names).toHaveLength(2505)
+  expect(names).toEqual(names.toSorted())
+
+  mail.seen.length = 0
+  const loading = read('api/mailboxes')
+  while (mail.seen.length < 20) await turn()
+  mail.account(cleo.login).mailboxAt('A new one')
+  expect(await loading).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
+})
+
+describe('lists', () => {
+  test('a folder folds into conversations, of which only so many messages are read', async () => {
+    const { read } = await signIn(ada)
+    const { items: folders } = await read<{ items: Mailbox[] }>('api/mailboxes')
+    const inbox = folders.find(({ role }) => role === 'inbox')!
+    const page = await read<MessagePage>('api/messages', { mailboxId: inbox.id, collapse: 'true' })
+    expect(page).toMatchObject({ grouped: true, total: 1, nextPosition: null })
+    const [row] = page.items
+    expect(row).toMatchObject({ threadSize: 600, threadMembersIncomplete: true })
+    const members = row!.threadMembers!
+    expect(members.every(({ mailboxIds }) => mailboxIds[inbox.id])).toBe(true)
+    expect(members.map(({ receivedAt }) => receivedAt)).toEqual(
+      members
+        .map(({ receivedAt }) => receivedAt)
+        .toSorted()
+        .reverse(),
+    )
+
+    const search = await read<MessagePage>('api/messages', { mailboxId: inbox.id, collapse: 'true', query: 'hello' })
+    expect(search).toMatchObject({ total: 600, nextPosition: 50 })
+    expect(search.grouped).toBeUndefined()
+  })
+
+  test('later pages belong to the list that was begun', async () => {
+    const { read } = await signIn(ada)
+    const { items, queryState } = await read<MessagePage>('api/messages')
+    const { threadId: id } = items[0]!
+    const thread = await read<ConversationPage>('api/conversation', { id })
+    expect(thread).toMatchObject({ total: 600, nextPosition: 25 })
+    expect(thread.items.map((message) => message.id)).toEqual(items.slice(0, 25).map((message) => message.id))
+    const next = { position: '25', id, state: thread.state }
+    expect(await read('api/conversation', next)).toMatchObject({ status: 200, nextPosition: 50 })
+    expect(await read('api/conversation', { position: '25', id })).toMatchObject({ code: 'REFRESH_REQUIRED' })
+
+    mail.deliver(ada.login, letter('Re: List', 'References: <m0@list.example>\r\n'))
+    expect(await read('api/conversation', next)).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
+    const second = { position: '50', queryState }
+    expect(await read('api/messages', second)).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
+    expect(await read('api/messages', { ...second, position: '0' })).toMatchObject({ status: 200, total: 601 })
+  })
+
+  test.each([
+    [{ position: 'x' }, 'Invalid message query.'],
+    [{ filter: 'toString' }, 'Invalid message query.'],
+    [{ search: '{"unread":1}' }, 'Invalid search filter.'],
+  ])('%j is refused', async (query, message) => {
+    const { read } = await signIn(ben)
+    expect(await read('api/messages', query)).toMatchObject({ status: 400, code: 'INVALID_QUERY', message })
+  })
+})
+
+describe('a message', () => {
+  async function richMessage() {
+    const { id } = mail.deliver(ben.login, RICH)
+    const { client, read, accountId } = await signIn(ben)
+    const message = await read<MessageRecord>('api/message', { id })
+    const part = (name: string) => message.attachments.find((each) => each.name === name || each.cid === name)!.partId!
+    const file = (path: string, query: object, headers = {}) =>
+      client.request<string>(`${path}?${new URLSearchParams({ accountId, id, ...query })}`, { headers })
+    return { id, client, read, accountId, message, part, file }
+  }
+
+  test('comes with what its headers mean, not with the headers', async () => {
+    const { message, read, id, part, client, accountId } = await richMessage()
+    expect(message).toMatchObject({
+      subject: 'Plans/spring',
+      authentication: { verdict: 'verified', fromDomain: 'shop.example' },
+      unsubscribe: { oneClick: true, host: 'shop.example' },
+      calendarParts: [{ partId: part('Invitation.ics'), name: 'Calendar invitation' }],
+    })
+    expect(Object.keys(message).filter((name) => /^header:(?!X-Tavro)|bodyStructure/.test(name))).toEqual([])
+
+    const dot = await read('api/inline-image', { id, partId: part('dot@shop') })
+    expect(dot).toEqual({ status: 200, cid: 'dot@shop', dataUrl: `data:image/png;base64,${PIXEL}` })
+    expect(await read('api/inline-image', { id, partId: part('fake@shop') })).toMatchObject({ code: 'INVALID_IMAGE' })
+    expect(await read('api/inline-image', { id, partId: part('a (1).txt') })).toMatchObject({
+      code: 'IMAGE_UNAVAILABLE',
+    })
+
+    const refused = await client.post('api/unsubscribe', { accountId, id })
+    expect([refused.body.code, unsubscribed]).toEqual(['UNSUBSCRIBE_BLOCKED', ['shop.example']])
+  })
+
+  test('and its files download whole or not at all', async () => {
+    const { file, part } = await richMessage()
+    const original = await file('api/message-original', {})
+    expect(original.body).toBe(RICH)
+    expect(original.headers.get('content-disposition')).toBe(
+      `attachment; filename="Attachment"; filename*=UTF-8''spring.eml`,
+    )
+    const attachment = await file('api/attachment', { partId: part('a (1).txt') })
+    expect(attachment.body).toBe('0123456789'.repeat(10))
+    expect(attachment.headers.get('content-disposition')).toContain(`filename*=UTF-8''a%20%281%29.txt`)
+
+    mail.faults.add({ at: 'download', effect: 'resize', by: -1 })
+    const short = await file('api/attachment', { partId: part('a (1).txt') })
+    expect([short.status, short.body]).toMatchObject([502, { code: 'INCOMPLETE_ATTACHMENT' }])
+  })
+
+  test('resumes a broken download, unless the file has changed', async () => {
+    const { read, id, file, part } = await richMessage()
+    const partId = part('a (1).txt')
+    const info = await read<{ revision: string }>('api/mail-download-check', { id, partId })
+    const { revision } = info
+    expect(info).toEqual({ status: 200, name: 'a (1).txt', size: 100, revision })
+    const download = (headers: object) => file('api/mail-download', { partId, revision }, headers)
+
+    const middle = await download({ range: 'bytes=15-24', 'if-range': `"${revision}"` })
+    expect([middle.status, middle.body]).toEqual([206, '5678901234'])
+    expect(Object.fromEntries(middle.headers)).toMatchObject({
+      'content-range': 'bytes 15-24/100',
+      'content-length': '10',
+      etag: `"${revision}"`,
+      'content-security-policy': "sandbox; default-src 'none'",
+    })
+    const old = await download({ range: 'bytes=15-24', 'if-range': '"older"' })
+    expect([old.status, old.body.length]).toEqual([200, 100])
+    const beyond = await download({ range: 'bytes=100-' })
+    expect([beyond.status, beyond.headers.get('content-range')]).toEqual([416, 'bytes */100'])
+    expect(await read('api/mail-download', { id, revision })).toMatchObject({ status: 409, code: 'DOWNLOAD_CHANGED' })
+
+    mail.faults.add({ at: 'download', effect: 'resize', by: -50 })
+    expect((await download({})).status).toBe(502)
+    expect((await download({})).status).toBe(200)
+  })
+})
+
+test('new mail is told once, to whom it is new', async () => {
+  const { read } = await signIn(ben)
+  const start = await read<MailNotificationBatch>('api/mail-notifications')
+  expect(start).toMatchObject({ reset: true, items: [] })
+  mail.deliver(ben.login, letter('Lunch?'))
+  mail.deliver(ben.login, letter('Cheap watches'), 'Junk Mail')
+  const news = await read<MailNotificationBatch>('api/mail-notifications', { state: start.state })
+  expect(news).toMatchObject({ reset: false, hasMore: false, items: [{ sender: 'Ada', subject: 'Lunch?' }] })
+  expect(await read('api/mail-state')).toEqual({ status: 200, state: news.state })
+  expect(await read('api/mail-notifications', { state: news.state })).toMatchObject({ items: [] })
+  expect(await read('api/mail-notifications', { state: 'unheard of' })).toMatchObject({ status: 200, reset: true })
+  expect(await read('api/push/latest')).toMatchObject({ count: 2, item: { subject: 'Lunch?' } })
+})
+
+test('twenty requests at once reach a server that takes four', async () => {
+  const { read } = await signIn(ada)
+  const { items } = await read<MessagePage>('api/messages')
+  const replies = await Promise.all(items.slice(0, 20).map(({ id }) => read('api/message', { id })))
+  expect(replies.map(({ status }) => status)).toEqual(Array(20).fill(200))
+})

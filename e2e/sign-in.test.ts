@@ -1,0 +1,201 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { PublicSession } from '../shared/session.ts'
+import { registerClient, signInByOAuth } from './oauth.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const people = ['ada', 'ben', 'cleo'].map((name) => ({
+  login: `${name}@tavro.test`,
+  password: 'secret',
+  displayName: name,
+}))
+const [ada] = people as [(typeof people)[0]]
+
+let mail: MailServer
+const running: Tavro[] = []
+
+beforeEach(async () => {
+  mail = await startMailServer({ accounts: people })
+})
+
+afterEach(async () => {
+  await Promise.all(running.splice(0).map((tavro) => tavro.close()))
+  await mail.close()
+})
+
+const directory = () => mkdtempSync(join(tmpdir(), 'tavro-test-'))
+
+async function start(...args: Parameters<typeof startTavro>): Promise<Tavro> {
+  const tavro = await startTavro(...args)
+  running.push(tavro)
+  return tavro
+}
+
+test('a restart keeps the remembered sign-in and ends the other', async () => {
+  const servers = [testServer(`${mail.url}/jmap/session`)]
+  const sessionDirectory = directory()
+  const first = await startTavro(servers, { sessionDirectory })
+  const remembering = new Client(first.url)
+  const passing = new Client(first.url)
+  const before = await remembering.signIn(ada.login, ada.password, { remember: true })
+  await passing.signIn(ada.login, ada.password)
+  await first.close()
+
+  await start(servers, { sessionDirectory, port: Number(new URL(first.url).port) })
+  const after = await remembering.get<PublicSession>('api/session')
+  expect(after.status).toBe(200)
+  expect(after.body).toMatchObject({
+    connectionId: before.connectionId,
+    csrf: before.csrf,
+    connectionVersion: before.connectionVersion,
+  })
+  expect(await passing.get('api/session')).toMatchObject({ status: 401, body: { code: 'SESSION_EXPIRED' } })
+})
+
+test('three sign-ins by OAuth, one of them at a slow token endpoint when the server stops, work after its restart', async () => {
+  const oauth = await registerClient(mail)
+  // Every request renews its token, and each refresh token works once.
+  Object.assign(mail.faults.switches, { accessTokenSeconds: 20, refreshTokens: 'rotated' })
+  const folder = directory()
+  const port = await freePort()
+  const url = `http://127.0.0.1:${port}/`
+  const servers = [testServer(`${mail.url}/jmap/session`, { oauth })]
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ publicUrl: url, development: true, servers }))
+
+  const first = await startProcess(folder, port)
+  const clients = people.map(() => new Client(url))
+  for (const [index, client] of clients.entries()) {
+    await signInByOAuth(client, people[index]!.login, 'secret')
+    expect((await client.get('api/session')).status).toBe(200)
+  }
+  mail.faults.add({ at: 'token', effect: 'delay', milliseconds: 500 })
+  const waiting = clients[0]!.get('api/mailboxes', { accountId: mail.account(ada.login).id })
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  first.kill('SIGTERM')
+  expect(await once(first, 'exit')).toEqual([0, null])
+  expect((await waiting).status).toBe(200)
+
+  const second = await startProcess(folder, port)
+  for (const client of clients) expect((await client.get('api/session', { refresh: '1' })).status).toBe(200)
+  second.kill('SIGTERM')
+  await once(second, 'exit')
+})
+
+test('ten requests with a token about to expire renew it once; a refused renewal signs out', async () => {
+  const oauth = await registerClient(mail)
+  const tavro = await start([testServer(`${mail.url}/jmap/session`, { oauth })])
+  const client = new Client(tavro.url)
+  mail.faults.switches.accessTokenSeconds = 20
+  await signInByOAuth(client, ada.login, ada.password)
+  mail.faults.switches.accessTokenSeconds = 3600
+
+  const tokenRequests = () => mail.seen.filter(({ at }) => at === 'token').length
+  const before = tokenRequests()
+  const accountId = mail.account(ada.login).id
+  const answers = await Promise.all(Array.from({ length: 10 }, () => client.get('api/mailboxes', { accountId })))
+  expect(answers.map(({ status }) => status)).toEqual(Array(10).fill(200))
+  expect(tokenRequests() - before).toBe(1)
+
+  mail.faults.switches.accessTokenSeconds = 20
+  const unlucky = new Client(tavro.url)
+  await signInByOAuth(unlucky, ada.login, ada.password)
+  mail.faults.switches.refreshTokens = 'refused'
+  expect(await unlucky.get('api/mailboxes', { accountId })).toMatchObject({
+    status: 401,
+    body: { code: 'OAUTH_EXPIRED' },
+  })
+  expect(unlucky.cookies.size).toBe(0)
+})
+
+test('a mail server that points elsewhere gets no credentials there', async () => {
+  const visited: string[] = []
+  const elsewhere = createServer((request, response) => {
+    visited.push(request.url ?? '')
+    response.end('{}')
+  })
+  const redirecting = createServer((_, response) => {
+    response.writeHead(302, { location: `http://127.0.0.1:${port(elsewhere)}/session` }).end()
+  })
+  const pointing = createServer((_, response) => {
+    const apiUrl = `http://127.0.0.1:${port(elsewhere)}/jmap`
+    const mailCapability = { 'urn:ietf:params:jmap:mail': {} }
+    response.setHeader('content-type', 'application/json').end(
+      JSON.stringify({
+        capabilities: { 'urn:ietf:params:jmap:core': {}, ...mailCapability },
+        accounts: { a: { name: 'a', accountCapabilities: mailCapability } },
+        apiUrl,
+      }),
+    )
+  })
+  const servers = [elsewhere, redirecting, pointing]
+  for (const server of servers) await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const tavro = await start([
+    testServer(`http://127.0.0.1:${port(redirecting)}/`, { id: 'redirecting' }),
+    testServer(`http://127.0.0.1:${port(pointing)}/`, { id: 'pointing' }),
+  ])
+  const client = new Client(tavro.url)
+  for (const serverId of ['redirecting', 'pointing'])
+    expect(await client.post('api/login', { serverId, username: 'a', password: 'b' })).toMatchObject({
+      status: 502,
+      body: { code: 'UNTRUSTED_ENDPOINT' },
+    })
+  expect(visited).toEqual([])
+  for (const server of servers) server.close()
+})
+
+test('ten connections are the most, and each keeps its own cookie', async () => {
+  const logins = Array.from({ length: 11 }, (_, index) => `user${index}@tavro.test`)
+  const many = await startMailServer({
+    accounts: logins.map((login) => ({ login, password: 'secret', displayName: login })),
+  })
+  // A minute passes before each sign-in, or there were too many.
+  let now = Date.now()
+  const tavro = await start([testServer(`${many.url}/jmap/session`)], { now: () => now })
+  const client = new Client(tavro.url)
+  await client.signIn(logins[0]!, 'secret')
+  const add = (login: string) => {
+    now += 60_000
+    return client.post('api/login', { serverId: 'mail', username: login, password: 'secret', addConnection: true })
+  }
+  for (const login of logins.slice(1, 10)) expect((await add(login)).status).toBe(200)
+  expect(await add(logins[10]!)).toMatchObject({ status: 400, body: { code: 'CONNECTION_LIMIT' } })
+  expect((await add(logins[4]!)).status).toBe(200)
+  const { body } = await client.get<{ items: PublicSession[] }>('api/connections')
+  expect(body.items.map(({ username }) => username).sort()).toEqual(logins.slice(0, 10).sort())
+  expect(new Set(body.items.map(({ connectionId }) => connectionId)).size).toBe(10)
+  await many.close()
+})
+
+function port(server: ReturnType<typeof createServer>): number {
+  return (server.address() as AddressInfo).port
+}
+
+async function freePort(): Promise<number> {
+  const probe = createServer()
+  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve))
+  const free = port(probe)
+  await new Promise((resolve) => probe.close(resolve))
+  return free
+}
+
+async function startProcess(folder: string, at: number): Promise<ChildProcess> {
+  const child = spawn(process.execPath, [join(import.meta.dirname, '../server/main.ts')], {
+    env: {
+      ...process.env,
+      TAVRO_CONFIG: join(folder, 'config.json'),
+      TAVRO_SESSION_DIR: join(folder, 'sessions'),
+      PORT: String(at),
+    },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [line] = await once(child.stdout!, 'data')
+  expect(String(line)).toBe(`Tavro server listening on 127.0.0.1:${at}\n`)
+  return child
+}
