@@ -1,6 +1,7 @@
 import type { JsonObject } from '../shared/json.ts'
 import { type DataType, type Method, metadataExtension } from './protocol/context.ts'
 import { limits } from './protocol/limits.ts'
+import { sieveExtensions } from './sieve.ts'
 import type { Account } from './store/account.ts'
 import { blob, blobLimits, digests } from './types/blob.ts'
 import { core } from './types/core.ts'
@@ -11,7 +12,9 @@ import { mailbox } from './types/mailbox.ts'
 import { principal } from './types/principal.ts'
 import { quota } from './types/quota.ts'
 import { searchSnippet } from './types/search-snippet.ts'
+import { sieveLimits, sieveScript } from './types/sieve-script.ts'
 import { thread } from './types/thread.ts'
+import { vacationResponse } from './types/vacation-response.ts'
 
 interface Capability {
   /** The types that it opens. A new type joins here. */
@@ -67,6 +70,18 @@ const capabilities: Record<string, Capability> = {
     }),
   },
   [urn('quota')]: { types: [quota], session: {}, account: () => ({}) },
+  [urn('vacationresponse')]: { types: [vacationResponse], session: {}, account: () => ({}) },
+  [urn('sieve')]: {
+    types: [sieveScript],
+    session: { implementation: 'Stalwart v1.0.0' },
+    account: () => ({
+      ...sieveLimits,
+      maxNumberRedirects: 1,
+      sieveExtensions,
+      notificationMethods: ['mailto'],
+      externalLists: null,
+    }),
+  },
   [urn('principals')]: {
     types: [principal],
     session: {},

@@ -3,7 +3,7 @@ import type { MailServer } from './server.ts'
 
 export type MethodCall = [name: string, args: JsonObject, callId: string]
 
-const capabilities = ['core', 'mail', 'submission', 'quota', 'principals', 'blob'].map(
+const capabilities = ['core', 'mail', 'submission', 'quota', 'principals', 'blob', 'vacationresponse', 'sieve'].map(
   (name) => `urn:ietf:params:jmap:${name}`,
 )
 

@@ -39,3 +39,10 @@ export function accountOf(args: JsonObject, { store, user }: Context, name = 'ac
   if (!isOpenTo(account, user)) throw new MethodError('forbidden', `No access to account ${id}.`)
   return account
 }
+
+/** For what only the owner uses, however much of the account is shared. */
+export function ownAccountOf(args: JsonObject, context: Context): Account {
+  const account = accountOf(args, context)
+  if (account !== context.user) throw new MethodError('forbidden', 'Only the owner may use this.')
+  return account
+}

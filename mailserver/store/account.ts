@@ -63,6 +63,21 @@ export interface Submission {
   undoStatus: 'pending' | 'final' | 'canceled'
 }
 
+export interface SieveScript {
+  id: string
+  name: string
+  blobId: string
+  isActive: boolean
+}
+
+export interface Vacation {
+  fromDate: string | null
+  toDate: string | null
+  subject: string | null
+  textBody: string | null
+  htmlBody: string | null
+}
+
 /** The folders of a new account: the first ids of every account name the same roles. */
 const firstMailboxes = [
   ['Inbox', 'inbox'],
@@ -82,7 +97,10 @@ export class Account {
   readonly mailboxes = new Collection<Mailbox>(this.journal, 'Mailbox')
   readonly identities = new Collection<Identity>(this.journal, 'Identity')
   readonly submissions = new Collection<Submission>(this.journal, 'EmailSubmission')
+  readonly sieveScripts = new Collection<SieveScript>(this.journal, 'SieveScript')
+  vacation: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
   readonly messages: Messages
+  readonly #blobs: Blobs
   /** Octets that the account may hold; null for no limit. */
   quota: number | null = 5_000_000_000
 
@@ -91,6 +109,7 @@ export class Account {
     this.login = seed.login.trim().toLowerCase()
     this.password = seed.password
     this.displayName = seed.displayName
+    this.#blobs = blobs
     this.messages = new Messages(this.journal, blobs, id)
     for (const [name, role] of firstMailboxes) this.addMailbox(name, null, role)
     for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
@@ -125,6 +144,23 @@ export class Account {
       shareWith: new Map(),
       privateMetadata: new Map(),
     })
+  }
+
+  /** Keeps a new script, or what changes of one; a new source gets a new blob. */
+  saveScript({ name, source }: { name: string; source: Buffer | undefined }, script?: SieveScript): SieveScript {
+    const blob = source && this.#blobs.add({ accountId: this.id, type: 'application/sieve', origin: { source } })
+    if (!script) {
+      return this.sieveScripts.add({ id: this.sieveScripts.newId(), name, blobId: blob?.id ?? '', isActive: false })
+    }
+    if (blob) this.#blobs.remove(script.blobId)
+    Object.assign(script, { name, blobId: blob?.id ?? script.blobId })
+    this.sieveScripts.changed(script.id)
+    return script
+  }
+
+  /** Puts one script in use, or none. */
+  activateScript(id: string | undefined): void {
+    for (const script of this.sieveScripts.all()) script.isActive = script.id === id
   }
 
   /** New mail arrives, in the Inbox unless a folder is named. */

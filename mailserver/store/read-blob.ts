@@ -13,7 +13,8 @@ export function readBlob(store: Store, account: Account, user: Account, blobId: 
     const isOpen = userId === user.id && expiresAt > store.clock.now()
     return isOpen ? partAt(blob.origin.source, undefined, path) : undefined
   }
-  const message = account.messages.get(blob.messageId ?? '')
+  if (blob.messageId === undefined) return account === user && path.length === 0 ? blob.origin.source : undefined
+  const message = account.messages.get(blob.messageId)
   const isOpen = message && mayReadMessage(account, message, user)
   return isOpen ? partAt(message.source, message.parsed, path) : undefined
 }

@@ -1,8 +1,8 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { asAddresses } from '../mime/headers.ts'
 import { changesAnswer, changesSince } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
+import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
+import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
@@ -29,7 +29,7 @@ export const emailSubmission: DataType = {
   name: 'EmailSubmission',
   methods: {
     get(args, context) {
-      const account = ownAccount(args, context)
+      const account = ownAccountOf(args, context)
       const answer = getObjects(args, context, {
         find: (id) => account.submissions.get(id),
         all: () => recent(account, context),
@@ -39,28 +39,22 @@ export const emailSubmission: DataType = {
       return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...answer }
     },
     changes(args, context) {
-      const account = ownAccount(args, context)
+      const account = ownAccountOf(args, context)
       return { accountId: account.id, ...changesAnswer(changesSince(account, 'EmailSubmission', args)) }
     },
     query(args, context) {
-      const account = ownAccount(args, context)
+      const account = ownAccountOf(args, context)
       const queryState = account.journal.state('EmailSubmission')
       const ids = query(account, args, context)
       return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
     },
     queryChanges(args, context) {
-      const account = ownAccount(args, context)
+      const account = ownAccountOf(args, context)
       const ids = query(account, args, context)
       return queryChanges(account, 'EmailSubmission', args, ids, (changed) => changed)
     },
     set: setSubmissions,
   },
-}
-
-function ownAccount(args: JsonObject, context: Context): Account {
-  const account = accountOf(args, context)
-  if (account !== context.user) throw new MethodError('forbidden', 'Only the owner sends from an account.')
-  return account
 }
 
 function propertyOf(submission: Submission, property: string, { store }: Context): unknown {
@@ -121,7 +115,7 @@ function query(account: Account, args: JsonObject, context: Context): string[] {
 }
 
 function setSubmissions(args: JsonObject, context: Context): JsonObject {
-  const account = ownAccount(args, context)
+  const account = ownAccountOf(args, context)
   const { submissions } = account
   const find = (id: string) => {
     const submission = submissions.get(id)

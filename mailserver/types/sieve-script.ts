@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto'
+import type { JsonObject } from '../../shared/json.ts'
+import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
+import { invalidProperties, SetError } from '../protocol/errors.ts'
+import { type Conditions, compileFilter } from '../protocol/filter.ts'
+import { getObjects, knownId } from '../protocol/get.ts'
+import { page, queryChanges } from '../protocol/query.ts'
+import { setObjects } from '../protocol/set.ts'
+import { type Comparison, sorted } from '../protocol/sort.ts'
+import { sieveError } from '../sieve.ts'
+import type { Account, SieveScript } from '../store/account.ts'
+import { readBlob } from '../store/read-blob.ts'
+
+export const sieveLimits = { maxSizeScriptName: 512, maxSizeScript: 102_400, maxNumberScripts: 100 }
+
+/** The script behind the vacation response. Only that one changes it. */
+export const vacationScript = 'vacation'
+
+const conditions: Conditions<SieveScript> = {
+  name: (value: string) => (script) => script.name.toLowerCase().includes(value.toLowerCase()),
+  isActive: (value: boolean) => (script) => script.isActive === value,
+}
+const comparisons: Record<string, Comparison<SieveScript>> = {
+  name: (a, b) => a.name.localeCompare(b.name, 'en'),
+  isActive: (a, b) => Number(a.isActive) - Number(b.isActive),
+}
+
+function query(account: Account, args: JsonObject): string[] {
+  const fits = compileFilter(args.filter as JsonObject | null, conditions)
+  return sorted(account.sieveScripts.all().filter(fits), args.sort, comparisons).map(({ id }) => id)
+}
+
+export const sieveScript: DataType = {
+  name: 'SieveScript',
+  methods: {
+    get(args, context) {
+      const account = ownAccountOf(args, context)
+      const answer = getObjects(args, context, {
+        find: (id) => account.sieveScripts.get(id),
+        all: () => account.sieveScripts.all(),
+        defaults: ['name', 'blobId', 'isActive'],
+        value: (script, property) => script[property as keyof SieveScript],
+      })
+      return { accountId: account.id, state: account.journal.state('SieveScript'), ...answer }
+    },
+    changes(args, context) {
+      const account = ownAccountOf(args, context)
+      return { accountId: account.id, ...changesAnswer(changesSince(account, 'SieveScript', args)) }
+    },
+    query(args, context) {
+      const account = ownAccountOf(args, context)
+      const queryState = account.journal.state('SieveScript')
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, query(account, args)) }
+    },
+    queryChanges(args, context) {
+      const account = ownAccountOf(args, context)
+      return queryChanges(account, 'SieveScript', args, query(account, args), (changed) => changed)
+    },
+    set: setScripts,
+    validate(args, context) {
+      const account = ownAccountOf(args, context)
+      return { accountId: account.id, error: scriptError(args.blobId, account, context) }
+    },
+  },
+}
+
+function scriptError(blobId: unknown, account: Account, context: Context): JsonObject | null {
+  try {
+    checkedScript(blobId, account, context)
+    return null
+  } catch (error) {
+    if (error instanceof SetError) return error.details
+    throw error
+  }
+}
+
+function checkedScript(blobId: unknown, account: Account, { store, user }: Context): Buffer {
+  const source = typeof blobId === 'string' ? readBlob(store, account, user, blobId) : undefined
+  if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
+  if (source.length > sieveLimits.maxSizeScript) throw new SetError('tooLarge', 'The script is too large.')
+  const error = sieveError(source.toString())
+  if (error) throw new SetError('invalidScript', error)
+  return source
+}
+
+function setScripts(args: JsonObject, context: Context): JsonObject {
+  const account = ownAccountOf(args, context)
+  const { sieveScripts } = account
+  const find = (id: string) => {
+    const script = sieveScripts.get(id)
+    if (!script) throw new SetError('notFound', 'No such script.')
+    if (script.name === vacationScript) throw new SetError('forbidden', 'This is the vacation response.')
+    return script
+  }
+  const checkName = (name: unknown, id: string | undefined): string => {
+    const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= sieveLimits.maxSizeScriptName
+    if (!isText || name.toLowerCase() === vacationScript) throw invalidProperties('Not a fitting name.', 'name')
+    const twin = sieveScripts.all().find((other) => other.id !== id && other.name === name)
+    if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
+    return name
+  }
+  const answer = setObjects(args, context, account, {
+    type: 'SieveScript',
+    create: ({ name = randomUUID(), blobId, ...others }) => {
+      refuse(others)
+      if (sieveScripts.size >= sieveLimits.maxNumberScripts) throw new SetError('overQuota', 'Too many scripts.')
+      const source = checkedScript(blobId, account, context)
+      const script = account.saveScript({ name: checkName(name, undefined), source })
+      return { id: script.id, name: script.name, blobId: script.blobId, isActive: false }
+    },
+    update: (id, { name, blobId, ...others }) => {
+      const script = find(id)
+      refuse(others)
+      const newName = name === undefined ? script.name : checkName(name, id)
+      const source = blobId === undefined ? undefined : checkedScript(blobId, account, context)
+      const saved = account.saveScript({ name: newName, source }, script)
+      return source && { blobId: saved.blobId }
+    },
+    destroy: (id) => {
+      const script = find(id)
+      if (script.isActive) throw new SetError('scriptIsActive', 'The script is in use.')
+      sieveScripts.remove(id)
+    },
+  })
+  if (!answer.notCreated && !answer.notUpdated && !answer.notDestroyed) activate(args, account, context)
+  return answer
+}
+
+function refuse(others: JsonObject): void {
+  const [other] = Object.keys(others)
+  if (other !== undefined) throw invalidProperties('This property cannot be set.', other)
+}
+
+/** Only one script is in use. The real server does not count this as a change. */
+function activate(args: JsonObject, account: Account, { createdIds }: Context): void {
+  const { onSuccessActivateScript: wanted, onSuccessDeactivateScript: none } = args
+  if (typeof wanted === 'string') account.activateScript(knownId(wanted, createdIds))
+  else if (none === true) account.activateScript(undefined)
+}
