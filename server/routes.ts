@@ -2,6 +2,7 @@ import { sessionRoutes } from './accounts/session-routes.ts'
 import { signInRoutes } from './accounts/sign-in-routes.ts'
 import { webOAuthRoutes } from './accounts/web-oauth.ts'
 import type { PublicRoute, Route } from './http/route.ts'
+import { identityRoutes } from './mail/identity-routes.ts'
 import { organisingRoutes } from './mail/organising-routes.ts'
 import { readingRoutes } from './mail/reading-routes.ts'
 import { mailToolRoutes } from './mail/tool-routes.ts'
@@ -10,4 +11,10 @@ import { mailToolRoutes } from './mail/tool-routes.ts'
 export const publicRoutes: PublicRoute[] = [...signInRoutes, ...webOAuthRoutes]
 
 /** Each works on the signed-in connection that the request names. */
-export const routes: Route[] = [...sessionRoutes, ...readingRoutes, ...organisingRoutes, ...mailToolRoutes]
+export const routes: Route[] = [
+  ...sessionRoutes,
+  ...readingRoutes,
+  ...organisingRoutes,
+  ...identityRoutes,
+  ...mailToolRoutes,
+]

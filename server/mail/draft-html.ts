@@ -1,0 +1,102 @@
+import sanitizeHtml from 'sanitize-html'
+import { validContentId } from '../../shared/content-id.ts'
+import { whole } from '../../shared/json.ts'
+import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
+import { Failure } from '../jmap/failure.ts'
+
+export const richFormat = 'header:X-Tavro-Body-Format:asText'
+
+const LARGEST_BODY = 262_144
+const LONGEST_ALT = 500
+const WIDEST_IMAGE = 1200
+const ALIASES: Record<string, string> = { b: 'strong', i: 'em' }
+/** They go with all that is in them; of other elements that are not allowed the content stays. */
+const SWALLOWED = [
+  'script',
+  'style',
+  'textarea',
+  'option',
+  'iframe',
+  'svg',
+  'math',
+  'xmp',
+  'noembed',
+  'noscript',
+  'template',
+]
+
+interface DraftFile {
+  cid?: string | null
+}
+
+/**
+ * The formatted body of a draft with nothing in it but what the editor knows and the draft's own images.
+ * Its result comes back unchanged from another pass: a stored draft is known by that.
+ */
+export function draftHtml(html: unknown, files: readonly DraftFile[] = []): string | undefined {
+  const images = new Set(files.flatMap(({ cid }) => cid ?? []))
+  if (html === undefined || html === null) {
+    if (images.size > 0) throw imageFailure('Embedded images require a formatted message body.')
+    return undefined
+  }
+  const shown = new Set<string>()
+  // The first pass can leave elements where HTML does not allow them; reading them again closes what they close.
+  const clean = sanitized(sanitized(bounded(html), images, shown), images, shown)
+  if (shown.size < images.size)
+    throw imageFailure('An embedded image is no longer in the message. Remove it or attach it normally before saving.')
+  return bounded(clean)
+}
+
+/** Cleaning can make text longer, so that what comes out has to pass too. */
+function bounded(html: unknown): string {
+  if (typeof html !== 'string' || Buffer.byteLength(html) > LARGEST_BODY)
+    throw new Failure(400, 'INVALID_DRAFT', 'Keep formatted message content under 256 KiB.')
+  return html
+}
+
+function sanitized(html: string, images: Set<string>, shown: Set<string>): string {
+  return sanitizeHtml(html.replace(/\r\n?/g, '\n'), {
+    allowedTags: richTags,
+    allowedAttributes: { '*': richAttributeNames },
+    nonTextTags: SWALLOWED,
+    selfClosing: ['br', 'hr', 'img', 'col'],
+    allowedSchemes: ['https', 'http', 'mailto'],
+    allowedSchemesByTag: { img: ['cid'] },
+    allowProtocolRelative: false,
+    // Their values are made of accepted ones already.
+    parseStyleAttributes: false,
+    transformTags: {
+      '*': (tagName, attribs) =>
+        tagName === 'img'
+          ? { tagName, attribs: imageAttributes(attribs, images, shown) }
+          : { tagName: ALIASES[tagName] ?? tagName, attribs: richAttributes(tagName, attribs) },
+    },
+    exclusiveFilter: ({ tag, attribs }) => {
+      if (tag === 'img') return !attribs.src
+      return tag === 'a' && !/^(https?:\/\/|mailto:)/i.test(attribs.href ?? '') ? 'excludeTag' : false
+    },
+  })
+}
+
+function imageAttributes(
+  { src = '', alt = '', width }: Record<string, string | undefined>,
+  images: Set<string>,
+  shown: Set<string>,
+): Record<string, string> {
+  if (!src.startsWith('cid:')) return {}
+  const cid = src.slice(4)
+  if (!validContentId(cid) || !images.has(cid))
+    throw imageFailure('An image is missing its attachment. Add the image again before saving.')
+  shown.add(cid)
+  const pixels = Number(width)
+  return {
+    src,
+    // The cut may fall inside a character, and half a one cannot be stored.
+    alt: alt.slice(0, LONGEST_ALT).toWellFormed(),
+    ...(whole(pixels, 1, WIDEST_IMAGE) && { width: String(pixels) }),
+  }
+}
+
+function imageFailure(message: string): Failure {
+  return new Failure(400, 'INVALID_INLINE_IMAGE', message)
+}

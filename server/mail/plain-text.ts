@@ -1,0 +1,12 @@
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
+
+/** Whether a value is text of at most so many bytes, without control characters but tabs and line breaks. */
+export function plainText(value: unknown, bytes: number): value is string {
+  return typeof value === 'string' && Buffer.byteLength(value) <= bytes && !CONTROL.test(value)
+}
+
+/** The same, without line breaks. */
+export function plainLine(value: unknown, bytes: number): value is string {
+  return plainText(value, bytes) && !/[\r\n]/.test(value)
+}

@@ -1,0 +1,27 @@
+const ADDRESS = /^[^\s<>@,;"\\]+@[^\s<>@,;"\\]+\.[^\s<>@,;"\\]+$/
+const LONGEST_ADDRESS = 320
+const WILDCARD = '*@'
+
+interface Identity {
+  email?: string | null
+}
+
+export function validAddress(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= LONGEST_ADDRESS && ADDRESS.test(value)
+}
+
+/** Whether a sender stands for all addresses of a domain. */
+export function wildcardIdentity(identity: Identity): boolean {
+  return identity.email?.startsWith(WILDCARD) === true
+}
+
+/** Whether mail of this sender may come from this very address. */
+export function identityAllows(identity: Identity, address: unknown): address is string {
+  if (!validAddress(address) || address.startsWith(WILDCARD)) return false
+  if (!wildcardIdentity(identity)) return address === identity.email
+  return domainOf(address) === domainOf(identity.email ?? '')
+}
+
+function domainOf(address: string): string {
+  return address.slice(address.lastIndexOf('@') + 1).toLowerCase()
+}

@@ -1,0 +1,151 @@
+/** What a formatted message may be made of, in the editor as on the server. */
+export const richTags = [
+  'p',
+  'br',
+  'span',
+  'strong',
+  'b',
+  'em',
+  'i',
+  'u',
+  's',
+  'blockquote',
+  'ul',
+  'ol',
+  'li',
+  'h2',
+  'h3',
+  'pre',
+  'code',
+  'hr',
+  'a',
+  'img',
+  'table',
+  'thead',
+  'tbody',
+  'tfoot',
+  'tr',
+  'td',
+  'th',
+  'colgroup',
+  'col',
+]
+
+export const richAttributeNames = [
+  'href',
+  'start',
+  'src',
+  'alt',
+  'width',
+  'style',
+  'colspan',
+  'rowspan',
+  'colwidth',
+  'span',
+]
+
+const LONGEST_STYLE = 2048
+const MOST_COLUMNS = 20
+const TABLE_TAGS = ['table', 'col', 'td', 'th']
+const PADDING = /^(0|([1-9]|[12]\d|3[0-2])px)( (0|([1-9]|[12]\d|3[0-2])px)){0,3}$/
+
+/** Gives the form of a style's value that is kept, or nothing. */
+type StyleRule = (value: string) => string | undefined
+
+const textStyles: Record<string, StyleRule> = {
+  color: richColor,
+  'background-color': richColor,
+  'font-size': matching(/^([1-3]\d|4[0-8])px$/),
+  'text-align': matching(/^(left|center|right|justify)$/),
+  'font-family': (value) => matching(/^(arial|georgia|monospace|sans-serif|serif)$/)(value.replace(/["']/g, '')),
+}
+
+const tableStyles: Record<string, StyleRule> = {
+  width: tableWidth,
+  'min-width': tableWidth,
+  'border-collapse': matching(/^collapse$/),
+  border: (value) => {
+    const color = value.startsWith('1px solid ') && richColor(value.slice(10))
+    return color ? `1px solid ${color}` : undefined
+  },
+  padding: matching(PADDING),
+  'vertical-align': matching(/^(top|middle|bottom)$/),
+}
+
+/** A colour as "#" and six digits; nothing for names and for anything transparent. */
+export function richColor(value: unknown): string | undefined {
+  const color = String(value).trim().toLowerCase()
+  if (/^#[0-9a-f]{6}$/.test(color)) return color
+  if (/^#[0-9a-f]{3}$/.test(color)) return color.replace(/[0-9a-f]/g, '$&$&')
+  const parts = /^rgb\(\s*(\d{1,3})\s*,\s*(\d{1,3})\s*,\s*(\d{1,3})\s*\)$/.exec(color)?.slice(1).map(Number)
+  if (!parts?.every((part) => part <= 255)) return undefined
+  return `#${parts.map((part) => part.toString(16).padStart(2, '0')).join('')}`
+}
+
+/** The declarations of a style that a message may carry. */
+export function richStyle(style: unknown, tag = 'span'): string {
+  if (typeof style !== 'string' || style.length > LONGEST_STYLE) return ''
+  const kept = new Map<string, string>()
+  for (const declaration of style.split(';')) {
+    const colon = declaration.indexOf(':')
+    if (colon < 0) continue
+    const name = declaration.slice(0, colon).trim().toLowerCase()
+    const value = styleRule(
+      name,
+      tag,
+    )?.(
+      declaration
+        .slice(colon + 1)
+        .trim()
+        .toLowerCase(),
+    )
+    if (value) kept.set(name, value)
+  }
+  return Array.from(kept, ([name, value]) => `${name}: ${value}`).join('; ')
+}
+
+/** The attributes that an element keeps. Where links and images lead is for the caller to judge. */
+export function richAttributes(tag: string, attributes: Record<string, unknown>): Record<string, string> {
+  const kept: Record<string, string> = {}
+  const keep = (name: string, value: unknown) => {
+    if (typeof value === 'string') kept[name] = value
+  }
+  if (tag === 'a') keep('href', attributes.href)
+  if (tag === 'img') for (const name of ['src', 'alt', 'width']) keep(name, attributes[name])
+  if (tag === 'ol') keep('start', attributes.start)
+  if (tag !== 'img') keep('style', richStyle(attributes.style, tag) || undefined)
+  if (tag === 'td' || tag === 'th') {
+    keep('colspan', smallNumber(attributes.colspan, 1, MOST_COLUMNS))
+    keep('rowspan', smallNumber(attributes.rowspan, 1, MOST_COLUMNS))
+    keep('colwidth', columnWidths(attributes.colwidth, Number(kept.colspan ?? 1)))
+  }
+  if (tag === 'col') keep('span', smallNumber(attributes.span, 1, MOST_COLUMNS))
+  return kept
+}
+
+function styleRule(name: string, tag: string): StyleRule | undefined {
+  if (Object.hasOwn(textStyles, name)) return textStyles[name]
+  return TABLE_TAGS.includes(tag) && Object.hasOwn(tableStyles, name) ? tableStyles[name] : undefined
+}
+
+function matching(pattern: RegExp): StyleRule {
+  return (value) => (pattern.test(value) ? value : undefined)
+}
+
+function tableWidth(value: string): string | undefined {
+  const pixels = value.endsWith('px') && smallNumber(value.slice(0, -2), 25, 2400)
+  return pixels || /^([1-9]\d?|100)%$/.test(value) ? value : undefined
+}
+
+function columnWidths(value: unknown, columns: number): string | undefined {
+  const widths = String(value)
+    .split(',')
+    .map((width) => smallNumber(width, 25, 1200))
+  return widths.length === columns && widths.every(Boolean) ? widths.join(',') : undefined
+}
+
+function smallNumber(value: unknown, least: number, most: number): string | undefined {
+  if (typeof value !== 'string' || !/^\d{1,4}$/.test(value)) return undefined
+  const number = Number(value)
+  return number >= least && number <= most ? String(number) : undefined
+}
