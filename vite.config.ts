@@ -1,11 +1,29 @@
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import pdfjs from 'pdfjs-dist/package.json' with { type: 'json' }
+import { defineConfig, type Plugin } from 'vite'
+
+/** Fonts, character maps and decoders that the PDF renderer fetches when a document needs them. */
+function pdfResources(): Plugin {
+  const source = join(import.meta.dirname, 'node_modules/pdfjs-dist')
+  const target = join(import.meta.dirname, `web/dist/pdfjs-${pdfjs.version}`)
+  return {
+    name: 'pdf-resources',
+    apply: 'build',
+    closeBundle() {
+      for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs']) {
+        cpSync(join(source, folder), join(target, folder), { recursive: true })
+      }
+    },
+  }
+}
 
 export default defineConfig({
   root: 'web',
   // The page works below any path, and the server's content policy refuses `data:` fonts and inline scripts.
   base: './',
-  plugins: [react()],
+  plugins: [react(), pdfResources()],
   build: {
     outDir: 'dist',
     emptyOutDir: true,

@@ -1,0 +1,27 @@
+import { useState } from 'react'
+import { Alert } from '../../../ui/Alert.tsx'
+
+const MOST_PIXELS = 33_554_432
+
+interface ImagePreviewProps {
+  url: string
+  alt: string
+  tooLarge: string
+  className?: string
+}
+
+export function ImagePreview({ url, alt, tooLarge, className }: ImagePreviewProps) {
+  const [error, setError] = useState('')
+  if (error) return <Alert>{error}</Alert>
+  return (
+    <img
+      className={className}
+      src={url}
+      alt={alt}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+        if (naturalWidth * naturalHeight > MOST_PIXELS) setError(tooLarge)
+      }}
+      onError={() => setError('This image could not be decoded. Download it to open in another app.')}
+    />
+  )
+}

@@ -1,0 +1,63 @@
+import PostalMime, { type Address } from 'postal-mime'
+
+export interface SavedEmailRecord {
+  subject: string
+  from: string
+  to: string
+  cc: string
+  date: string
+  html: string
+  text: string
+  attachments: SavedEmailPart[]
+}
+
+export interface SavedEmailPart {
+  name: string
+  type: string
+  /** As base64 text. */
+  content: string
+  cid: string
+}
+
+const LARGEST_FILE = 33_554_432
+const MESSAGE_HEADERS = ['from', 'subject', 'date', 'to']
+
+/** Reads a saved message. A message inside it stays a closed attachment. */
+export async function parseSavedEmail(bytes: ArrayBuffer): Promise<SavedEmailRecord> {
+  if (bytes.byteLength > LARGEST_FILE) throw new Error('Message exceeds preview limit')
+  const email = await PostalMime.parse(bytes, {
+    attachmentEncoding: 'base64',
+    maxNestingDepth: 32,
+    maxHeadersSize: 262_144,
+    maxPartCount: 200,
+    forceRfc822Attachments: true,
+    maxRfc822NestingDepth: 0,
+  })
+  if (!email.headers.some(({ key }) => MESSAGE_HEADERS.includes(key.toLowerCase())))
+    throw new Error('No message headers')
+  return {
+    subject: email.subject || '(No subject)',
+    from: addressText(email.from),
+    to: addressTexts(email.to),
+    cc: addressTexts(email.cc),
+    date: email.date ?? '',
+    html: email.html ?? '',
+    text: email.text ?? '',
+    attachments: email.attachments.map((part, index) => ({
+      name: part.filename || `Attachment ${index + 1}`,
+      type: part.mimeType,
+      content: String(part.content),
+      cid: (part.contentId ?? '').replace(/^<|>$/g, ''),
+    })),
+  }
+}
+
+function addressTexts(addresses: Address[] = []): string {
+  return addresses.map(addressText).join(', ')
+}
+
+function addressText(address?: Address): string {
+  if (!address) return ''
+  if (address.group) return `${address.name}: ${addressTexts(address.group)}`
+  return address.name && address.address ? `${address.name} <${address.address}>` : address.address || address.name
+}
