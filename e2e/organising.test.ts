@@ -1,0 +1,79 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { sampleAccounts } from '../mailserver/samples/index.ts'
+import type { Mailbox, MessagePage } from '../shared/mail.ts'
+import type { MessageActionResult } from '../shared/organising.ts'
+import { type Cyrus, cyrusInstalled, startCyrus } from './cyrus.ts'
+import { ImapClient } from './imap.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const missing = !cyrusInstalled()
+
+describe.skipIf(missing && !process.env.CI)('organising mail on a real Cyrus', () => {
+  const { messages = [], ...account } = sampleAccounts(new Date())[0]!
+  let cyrus: Cyrus
+  let tavro: Tavro
+  let client: Client
+  let accountId: string
+
+  beforeAll(async () => {
+    cyrus = await startCyrus()
+    await cyrus.addAccount({ ...account, messages: [...messages].slice(0, 20) })
+    tavro = await startTavro([testServer(cyrus.jmapUrl)])
+    client = new Client(tavro.url)
+    accountId = (await client.signIn(account.login, account.password)).primaryAccountId
+  }, 60_000)
+  afterAll(async () => {
+    await tavro?.close()
+    await cyrus?.close()
+  })
+
+  async function act<T = { id: string }>(path: string, action: object): Promise<T> {
+    const reply = await client.post<T>(path, { accountId, action })
+    expect(reply, JSON.stringify(reply.body)).toMatchObject({ status: 200 })
+    return reply.body
+  }
+
+  async function stored(folder: string) {
+    const imap = await ImapClient.connect(cyrus.imapPort, account.login, account.password)
+    try {
+      return await imap.fetch(folder)
+    } finally {
+      await imap.close()
+    }
+  }
+
+  test('is what other programs then see', async () => {
+    const { items } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
+    const inbox = items.find(({ role }) => role === 'inbox')!
+    const { id: folder } = await act('api/mailbox-action', { kind: 'create', name: 'Caf\u00e9 & Co', parentId: null })
+    await act('api/mailbox-action', {
+      kind: 'update',
+      id: folder,
+      name: 'Visits',
+      parentId: null,
+      expectedName: 'Caf\u00e9 & Co',
+      expectedParentId: null,
+    })
+
+    const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox.id })).body
+    const { id, keywords } = page.items[0]!
+    const move = { id, kind: 'move', sourceId: inbox.id, targetId: folder, expectedMailboxIds: [inbox.id] }
+    expect(await act('api/mail-membership', move)).toMatchObject({ mailboxIds: { [folder]: true } })
+    expect(await act('api/mail-membership', move)).toMatchObject({ unchanged: true })
+    await act('api/mail-flag', { id, keyword: '$flagged', value: true, expectedValue: keywords.$flagged === true })
+    const tag = { id, keyword: 'trip', value: true, expectedValue: false }
+    expect((await act<MessageActionResult>('api/mail-tag', tag)).keywords).toMatchObject({ trip: true })
+
+    const moved = await stored('Visits')
+    expect(moved).toHaveLength(1)
+    expect(moved[0]?.flags).toEqual(expect.arrayContaining(['\\Flagged', 'trip']))
+
+    const shown = { kind: 'delete', id: folder, expectedName: 'Visits', expectedParentId: null }
+    const refused = await client.post('api/mailbox-action', { accountId, action: shown })
+    expect(refused).toMatchObject({ status: 409, body: { code: 'MAILBOX_NOT_EMPTY' } })
+    await act('api/mail-membership', { id, kind: 'restore', targetIds: [inbox.id], expectedMailboxIds: [folder] })
+    await act('api/mailbox-action', shown)
+    const left = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
+    expect(left.map(({ name }) => name)).not.toContain('Visits')
+  })
+})
