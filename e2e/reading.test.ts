@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
+import { messageFiles } from '../shared/mail-body-files.ts'
 import type { MailNotificationBatch } from '../shared/notifications.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -167,7 +168,8 @@ describe('a message', () => {
     const { id } = mail.deliver(ben.login, RICH)
     const { client, read, accountId } = await signIn(ben)
     const message = await read<MessageRecord>('api/message', { id })
-    const part = (name: string) => message.attachments.find((each) => each.name === name || each.cid === name)!.partId!
+    const part = (name: string) =>
+      messageFiles(message).find((each) => each.name === name || each.cid === name)!.partId!
     const file = (path: string, query: object, headers = {}) =>
       client.request<string>(`${path}?${new URLSearchParams({ accountId, id, ...query })}`, { headers })
     return { id, client, read, accountId, message, part, file }
@@ -248,7 +250,7 @@ test('new mail is told once, to whom it is new', async () => {
   expect(news).toMatchObject({ reset: false, hasMore: false, items: [{ sender: 'Ada', subject: 'Lunch?' }] })
   expect(await read('api/mail-state')).toEqual({ status: 200, state: news.state })
   expect(await read('api/mail-notifications', { state: news.state })).toMatchObject({ items: [] })
-  expect(await read('api/mail-notifications', { state: 'unheard of' })).toMatchObject({ status: 200, reset: true })
+  expect(await read('api/mail-notifications', { state: 'szz' })).toMatchObject({ status: 200, reset: true })
   expect(await read('api/push/latest')).toMatchObject({ count: 2, item: { subject: 'Lunch?' } })
 })
 

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { calendarParts } from './calendar-parts.ts'
+
+const part = (partId: string, more: object) => ({ partId, blobId: `b${partId}`, ...more })
+
+test('calendar files are found by type or name, anywhere in the message, once each', () => {
+  const invitation = part('2', { type: 'Text/Calendar; method=REQUEST' })
+  const attached = part('4', { type: 'application/octet-stream', name: ' Trip.ICS ' })
+  const structure = {
+    type: 'multipart/mixed',
+    subParts: [
+      { type: 'multipart/alternative', subParts: [part('1', { type: 'text/plain' }), invitation] },
+      { partId: '3', type: 'text/calendar' },
+      null,
+      attached,
+    ],
+  }
+  const named = { ...invitation, name: 'Site visit.ics' }
+  expect(calendarParts({ bodyStructure: structure, attachments: [named, attached] })).toEqual([named, attached])
+  expect(calendarParts({})).toEqual([])
+})
+
+test('a message made of endless parts is not walked to its end', () => {
+  const nested = (depth: number): object =>
+    depth ? { subParts: [nested(depth - 1)] } : part('1', { type: 'text/calendar' })
+  expect([calendarParts({ bodyStructure: nested(30) }), calendarParts({ bodyStructure: nested(31) })]).toMatchObject([
+    [{ partId: '1' }],
+    [],
+  ])
+  const many = Array.from({ length: 1001 }, (_, index) => part(String(index), { name: 'a.ics' }))
+  expect(calendarParts({ attachments: many })).toHaveLength(1000)
+})

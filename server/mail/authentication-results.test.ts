@@ -1,0 +1,61 @@
+import { describe, expect, test } from 'vitest'
+import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
+
+const summary = (headers: unknown, email = 'ada@shop.example') =>
+  authenticationSummary({ [AUTH_HEADER]: headers, from: email ? [{ email }] : null })
+const results = (...each: string[]) => [`mx.tavro.example; ${each.join('; ')}`]
+
+test.each([
+  ['verified', ['dmarc=pass'], ''],
+  ['failed', ['dkim=pass header.d=shop.example', 'dmarc=fail']],
+  ['verified', ['dmarc=pass', 'dmarc=fail']],
+  ['verified', ['dkim=pass header.d=mail.shop.example']],
+  ['unverified', ['dkim=pass header.d=other.example']],
+  ['unverified', ['dkim=pass header.d=mail.shop.example'], 'ada@news.shop.example'],
+  ['unverified', ['dkim=pass']],
+  ['verified', ['spf=fail smtp.mailfrom=x@shop.example', 'dkim=pass header.i="@shop.example"']],
+  ['unverified', ['spf=fail', 'dkim=pass header.d=other.example']],
+  ['unverified', ['spf=softfail smtp.helo=shop.example']],
+  ['failed', ['dkim=permerror']],
+])('%s: %j', (verdict, checks, email = 'ada@shop.example') => {
+  expect(summary(results(...checks), email)?.verdict).toBe(verdict)
+})
+
+test('a header is read as RFC 8601 writes it', () => {
+  const header = [
+    'MX.Tavro.Example. 1 (a comment; (nested \\) ) with spf=fail);',
+    '\tdkim/1 = HardFail reason="a; dmarc=pass" header.d=Shop.Example.;',
+    '\tspf=pass smtp.mailfrom="ada@bounce.shop.example" ; arc=pass; dkim=odd; dmarc=none header.from=shop.example',
+  ].join('\r\n')
+  expect(summary(['  ', header, 'forged.example; dmarc=pass'])).toEqual({
+    verdict: 'verified',
+    server: 'mx.tavro.example',
+    fromDomain: 'shop.example',
+    checks: [
+      { method: 'dmarc', result: 'none', domain: 'shop.example' },
+      { method: 'dkim', result: 'fail', domain: 'shop.example' },
+      { method: 'spf', result: 'pass', domain: 'bounce.shop.example' },
+    ],
+  })
+})
+
+describe('no claim is made', () => {
+  test.each([
+    ['without the header', null],
+    [
+      'when the topmost header names no server, whatever those below say',
+      ['localhost; dmarc=pass', 'mx.tavro.example; dmarc=pass'],
+    ],
+    ['for a header that is too long', [`mx.tavro.example; dmarc=pass (${'x'.repeat(8192)})`]],
+    ['without a result', ['mx.tavro.example; none']],
+  ])('%s', (_, headers) => {
+    expect(summary(headers)).toBeUndefined()
+  })
+})
+
+test('a header made to be slow is not', () => {
+  const before = performance.now()
+  for (const filler of ['a', '(', '"', 'a.b ', '\\"', ' '])
+    summary([`mx.tavro.example; dkim=pass ${filler.repeat(8000 / filler.length)}`])
+  expect(performance.now() - before).toBeLessThan(200)
+})

@@ -1,0 +1,104 @@
+import { createServer, type IncomingMessage, request, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { oneClickUnsubscribe, type UnsubscribeTransport, unsubscribeOptions } from './unsubscribe.ts'
+
+const ONE_CLICK = 'List-Unsubscribe=One-Click'
+const email = (urls: string[], post?: string) => ({
+  'header:List-Unsubscribe:asURLs': urls,
+  'header:List-Unsubscribe-Post:asText': post ?? null,
+})
+
+test.each([
+  [['https://shop.example/u?1'], ` ${ONE_CLICK.toLowerCase()} `, { oneClick: true, host: 'shop.example' }],
+  [['https://shop.example/u'], 'yes', { oneClick: false, host: 'shop.example', web: 'https://shop.example/u' }],
+  [
+    ['http://shop.example/', 'mailto:off@shop.example?subject=x'],
+    ONE_CLICK,
+    { oneClick: false, mailto: 'mailto:off@shop.example?subject=x' },
+  ],
+  [
+    [
+      'https://user@shop.example/',
+      'https://shop.example/a b',
+      'mailto:a@b@c',
+      'mailto:a%40b%40c',
+      'javascript:alert(1)',
+    ],
+    ONE_CLICK,
+    undefined,
+  ],
+  [[...Array(8).fill('tel:1'), 'https://shop.example/'], ONE_CLICK, undefined],
+])('%j with %j offers %j', (urls, post, offer) => {
+  expect(unsubscribeOptions(email(urls, post))).toEqual(offer)
+})
+
+let sender: Server
+const received: { request: IncomingMessage; body: string }[] = []
+beforeAll(async () => {
+  sender = createServer(async (request, response) => {
+    received.push({ request, body: await text(request) })
+    if (request.url === '/slow') return
+    response.writeHead(request.url === '/moved' ? 302 : 204, { location: '/elsewhere' }).end()
+  })
+  await new Promise<void>((listening) => sender.listen(0, '127.0.0.1', listening))
+})
+afterAll(() => {
+  sender.closeAllConnections()
+  sender.close()
+})
+
+const PUBLIC = { address: '93.184.216.34', family: 4 }
+
+/** Plain http to the local sender, where the real road is TLS to the address that was looked up. */
+function transport(addresses = [PUBLIC], signal?: AbortSignal) {
+  const connected: unknown[] = []
+  const ways: Partial<UnsubscribeTransport> = {
+    lookup: async () => addresses,
+    request: ((url: URL, { lookup, ...options }: Parameters<typeof request>[1], answer: never) => {
+      lookup!(url.hostname, { all: true }, (_, found) => connected.push(...(found as unknown[])))
+      const { port } = sender.address() as AddressInfo
+      return request(`http://127.0.0.1:${port}${url.pathname}`, options, answer)
+    }) as unknown as UnsubscribeTransport['request'],
+    signal,
+  }
+  return { ways, connected }
+}
+
+test('one click sends one request, to the address that was checked', async () => {
+  const { ways, connected } = transport()
+  const result = await oneClickUnsubscribe(email(['https://shop.example/off'], ONE_CLICK), ways)
+  expect(result).toEqual({ status: 'requested', host: 'shop.example' })
+  expect(connected).toEqual([PUBLIC])
+  expect(received).toHaveLength(1)
+  const [{ request, body }] = received as [(typeof received)[0]]
+  expect([request.method, request.url, body]).toEqual(['POST', '/off', ONE_CLICK])
+  expect(request.headers).toMatchObject({ 'content-type': 'application/x-www-form-urlencoded', 'content-length': '26' })
+})
+
+test.each([
+  [
+    'a private address beside a public one',
+    'https://shop.example/',
+    [PUBLIC, { address: '10.0.0.1', family: 4 }],
+    'UNSUBSCRIBE_BLOCKED',
+  ],
+  ['a name without addresses', 'https://shop.example/', [], 'UNSUBSCRIBE_BLOCKED'],
+  ['this computer', 'https://[::1]/', [PUBLIC], 'UNSUBSCRIBE_BLOCKED'],
+  ['a redirect', 'https://shop.example/moved', [PUBLIC], 'UNSUBSCRIBE_REJECTED'],
+])('%s is refused', async (_, url, addresses, code) => {
+  const before = received.length
+  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), transport(addresses).ways)).rejects.toMatchObject({ code })
+  expect(received.length - before).toBe(code === 'UNSUBSCRIBE_REJECTED' ? 1 : 0)
+})
+
+test.each([
+  ['sender', { url: 'https://shop.example/slow' }],
+  ['name server', { url: 'https://shop.example/', lookup: () => new Promise<never>(() => {}) }],
+])('a silent %s ends with the deadline', async (_, { url, ...way }) => {
+  const { ways } = transport([PUBLIC], AbortSignal.timeout(50))
+  await expect(oneClickUnsubscribe(email([url], ONE_CLICK), { ...ways, ...way })).rejects.toMatchObject({
+    code: 'UNSUBSCRIBE_TIMEOUT',
+  })
+})
