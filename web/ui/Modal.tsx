@@ -1,0 +1,71 @@
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+
+interface ModalProps {
+  /** The id of the heading that names it. */
+  labelledBy: string
+  /** Asked for by Escape and a click beside it; never while `busy`. Without it there is nothing to go back to. */
+  onClose?(): void
+  busy?: boolean
+  role?: 'alertdialog'
+  className: string
+  children: ReactNode
+}
+
+/**
+ * The modal element behind every dialog. What is marked `data-autofocus` inside takes the focus, else the element itself
+ * does; the focus returns to where it was.
+ */
+export function Modal({ labelledBy, onClose, busy = false, role, className, children }: ModalProps) {
+  const element = useRef<HTMLDialogElement>(null)
+  useModal(element)
+
+  const close = () => {
+    if (!busy) onClose?.()
+  }
+  const cancel = (event: SyntheticEvent) => {
+    // A file field inside sends a "cancel" of its own when nothing was chosen.
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    close()
+  }
+  const keyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
+    // React hands on the keys of dialogs that were opened from this one, too.
+    if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
+    if (event.defaultPrevented || event.nativeEvent.isComposing) return
+    // The browser lets a dialog refuse one Escape; the second would close it without asking.
+    event.preventDefault()
+    close()
+  }
+
+  // In the body, because a dialog inside a section that gets hidden would block the page unseen.
+  return createPortal(
+    <dialog
+      ref={element}
+      className={className}
+      role={role}
+      aria-labelledby={labelledBy}
+      aria-busy={busy}
+      tabIndex={-1}
+      onCancel={cancel}
+      onKeyDown={keyDown}
+    >
+      {children}
+    </dialog>,
+    document.body,
+  )
+}
+
+function useModal(element: { current: HTMLDialogElement | null }): void {
+  useLayoutEffect(() => {
+    const dialog = element.current!
+    const before = document.activeElement
+    dialog.showModal()
+    const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
+    first.focus({ preventScroll: true })
+    return () => {
+      dialog.close()
+      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [element])
+}
