@@ -5,6 +5,7 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
 import { messageFiles } from '../shared/mail-body-files.ts'
 import type { MailNotificationBatch } from '../shared/notifications.ts'
+import { type Cyrus, cyrusInstalled, startCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -88,8 +89,8 @@ function signIn(account: SeedAccount) {
   return existing
 }
 
-async function reader({ login, password }: SeedAccount) {
-  const client = new Client(tavro.url)
+async function reader({ login, password }: SeedAccount, url = tavro.url) {
+  const client = new Client(url)
   const { primaryAccountId: accountId } = await client.signIn(login, password)
   const read = async <T>(path: string, query: Record<string, string> = {}) => {
     const reply = await client.get<T>(path, { accountId, ...query })
@@ -259,4 +260,35 @@ test('twenty requests at once reach a server that takes four', async () => {
   const { items } = await read<MessagePage>('api/messages')
   const replies = await Promise.all(items.slice(0, 20).map(({ id }) => read('api/message', { id })))
   expect(replies.map(({ status }) => status)).toEqual(Array(20).fill(200))
+})
+
+describe.skipIf(!cyrusInstalled() && !process.env.CI)('on a real Cyrus', () => {
+  let cyrus: Cyrus
+  let reading: Tavro
+
+  beforeAll(async () => {
+    cyrus = await startCyrus()
+    const message = { mailboxes: ['Inbox'], receivedAt: new Date(), source: Buffer.from(RICH) }
+    await cyrus.addAccount({ ...ben, messages: [message] })
+    reading = await startTavro([testServer(cyrus.jmapUrl)])
+  }, 60_000)
+  afterAll(async () => {
+    await reading?.close()
+    await cyrus?.close()
+  })
+
+  test('a message is read, and its file resumed, as elsewhere', async () => {
+    const { client, accountId, read } = await reader(ben, reading.url)
+    const { id } = (await read<MessagePage>('api/messages')).items[0]!
+    const message = await read<MessageRecord>('api/message', { id })
+    expect(message).toMatchObject({ authentication: { verdict: 'verified' }, calendarParts: [{}] })
+    const { partId } = messageFiles(message).find(({ name }) => name === 'a (1).txt')!
+    const query = { id, partId: partId! }
+    const { revision } = await read<{ revision: string }>('api/mail-download-check', query)
+    const url = `api/mail-download?${new URLSearchParams({ accountId, ...query, revision })}`
+    const rest = await client.request(url, { headers: { range: 'bytes=95-' } })
+    expect([rest.status, rest.body]).toEqual([206, '56789'])
+    const image = messageFiles(message).find(({ cid }) => cid === 'dot@shop')!
+    expect(await read('api/inline-image', { id, partId: image.partId! })).toMatchObject({ status: 200 })
+  })
 })

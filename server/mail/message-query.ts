@@ -1,5 +1,4 @@
 import { type JsonObject, text, whole } from '../../shared/json.ts'
-import type { MessageFilter } from '../../shared/mail.ts'
 import { Failure } from '../jmap/failure.ts'
 import { searchConditions } from './search-conditions.ts'
 
@@ -9,7 +8,8 @@ export interface MessageListOptions {
   query?: string
   /** The advanced-search form, as JSON text or as an object. */
   search?: unknown
-  filter?: MessageFilter | (string & {})
+  /** A `MessageFilter`; anything else is refused. */
+  filter?: string
   position?: number
   /** Oldest first. */
   reverse?: boolean

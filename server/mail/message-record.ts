@@ -14,7 +14,8 @@ export interface StoredMessage extends Omit<MessageRecord, 'calendarParts' | 'un
   [AUTH_HEADER]?: unknown
 }
 
-export const MESSAGE_PROPERTIES = [
+/** What a row of a list shows. */
+export const SUMMARY_PROPERTIES = [
   'id',
   'threadId',
   'mailboxIds',
@@ -25,6 +26,11 @@ export const MESSAGE_PROPERTIES = [
   'receivedAt',
   'preview',
   'hasAttachment',
+]
+
+/** What the reader shows. */
+export const MESSAGE_PROPERTIES = [
+  ...SUMMARY_PROPERTIES,
   'textBody',
   'htmlBody',
   'bodyValues',

@@ -31,7 +31,7 @@ import { inServerTurn } from '../jmap/turns.ts'
 import { type BlobAddress, blobUrl, downloadTemplate } from '../jmap/url-template.ts'
 import { embeddedImage, INLINE_IMAGE_LIMIT } from './embedded-image.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
-import { MESSAGE_PROPERTIES, type StoredMessage } from './message-record.ts'
+import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
 import { quotaItems } from './quota-items.ts'
 import {
   MESSAGE_FILE_PROPERTIES,
@@ -57,19 +57,6 @@ const READS = new Set([
 const MOST_FOLDERS = 10_000
 const CONVERSATION_PAGE = 25
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'totalEmails', 'unreadEmails', 'myRights']
-const SUMMARY_PROPERTIES = [
-  'id',
-  'threadId',
-  'mailboxIds',
-  'keywords',
-  'from',
-  'to',
-  'subject',
-  'receivedAt',
-  'preview',
-  'hasAttachment',
-]
-
 const IDENTITY_PROPERTIES = ['id', 'name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature']
 /** Most bytes of each body text. */
 const PREVIEW_BYTES = new Map([
