@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { messageOf } from './message-of.ts'
 
 type Request<Answer> = (signal: AbortSignal) => Promise<Answer>
 
@@ -32,7 +33,7 @@ export function useLatestRequest<Answer>(fallback: string): LatestRequest<Answer
         if (!cancel.signal.aborted) setOutcome({ answer, busy: false, error: '' })
       } catch (failure) {
         if (cancel.signal.aborted) return
-        const error = (failure instanceof Error && failure.message) || fallback
+        const error = messageOf(failure, fallback)
         setOutcome(({ answer }) => ({ answer, busy: false, error }))
       }
     },
