@@ -66,9 +66,12 @@ export class Client {
   readonly url: string
   readonly cookies = new Map<string, string>()
   session?: PublicSession
+  readonly #connection: string
 
-  constructor(url: string) {
+  /** A connection kept alive is as fast as a browser's, but does not outlive a restart of the server. */
+  constructor(url: string, { keepAlive = false } = {}) {
     this.url = url
+    this.#connection = keepAlive ? 'keep-alive' : 'close'
   }
 
   async get<T = Record<string, unknown>>(path: string, query: Record<string, string> = {}): Promise<Reply<T>> {
@@ -88,8 +91,7 @@ export class Client {
       redirect: 'manual',
       ...init,
       headers: {
-        // A connection kept open would not outlive a restart of the server.
-        connection: 'close',
+        connection: this.#connection,
         origin: new URL(this.url).origin,
         cookie: Array.from(this.cookies, ([name, value]) => `${name}=${value}`).join('; '),
         ...(this.session && { 'x-tavro-csrf': this.session.csrf }),

@@ -1,0 +1,22 @@
+/**
+ * How many times longer `work` takes than `baseline`, by their medians.
+ * They run by turns, so that whatever else the machine does slows both.
+ */
+export async function ratio(runs: number, work: () => Promise<unknown>, baseline: () => Promise<unknown>) {
+  const times = { work: [] as number[], baseline: [] as number[] }
+  for (let run = 0; run < runs; run++) {
+    times.work.push(await milliseconds(work))
+    times.baseline.push(await milliseconds(baseline))
+  }
+  return median(times.work) / median(times.baseline)
+}
+
+async function milliseconds(work: () => Promise<unknown>): Promise<number> {
+  const began = performance.now()
+  await work()
+  return performance.now() - began
+}
+
+function median(times: number[]): number {
+  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
+}

@@ -1,0 +1,18 @@
+import { folderPage } from './folder-page.ts'
+
+export interface Measurement {
+  name: string
+  ratio: number
+  most: number
+}
+
+const measurements: (() => Promise<Measurement[]>)[] = [folderPage]
+
+let slow = 0
+for (const measure of measurements)
+  for (const { name, ratio, most } of await measure()) {
+    const good = ratio <= most
+    if (!good) slow++
+    console.log(`${good ? 'ok  ' : 'SLOW'} ${ratio.toFixed(2)} (at most ${most.toFixed(2)})  ${name}`)
+  }
+process.exit(slow ? 1 : 0)
