@@ -3,6 +3,7 @@ import type { MailAddress, MailFilePart, MessageRecord, MessageSummary } from '.
 import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
 import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
+import { foldersOf, stateOf } from './message-state.ts'
 import { previewTextOf } from './message-text.ts'
 import type { MailFolder } from './source.ts'
 
@@ -69,26 +70,6 @@ export function normalizeMessageWithThread(email: Email, mailboxes: readonly Mai
     threadSize: email.threadSize,
     threadMembers: members.map((member) => ({ ...normalizeMessage(member, mailboxes), threadMember: true })),
     ...(email.threadMembersIncomplete && { threadMembersIncomplete: true }),
-  }
-}
-
-/** What a message's keywords say about it. */
-export function stateOf(keywords: Record<string, boolean>) {
-  return {
-    keywords,
-    unread: !keywords.$seen,
-    star: Boolean(keywords.$flagged),
-    isDraft: keywords.$draft === true,
-  }
-}
-
-/** Where a message lies, with the names that are known for it. */
-export function foldersOf(mailboxIds: Record<string, boolean>, mailboxes: readonly MailFolder[]) {
-  const holding = mailboxes.filter((box) => mailboxIds[box.id])
-  return {
-    mailboxIds,
-    folder: holding.map((box) => box.name).join(', ') || 'Mail',
-    labels: holding.filter((box) => !box.role).map((box) => box.name),
   }
 }
 

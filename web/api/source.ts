@@ -20,22 +20,27 @@ import type { MailMessage } from './message.ts'
  */
 export type MailSource = LiveSource | SampleSource
 
+interface SourceMembers extends ReadingMembers, OrganisingMembers, ExportMembers {
+  accountName: string
+  username: string
+}
+
 /** The mail of one account, or of all signed-in accounts when it carries `unified`. */
-export interface LiveSource extends ReadingMembers, OrganisingMembers, ExportMembers {
+export interface LiveSource extends SourceMembers {
   mode: 'live'
   draftScope: DraftScope
   accountId: string
-  accountName: string
-  username: string
   /** Every signed-in mail account, when there is more than one. */
   peers?: Peer[]
   unified?: UnifiedMembers
 }
 
 /** Mail to try the screens with; every change stays in memory. */
-export interface SampleSource {
+export interface SampleSource extends SourceMembers {
   mode: 'demo'
-  listMessages(signal: AbortSignal): Promise<MailMessage[]>
+  /** Puts all mail back as it was. */
+  reset(): void
+  inMailbox(message: MailMessage, folderId: string): boolean
 }
 
 export interface Peer {

@@ -1,0 +1,45 @@
+/** Passed in where something waits, so that tests need not. */
+export interface Clock {
+  /** Runs once after the time; the result cancels it. */
+  after(milliseconds: number, run: () => void): () => void
+}
+
+export const pageClock: Clock = {
+  after(milliseconds, run) {
+    const timer = setTimeout(run, milliseconds)
+    return () => clearTimeout(timer)
+  },
+}
+
+/** Rejects with the signal's reason when it ends the wait. */
+export function pause(clock: Clock, milliseconds: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted()
+    const abort = () => {
+      cancel()
+      reject(signal.reason)
+    }
+    const cancel = clock.after(milliseconds, () => {
+      signal.removeEventListener('abort', abort)
+      resolve()
+    })
+    signal.addEventListener('abort', abort, { once: true })
+  })
+}
+
+/** Runs an operation until it succeeds, waiting 1 second after the first failure and up to 30 after later ones. */
+export async function retryUntilAborted<T>(
+  operation: (signal: AbortSignal) => Promise<T>,
+  signal: AbortSignal,
+  clock: Clock = pageClock,
+): Promise<T> {
+  for (let wait = 1000; ; wait = Math.min(wait * 2, 30_000)) {
+    signal.throwIfAborted()
+    try {
+      return await operation(signal)
+    } catch (error) {
+      if (signal.aborted) throw error
+    }
+    await pause(clock, wait, signal)
+  }
+}

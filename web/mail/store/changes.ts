@@ -1,0 +1,330 @@
+import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import type { MessageActionResult } from '../../../shared/organising.ts'
+import type { MailMessage } from '../../api/message.ts'
+import { readOpenNextAfterMove } from '../reading-preferences.ts'
+import { threadMembersOf } from '../threads.ts'
+import { showConfirmed } from './confirmed-change.ts'
+import { messageOf, type StoreCore } from './core.ts'
+import { refreshFolders } from './loading.ts'
+import type { ChangeRequest, Flag, RoleMove, ToastAnchor, UndoChange } from './record.ts'
+import {
+  canRoleMove,
+  canTag,
+  membershipsOf,
+  organizationEnabled,
+  ownerSource,
+  permittedFlag,
+  preferenceScope,
+  roleMoveTargets,
+} from './rights.ts'
+import { viewKey } from './view.ts'
+
+export const BUSY = 'Wait for the current mail action to finish.'
+const NOTICE_TIME = 3500
+const UNDO_TIME = 20_000
+
+const ROLE_DONE_TEXTS: Record<RoleMove, string> = {
+  archive: 'Archived',
+  trash: 'Moved to Trash',
+  junk: 'Moved to Junk',
+  inbox: 'Moved to Inbox',
+}
+const ORGANIZED = { move: 'Message moved.', add: 'Label added.', remove: 'Label removed.' }
+
+/** What a change says when it is done, and when the server found it made already. */
+interface Words {
+  done: string
+  unchanged: string
+}
+
+/** Takes notices away after a while, and the offer to undo while no change runs. */
+export function keepToastShort(core: StoreCore): void {
+  core.effect(
+    () => [core.state.undoEntry, core.state.actionBusy],
+    () => {
+      const { undoEntry, actionBusy } = core.state
+      return undoEntry && !actionBusy
+        ? core.page.clock.after(UNDO_TIME, () => core.set({ undoEntry: null }))
+        : undefined
+    },
+  )
+}
+
+export function notify(core: StoreCore, notice: string, toastAnchor: ToastAnchor = 'actions'): void {
+  core.cancelNotice()
+  core.cancelNotice = core.page.clock.after(NOTICE_TIME, () => core.set({ notice: '' }))
+  core.set({ notice, toastAnchor, undoEntry: null })
+}
+
+export function offerUndo(core: StoreCore, text: string, changes: UndoChange[], toastAnchor: ToastAnchor): void {
+  core.set({ toastAnchor, notice: '', undoEntry: { text, changes } })
+}
+
+/** One change at a time. A change refused for that reason, or failed, rejects, so that no dialog closes on it. */
+export async function exclusively<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
+  if (core.state.actionBusy) throw new Error(BUSY)
+  core.set({ actionBusy: true, actionError: '' })
+  try {
+    return await work()
+  } catch (error) {
+    core.set({ actionError: messageOf(error, 'The change could not be saved.') })
+    throw error
+  } finally {
+    core.set({ actionBusy: false })
+  }
+}
+
+/** For buttons: the failure is shown in the toast, and a second press while a change runs does nothing. */
+export async function fromButton(core: StoreCore, work: () => Promise<unknown>): Promise<void> {
+  if (!core.state.actionBusy) await exclusively(core, work).catch(() => {})
+}
+
+export async function setFlag(core: StoreCore, keyword: Flag, value: boolean, id?: string): Promise<void> {
+  const message = findMessage(core, id)
+  if (!message || !permittedFlag(core, message, keyword)) return
+  const conversation = keyword === '$seen' && value ? conversationOf(core, message) : null
+  if (conversation) return fromButton(core, () => markConversationRead(core, conversation))
+  const current = hasFlag(message, keyword)
+  if (current === value) return
+  const words =
+    keyword === '$seen'
+      ? { done: value ? 'Marked read.' : 'Marked unread.', unchanged: 'Read status already matches.' }
+      : { done: value ? 'Message starred.' : 'Star removed.', unchanged: 'Star status already matches.' }
+  await fromButton(core, () => change(core, message, flagRequest(message, keyword, value), words))
+}
+
+export async function moveToRole(core: StoreCore, role: RoleMove, id?: string): Promise<void> {
+  const message = findMessage(core, id)
+  if (!message || !canRoleMove(core, role, message)) return
+  const conversation = conversationOf(core, message)
+  if (conversation) return fromButton(core, () => moveConversation(core, conversation, role))
+  const request = roleMoveRequest(core, message, role)
+  await fromButton(core, () => changeFolders(core, message, request, `${ROLE_DONE_TEXTS[role]}.`, true))
+}
+
+export async function organize(
+  core: StoreCore,
+  kind: 'move' | 'add' | 'remove',
+  targetId: string,
+  sourceId?: string,
+): Promise<void> {
+  const message = openMessage(core)
+  if (!message || !organizationEnabled(core)) throw new Error('Select an available message.')
+  const request = organizeRequest(core, message, kind, targetId, sourceId)
+  await exclusively(core, () => changeFolders(core, message, request, ORGANIZED[kind], kind === 'move'))
+}
+
+export async function setTag(core: StoreCore, keyword: string, value: boolean, id?: string): Promise<void> {
+  const message = findMessage(core, id)
+  if (!message || !canTag(core, message) || !validTagKeyword(keyword))
+    throw new Error('This message does not permit that tag change.')
+  const done = value ? 'Tag applied' : 'Tag removed'
+  const words = { done: `${done}.`, unchanged: 'Tag already matches.' }
+  await exclusively(core, async () => {
+    await change(core, message, tagRequest(message, keyword, value), words)
+    if (core.source.mode === 'demo') notify(core, `${done} in the sample mailbox.`)
+  })
+}
+
+/** Takes the last change back, the topmost row first so that each returns to its place. What fails can be tried again. */
+export async function undoLastAction(core: StoreCore): Promise<void> {
+  const { undoEntry } = core.state
+  if (!undoEntry) return
+  await fromButton(core, async () => {
+    const failed: UndoChange[] = []
+    let reason = ''
+    for (const undone of undoEntry.changes.toSorted((one, other) => one.index - other.index)) {
+      if (!core.running) return
+      try {
+        showConfirmed(core, undone.item, await send(core, undone.inverse), { undone })
+      } catch (error) {
+        failed.push(undone)
+        reason ||= messageOf(error, 'Undo could not be confirmed.')
+      }
+    }
+    await refreshFolders(core)
+    if (failed.length === 0) return notify(core, 'Undone.', core.state.toastAnchor)
+    offerUndo(core, `${failed.length} changes still need undo.`, failed, core.state.toastAnchor)
+    const all = undoEntry.changes.length
+    throw new Error(`${all - failed.length} of ${all} changes undone. ${reason}`)
+  })
+}
+
+/** The open message, or the row or conversation member with that id. */
+export function findMessage(core: StoreCore, id = core.state.selected): MailMessage | undefined {
+  const opened = openMessage(core)
+  return opened?.id === id ? opened : core.state.rows.find((row) => row.id === id)
+}
+
+export function openMessage({ state }: StoreCore): MailMessage | undefined {
+  return state.opened?.id === state.selected ? state.opened : undefined
+}
+
+export function hasFlag(message: MailMessage, keyword: Flag): boolean {
+  return keyword === '$seen' ? !message.unread : message.star
+}
+
+export function flagRequest({ id }: MailMessage, keyword: Flag, value: boolean): ChangeRequest {
+  return { member: 'flag', action: { id, keyword, value, expectedValue: !value } }
+}
+
+export function tagRequest({ id, keywords }: MailMessage, keyword: string, value: boolean): ChangeRequest {
+  return { member: 'tag', action: { id, keyword, value, expectedValue: keywords[keyword] === true } }
+}
+
+export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
+  const targetIds = roleMoveTargets(message, role, core.state.mailboxes) ?? []
+  const expectedMailboxIds = membershipsOf(message)
+  return { member: 'membership', action: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
+}
+
+export function organizeRequest(
+  core: StoreCore,
+  message: MailMessage,
+  kind: 'move' | 'add' | 'remove',
+  targetId: string,
+  sourceId = folderToLeave(core, message),
+): ChangeRequest {
+  const expected = { id: message.id, expectedMailboxIds: membershipsOf(message), targetId }
+  return { member: 'membership', action: kind === 'move' ? { ...expected, kind, sourceId } : { ...expected, kind } }
+}
+
+/** The folder that a message is moved out of: the one shown, else one with a role, else its first. */
+export function folderToLeave({ state }: StoreCore, message: MailMessage): string {
+  if (message.mailboxIds[state.folder]) return state.folder
+  const holding = state.mailboxes.filter(({ id }) => message.mailboxIds[id])
+  return (holding.find(({ role }) => role) ?? holding[0])?.id ?? membershipsOf(message)[0] ?? ''
+}
+
+const UNAVAILABLE: Record<ChangeRequest['member'], string> = {
+  flag: 'Read and star changes are unavailable.',
+  tag: 'Tag changes are unavailable for this connection.',
+  membership: 'Folder changes are unavailable.',
+}
+
+export async function send({ source }: StoreCore, request: ChangeRequest): Promise<MessageActionResult> {
+  const answer =
+    request.member === 'membership' ? source.membership?.(request.action) : source[request.member]?.(request.action)
+  if (!answer) throw new Error(UNAVAILABLE[request.member])
+  return answer
+}
+
+/** Where the row of a message stands before it is changed. */
+export function placeOf({ state }: StoreCore, { id }: MailMessage): { view: string; index: number } {
+  return {
+    view: viewKey(state),
+    index: Math.max(
+      0,
+      state.rows.findIndex((row) => row.id === id),
+    ),
+  }
+}
+
+/** The request that undoes a confirmed one. */
+export function inverseOf(item: MailMessage, request: ChangeRequest, result: MessageActionResult): ChangeRequest {
+  if (request.member !== 'membership') {
+    const { action } = request
+    return { ...request, action: { ...action, value: action.expectedValue, expectedValue: action.value } }
+  }
+  const expectedMailboxIds = membershipsOf({ ...item, mailboxIds: result.mailboxIds })
+  const action = { id: item.id, kind: 'restore' as const, targetIds: membershipsOf(item), expectedMailboxIds }
+  return { member: 'membership', action }
+}
+
+async function change(
+  core: StoreCore,
+  message: MailMessage,
+  request: ChangeRequest,
+  words: Words,
+  nextRow: () => string | undefined = () => undefined,
+): Promise<void> {
+  const place = placeOf(core, message)
+  const result = await send(core, request)
+  if (!core.running) return
+  showConfirmed(core, message, result, { next: nextRow() })
+  refreshFolders(core)
+  if (result.unchanged) notify(core, `${words.unchanged} Message refreshed.`)
+  else
+    offerUndo(core, words.done, [{ item: message, inverse: inverseOf(message, request, result), ...place }], 'actions')
+}
+
+async function changeFolders(
+  core: StoreCore,
+  message: MailMessage,
+  request: ChangeRequest,
+  done: string,
+  leaves: boolean,
+): Promise<void> {
+  const words = { done, unchanged: 'Folders and labels already match.' }
+  await change(core, message, request, words, leaves ? rowToOpenAfter(core, message) : undefined)
+}
+
+/** The row below a selected message, when the account opens it after a move and the user did not go on meanwhile. */
+function rowToOpenAfter(core: StoreCore, message: MailMessage): () => string | undefined {
+  const { rows, selected } = core.state
+  if (selected !== message.id || !readOpenNextAfterMove(preferenceScope(ownerSource(core, message))))
+    return () => undefined
+  const next = rows[rows.findIndex(({ id }) => id === message.id) + 1]?.id
+  const view = viewKey(core.state)
+  const { selections } = core
+  return () => {
+    const same = core.state.section === 'mail' && viewKey(core.state) === view && core.selections === selections
+    return same ? next : undefined
+  }
+}
+
+/** The row that a message stands for, when that is a conversation of several. */
+function conversationOf({ state }: StoreCore, { id }: MailMessage): MailMessage | null {
+  const row = state.grouped ? state.rows.find((other) => other.id === id) : undefined
+  return row && threadMembersOf(row).length > 1 ? row : null
+}
+
+async function markConversationRead(core: StoreCore, row: MailMessage): Promise<void> {
+  const unread = threadMembersOf(row).filter((member) => member.unread && permittedFlag(core, member, '$seen'))
+  if (unread.length === 0) return notify(core, 'Read status already matches.')
+  await changeConversation(
+    core,
+    row,
+    unread,
+    (member) => flagRequest(member, '$seen', true),
+    (count) => (count > 1 ? `Marked ${count} messages read.` : 'Marked read.'),
+  )
+}
+
+/** The row's own message moves last, so that the row stays for as long as something of it can fail. */
+async function moveConversation(core: StoreCore, row: MailMessage, role: RoleMove): Promise<void> {
+  const others = threadMembersOf(row).filter((member) => member !== row && canRoleMove(core, role, member))
+  const done = ROLE_DONE_TEXTS[role]
+  await changeConversation(
+    core,
+    row,
+    [...others, row],
+    (member) => roleMoveRequest(core, member, role),
+    (count) => (count > 1 ? `${done}: ${count} messages.` : `${done}.`),
+  )
+}
+
+/** A failure ends it; what was confirmed before can be undone. */
+async function changeConversation(
+  core: StoreCore,
+  row: MailMessage,
+  members: MailMessage[],
+  requestFor: (member: MailMessage) => ChangeRequest,
+  text: (count: number) => string,
+): Promise<void> {
+  const place = placeOf(core, row)
+  const nextRow = rowToOpenAfter(core, row)
+  const changes: UndoChange[] = []
+  try {
+    for (const member of members) {
+      const request = requestFor(member)
+      const result = await send(core, request)
+      if (!core.running) return
+      showConfirmed(core, member, result, { next: member === row ? nextRow() : undefined })
+      if (!result.unchanged) changes.push({ item: member, inverse: inverseOf(member, request, result), ...place })
+    }
+  } finally {
+    refreshFolders(core)
+    if (changes.length) offerUndo(core, text(changes.length), changes, 'actions')
+  }
+}

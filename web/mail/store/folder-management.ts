@@ -1,0 +1,53 @@
+import { text } from '../../../shared/json.ts'
+import type { DraftScope } from '../../api/draft-scope.ts'
+import type { FolderAction } from '../../api/source.ts'
+import { exclusively, notify, openMessage } from './changes.ts'
+import type { StoreCore } from './core.ts'
+import { allowsChanges } from './rights.ts'
+import { withFolders } from './view.ts'
+
+const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
+
+export function mailboxManagementEnabled(core: StoreCore): boolean {
+  const { source } = core
+  if (!source.manageMailbox || !allowsChanges(core)) return false
+  const unified = source.mode === 'live' ? source.unified : undefined
+  return !unified || unified.folderAccounts().some(({ canManage }) => canManage)
+}
+
+/** Gives the id of the new label. In the combined inbox it belongs to the account that `originKey` names. */
+export async function createLabel(core: StoreCore, name: string, originKey?: DraftScope): Promise<string> {
+  if (!mailboxManagementEnabled(core) || core.state.actionBusy)
+    throw new Error('Label creation is unavailable while another change is in progress.')
+  const label = name.trim().normalize('NFC')
+  if (!text(label, 255) || /\p{Cc}/u.test(label)) throw new Error('Enter a label name of 1 to 255 characters.')
+  return exclusively(core, async () => {
+    const action: FolderAction = { kind: 'create', name: label, parentId: null }
+    const id = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
+    if (!id) throw new Error('The label could not be confirmed. Retry to check it before creating another.')
+    return id
+  })
+}
+
+export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
+  if (!mailboxManagementEnabled(core) || core.state.actionBusy)
+    throw new Error('Folder management is unavailable while another change is in progress.')
+  await exclusively(core, () => manage(core, action))
+  notify(core, DONE[action.kind], 'nav')
+}
+
+function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { originKey?: DraftScope } {
+  const unified = core.source.mode === 'live' ? core.source.unified : undefined
+  if (!unified) return {}
+  const originKey = wanted ?? openMessage(core)?.origin?.key
+  if (!unified.folderAccounts().some(({ key, canManage }) => key === originKey && canManage))
+    throw new Error('This message account does not permit creating labels.')
+  return { originKey }
+}
+
+async function manage(core: StoreCore, action: FolderAction): Promise<string | undefined> {
+  const result = await core.source.manageMailbox?.(action)
+  core.folderReads++
+  core.set(withFolders(core.state, await core.source.mailboxes()))
+  return result?.id
+}

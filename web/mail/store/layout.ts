@@ -1,0 +1,68 @@
+import type { SearchFields } from '../../../shared/mail.ts'
+import type { MailSource } from '../../api/source.ts'
+import type { ListDensity, ReadingLayout } from '../preferences.ts'
+import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
+import { readSavedSearches, type SavedSearch, withSavedSearch, writeSavedSearches } from '../saved-searches.ts'
+import type { MailState, StoreCore } from './core.ts'
+
+/** The choices of this device that the mail screens follow. */
+export function preferences(source: MailSource) {
+  return {
+    readingLayout: readingLayout.read(),
+    density: listDensity.read(),
+    grouped: source.mode === 'live' && conversationGrouping.read(),
+    showMessageListTags: messageListTags.read(),
+    showAllTags: messageTags.read(),
+  } satisfies Partial<MailState>
+}
+
+export function keepPreferences(core: StoreCore): void {
+  core.effect(
+    () => [core.source],
+    () =>
+      core.page.onPreferences(() => {
+        core.set({ ...preferences(core.source), preferenceChanges: core.state.preferenceChanges + 1 })
+      }),
+  )
+}
+
+export const setReadingLayout = (layout: ReadingLayout) => readingLayout.write(layout)
+export const setDensity = (density: ListDensity) => listDensity.write(density)
+export const setShowMessageListTags = (shown: boolean) => messageListTags.write(shown)
+export const setShowAllTags = (shown: boolean) => messageTags.write(shown)
+
+export function toggleSidebar(core: StoreCore): void {
+  const { sidebarShown, sidebarCollapsed } = core.state
+  core.set(
+    core.page.narrow()
+      ? { sidebarCollapsed: false, sidebarShown: !sidebarShown }
+      : { sidebarCollapsed: !sidebarCollapsed },
+  )
+}
+
+export function collapseSidebar(core: StoreCore): void {
+  core.set(core.page.narrow() ? { sidebarShown: false } : { sidebarCollapsed: !core.state.sidebarCollapsed })
+}
+
+export function savedSearches(source: MailSource): SavedSearch[] {
+  return readSavedSearches(searchScope(source))
+}
+
+export function saveSearch(core: StoreCore, name: string, query: string, criteria: SearchFields): void {
+  const searches = withSavedSearch(core.state.savedSearches, { name, query, criteria })
+  storeSearches(core, searches, 'This browser could not save the search.')
+}
+
+export function removeSearch(core: StoreCore, id: string): void {
+  const searches = core.state.savedSearches.filter((search) => search.id !== id)
+  storeSearches(core, searches, 'This browser could not remove the search.')
+}
+
+function storeSearches(core: StoreCore, savedSearches: SavedSearch[], refusal: string): void {
+  if (!writeSavedSearches(searchScope(core.source), savedSearches)) throw new Error(refusal)
+  core.set({ savedSearches })
+}
+
+function searchScope(source: MailSource): string {
+  return source.mode === 'live' ? source.draftScope : 'demo'
+}

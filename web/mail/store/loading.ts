@@ -1,0 +1,171 @@
+import { ApiError } from '../../api/request.ts'
+import type { MailPage } from '../../api/source.ts'
+import { retryUntilAborted } from '../../app/clock.ts'
+import { type MailState, messageOf, type StoreCore } from './core.ts'
+import { withoutRepeats, withRow } from './merge-first-page.ts'
+import { firstPageQuery, reuse, viewKey, withFolders, withLaterChanges } from './view.ts'
+
+const TYPING_PAUSE = 250
+/** A changed list is loaded again up to where it was, and one page further. */
+const PAGE_SIZE = 50
+const MOST_RELOADED_PAGES = 40
+
+const NO_LIST: Partial<MailState> = {
+  rows: [],
+  total: undefined,
+  list: null,
+  keptRow: null,
+  sourceErrors: [],
+  checked: [],
+  selected: null,
+  loading: true,
+  loadingMore: false,
+  error: '',
+}
+
+/** Loads folders, the first page of the view and the writing options, and again when what they depend on changes. */
+export function keepLoaded(core: StoreCore): void {
+  core.effect(
+    () => [core.source, core.state.reloads],
+    () => abortable((signal) => loadFolders(core, signal)),
+  )
+  core.effect(
+    () => [core.source, core.state.reloads],
+    () => abortable((signal) => loadWritingOptions(core, signal)),
+  )
+  core.effect(
+    () => [core.source, core.state.reloads, viewKey(core.state), holdsFolder(core.state)],
+    () => {
+      if (!holdsFolder(core.state)) return undefined
+      core.set(NO_LIST)
+      return abortable((signal) => {
+        if (core.state.query === '') return loadFirstPage(core, signal)
+        const cancel = core.page.clock.after(TYPING_PAUSE, () => loadFirstPage(core, signal))
+        signal.addEventListener('abort', cancel)
+      })
+    },
+  )
+}
+
+export function holdsFolder({ folder, mailboxes }: MailState): boolean {
+  return mailboxes.some(({ id }) => id === folder)
+}
+
+/** Loads folders and list again and comes back to the selected message, unless that is a draft. */
+export function reload(core: StoreCore): void {
+  const { state } = core
+  if (!core.pending && state.selected && !state.opened?.isDraft)
+    core.pending = { view: viewKey(state), id: state.selected }
+  core.set({ reloads: state.reloads + 1 })
+}
+
+/** After a change the counts of the folders are asked for again; without an answer they stay. */
+export async function refreshFolders(core: StoreCore): Promise<void> {
+  const { source } = core
+  const read = ++core.folderReads
+  const folders = await source.mailboxes().catch(() => null)
+  if (folders && source === core.source && read === core.folderReads) core.set(withFolders(core.state, folders))
+}
+
+export async function loadMore(core: StoreCore): Promise<void> {
+  const { list, loadingMore, rows } = core.state
+  if (!list || list.nextPosition === null || loadingMore) return
+  core.set({ loadingMore: true })
+  const stillShown = () => core.state.list === list
+  try {
+    const page = list.stale ? null : await nextPage(core, list.queryState, list.nextPosition)
+    if (!stillShown()) return
+    if (page) showMore(core, page)
+    else await reloadRows(core, rows.length + PAGE_SIZE, stillShown)
+  } catch (error) {
+    if (stillShown()) core.set({ error: messageOf(error, 'More mail could not load.'), loadingMore: false })
+  }
+}
+
+async function loadFolders(core: StoreCore, signal: AbortSignal): Promise<void> {
+  core.confirmed.clear()
+  core.set(NO_LIST)
+  try {
+    const folders = await core.source.mailboxes(signal)
+    if (signal.aborted) return
+    const found = withFolders(core.state, folders)
+    core.set(found.folder ? found : { ...found, loading: false })
+  } catch (error) {
+    if (!signal.aborted) core.set({ error: messageOf(error, 'Folders could not load.'), loading: false })
+  }
+}
+
+async function loadWritingOptions(core: StoreCore, signal: AbortSignal): Promise<void> {
+  const read = core.source.writingOptions
+  if (!read) return
+  const writingOptions = await retryUntilAborted(read, signal, core.page.clock).catch(() => null)
+  if (writingOptions && !signal.aborted) core.set({ writingOptions })
+}
+
+async function loadFirstPage(core: StoreCore, signal: AbortSignal): Promise<void> {
+  const { selections } = core
+  const asked = new Map(core.confirmed)
+  try {
+    const answer = await core.source.page(firstPageQuery(core.state), signal)
+    if (signal.aborted) return
+    const { items, total, queryState, nextPosition, sourceErrors = [] } = withLaterChanges(core, answer, asked)
+    const selection = selections === core.selections ? firstSelection(core, items[0]?.id) : {}
+    core.pending = null
+    core.set({ rows: items, total, list: { queryState, nextPosition }, sourceErrors, loading: false, ...selection })
+  } catch (error) {
+    if (!signal.aborted) core.set({ error: messageOf(error, 'Mail could not load.'), loading: false })
+  }
+}
+
+/** Only a message that the user had opened counts as open: the first row is merely selected. */
+function firstSelection({ pending, state }: StoreCore, firstRow: string | undefined): Partial<MailState> {
+  if (pending?.view === viewKey(state)) return { selected: pending.id }
+  return { selected: firstRow ?? null, mailOpen: false }
+}
+
+/** Nothing when the list changed on the server since its first page. */
+async function nextPage(core: StoreCore, queryState: string, position: number): Promise<MailPage | null> {
+  const asked = new Map(core.confirmed)
+  try {
+    const page = await core.source.page({ ...firstPageQuery(core.state), position, queryState })
+    return withLaterChanges(core, page, asked)
+  } catch (error) {
+    if (error instanceof ApiError && error.status === 409) return null
+    throw error
+  }
+}
+
+function showMore(core: StoreCore, page: MailPage): void {
+  const { items, total, queryState, nextPosition, sourceErrors = [] } = page
+  const rows = withoutRepeats(core.state.rows, items)
+  core.set({ rows, total, list: { queryState, nextPosition }, sourceErrors, loadingMore: false })
+}
+
+async function reloadRows(core: StoreCore, length: number, stillShown: () => boolean): Promise<void> {
+  const asked = new Map(core.confirmed)
+  const query = firstPageQuery(core.state)
+  let page = await core.source.page(query)
+  let items = page.items
+  for (let pages = 0; page.nextPosition !== null && items.length < length && pages < MOST_RELOADED_PAGES; pages++) {
+    if (!stillShown()) return
+    page = await core.source.page({ ...query, position: page.nextPosition, queryState: page.queryState })
+    items = withoutRepeats(items, page.items)
+  }
+  if (!stillShown()) return
+  const { queryState, nextPosition, sourceErrors = [] } = page
+  const fresh = withLaterChanges(core, { ...page, items }, asked)
+  const rows = withKeptRow(core.state, reuse(core.state.rows, fresh.items))
+  core.set({ rows, total: fresh.total, list: { queryState, nextPosition }, sourceErrors, loadingMore: false })
+}
+
+/** The open message stays in a list that it left by being read. */
+export function withKeptRow({ rows, keptRow, reverse }: MailState, fresh: typeof rows): typeof rows {
+  const kept = rows.find(({ id }) => id === keptRow)
+  return kept ? withRow(fresh, kept, reverse) : fresh
+}
+
+function abortable(run: (signal: AbortSignal) => unknown): () => void {
+  const controller = new AbortController()
+  run(controller.signal)
+  return () => controller.abort()
+}

@@ -1,0 +1,307 @@
+import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
+import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
+import { openNavigationMemory } from '../../app/navigation-memory.ts'
+import type { ReadableMailStore } from '../useMail.ts'
+import * as bulk from './bulk.ts'
+import * as changes from './changes.ts'
+import { type MailState, StoreCore, type StorePage } from './core.ts'
+import * as folders from './folder-management.ts'
+import * as layout from './layout.ts'
+import { keepLoaded, loadMore, reload } from './loading.ts'
+import { keepMarkingRead } from './mark-read.ts'
+import { keepFresh } from './polling.ts'
+import * as reading from './reading.ts'
+import type { MailController, WorkspaceSection } from './record.ts'
+import { canRoleMove, canTag, membershipsOf, organizationEnabled, ownerSource, permittedFlag } from './rights.ts'
+import { isSearching, viewKey } from './view.ts'
+
+export interface MailStore extends ReadableMailStore {
+  /** Begins to load and to follow the mail; the result ends it. */
+  start(): () => void
+  /** Goes on with another source of the same mail, as after signing in again. */
+  connect(source: MailSource): void
+}
+
+/** What is remembered of the mail screens while the page stays open. */
+interface SavedView
+  extends Pick<
+    MailState,
+    | 'section'
+    | 'folder'
+    | 'filter'
+    | 'query'
+    | 'searchCriteria'
+    | 'reverse'
+    | 'selected'
+    | 'mailOpen'
+    | 'sidebarCollapsed'
+  > {}
+
+const LONGEST_SEARCH = 500
+
+/** The state of the mail workspace for one source, outside of what draws it. */
+export function createMailStore(source: MailSource, page: StorePage, section?: WorkspaceSection): MailStore {
+  const memory = openNavigationMemory<SavedView>(source.mode === 'live' ? source.draftScope : '', 'mail')
+  const core = new StoreCore(source, page, initialState(source, memory.saved, section))
+  if (memory.saved) core.pending = { view: viewKey(core.state), id: memory.saved.selected }
+
+  keepLoaded(core)
+  reading.keepOpened(core)
+  keepMarkingRead(core)
+  keepFresh(core)
+  changes.keepToastShort(core)
+  layout.keepPreferences(core)
+  core.effect(
+    () => Object.values(savedView(core)),
+    () => {
+      memory.save(savedView(core))
+      return undefined
+    },
+  )
+
+  const commands = commandsOf(core)
+  const derive = derivedFields(core)
+  let record: MailController | undefined
+  core.subscribe(() => {
+    record = undefined
+  })
+  return {
+    read: () => {
+      record ??= { ...core.state, ...derive(), ...commands }
+      return record
+    },
+    subscribe: (listener) => core.subscribe(listener),
+    start() {
+      core.start()
+      return () => core.stop()
+    },
+    connect(next) {
+      if (next === core.source) return
+      core.pending ??= { view: viewKey(core.state), id: core.state.selected }
+      core.source = next
+      // The new source knows no folders yet, which it needs to read a list.
+      core.set({ mailboxes: [], writingOptions: undefined })
+    },
+  }
+}
+
+function initialState(source: MailSource, saved: SavedView | undefined, section?: WorkspaceSection): MailState {
+  return {
+    section: section ?? saved?.section ?? 'mail',
+    folder: saved?.folder ?? 'Inbox',
+    filter: saved?.filter ?? 'all',
+    query: saved?.query ?? '',
+    searchCriteria: saved?.searchCriteria ?? {},
+    reverse: saved?.reverse ?? false,
+    mailOpen: saved?.mailOpen ?? false,
+    sidebarCollapsed: saved?.sidebarCollapsed ?? false,
+    sidebarShown: false,
+    ...layout.preferences(source),
+    savedSearches: layout.savedSearches(source),
+    mailboxes: [],
+    rows: [],
+    list: null,
+    keptRow: null,
+    sourceErrors: [],
+    loading: true,
+    loadingMore: false,
+    error: '',
+    selected: null,
+    detailLoading: false,
+    detailError: '',
+    bodyLoading: false,
+    bodyError: '',
+    readerExpanded: false,
+    actionBusy: false,
+    actionError: '',
+    notice: '',
+    toastAnchor: 'actions',
+    undoEntry: null,
+    checked: [],
+    bulkProgress: '',
+    bulkTagsOpen: false,
+    reloads: 0,
+    detailReloads: 0,
+    preferenceChanges: 0,
+  }
+}
+
+function savedView({ state, pending }: StoreCore): SavedView {
+  const { section, folder, filter, query, searchCriteria, reverse, mailOpen, sidebarCollapsed } = state
+  const selected = pending?.view === viewKey(state) ? pending.id : state.selected
+  return { section, folder, filter, query, searchCriteria, reverse, selected, mailOpen, sidebarCollapsed }
+}
+
+/** The functions of the record; each reads the state when it runs. */
+function commandsOf(core: StoreCore) {
+  return {
+    searchInput: core.searchInput,
+    readerScroll: core.readerScroll,
+
+    changeSection: (section: WorkspaceSection) => core.set({ section, sidebarShown: false }),
+    changeFolder(folder: string) {
+      core.pending = null
+      core.set({
+        section: 'mail',
+        folder,
+        filter: 'all',
+        query: '',
+        searchCriteria: {},
+        mailOpen: false,
+        sidebarShown: false,
+      })
+      reading.scrollReaderToTop(core)
+    },
+    setFilter: (filter: MessageFilter) => core.set({ filter }),
+    setReverse: (reverse: boolean) => core.set({ reverse }),
+    setQuery(query: string) {
+      const begins = query.trim() !== '' && core.state.query.trim() === ''
+      core.set(begins ? { query, filter: 'all' } : { query })
+    },
+    applySearch(query: string, searchCriteria: SearchFields) {
+      reading.deselect(core)
+      const words = query.trim().slice(0, LONGEST_SEARCH)
+      core.set({ section: 'mail', query: words, searchCriteria, filter: 'all', sidebarShown: false })
+    },
+    retry: () => reload(core),
+    loadMore: () => loadMore(core),
+
+    select: (id: string, open?: boolean) => reading.select(core, id, open),
+    deselect: () => reading.deselect(core),
+    closeReader: () => reading.closeReader(core),
+    navigate: (step: 1 | -1) => reading.navigate(core, step),
+    retryDetail: () => core.set({ detailReloads: core.state.detailReloads + 1 }),
+    expandMessage: () => reading.expandMessage(core),
+    cancelBodyLoad: () => reading.cancelBodyLoad(core),
+    setReaderExpanded: (expanded: boolean) => reading.setReaderExpanded(core, expanded),
+    messageFolderName: (message) => message.folder,
+    messageLabels: (message) => message.labels,
+    messageMemberships: membershipsOf,
+
+    clearActionError: () => core.set({ actionError: '' }),
+    notify: (text, anchor) => changes.notify(core, text, anchor),
+    undoLastAction: () => changes.undoLastAction(core),
+    setFlag: (keyword, value, id) => changes.setFlag(core, keyword, value, id),
+    permittedFlag: (message, keyword) => permittedFlag(core, message, keyword),
+    moveToRole: (role, id) => changes.moveToRole(core, role, id),
+    canRoleMove: (role, message = changes.openMessage(core)) => canRoleMove(core, role, message),
+    organize: (kind, targetId, sourceId) => changes.organize(core, kind, targetId, sourceId),
+    setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
+    canTag: (message) => canTag(core, message),
+
+    toggleChecked: (id) => bulk.toggleChecked(core, id),
+    selectLoaded: () => bulk.selectLoaded(core),
+    clearChecked: () => bulk.setChecked(core, []),
+    bulkAction: (kind) => bulk.bulkAction(core, kind),
+    canBulk: (kind) => bulk.canBulk(core, kind),
+    bulkOrganize: (kind, targetId) => bulk.bulkOrganize(core, kind, targetId),
+    bulkTag: (keyword, value, ids, append) => bulk.bulkTag(core, keyword, value, ids, append),
+    openBulkTags: () => core.set({ bulkTagsOpen: true }),
+    closeBulkTags: () => core.set({ bulkTagsOpen: false }),
+    createLabel: (name, originKey) => folders.createLabel(core, name, originKey),
+    manageMailbox: (action) => folders.manageMailbox(core, action),
+
+    imageTrustForScope: (scope) => accountSources(core.source).find((one) => one.draftScope === scope)?.imageTrust,
+    setReadingLayout: layout.setReadingLayout,
+    setDensity: layout.setDensity,
+    setShowMessageListTags: layout.setShowMessageListTags,
+    setShowAllTags: layout.setShowAllTags,
+    toggleSidebar: () => layout.toggleSidebar(core),
+    collapseSidebar: () => layout.collapseSidebar(core),
+    saveSearch: (name, query, criteria) => layout.saveSearch(core, name, query, criteria),
+    removeSearch: (id) => layout.removeSearch(core, id),
+  } satisfies Partial<MailController>
+}
+
+/** What follows from the state. A value keeps its identity while what it is made of does. */
+function derivedFields(core: StoreCore) {
+  const ofSource = remembered((source: MailSource) => sourceFields(source))
+  const folderAccounts = remembered((source: MailSource, _mailboxes: MailFolder[]) =>
+    source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : [],
+  )
+  const organized = remembered((mailboxes: MailFolder[]) => mailboxes.filter(({ virtual }) => !virtual))
+  const ofOrigin = remembered((mailboxes: MailFolder[], origin: string | undefined) =>
+    mailboxes.filter(({ originKey }) => originKey === origin),
+  )
+  const checkedRows = remembered((rows: MailState['rows'], checked: string[]) => bulk.checkedRows({ rows, checked }))
+  const exportGroups = remembered((_rows: MailState['rows'], _source: MailSource) => bulk.mailExportGroups(core))
+  const bulkMailboxes = remembered((mailboxes: MailFolder[], _rows: MailState['rows']) =>
+    bulk.bulkOrganizeMailboxes(core, mailboxes),
+  )
+
+  return () => {
+    const { source, state } = core
+    const message = changes.openMessage(core)
+    const owner = ownerSource(core, message)
+    const mailboxes = organized(state.mailboxes)
+    const checked = checkedRows(state.rows, state.checked)
+    const canOrganize = organizationEnabled(core)
+    const { mailboxId } = state.searchCriteria
+    return {
+      ...ofSource(source),
+      folderAccounts: folderAccounts(source, state.mailboxes),
+      imageScope: owner.mode === 'live' ? owner.draftScope : undefined,
+      mailAccountId: owner.mode === 'live' ? owner.accountId : '',
+      folderName: state.mailboxes.find(({ id }) => id === state.folder)?.name ?? 'Mail',
+      searching: isSearching(state),
+      searchLocation: mailboxId
+        ? (mailboxes.find(({ id }) => id === mailboxId)?.name ?? 'Unavailable folder')
+        : 'All folders',
+      viewKey: viewKey(state),
+      hasMore: state.list !== null && state.list.nextPosition !== null,
+      message,
+      organizationEnabled: canOrganize,
+      organizationMailboxes: mailboxes,
+      messageMailboxes: ofOrigin(mailboxes, message?.origin?.key),
+      checkedRows: checked,
+      selectionEnabled: canOrganize || accountSources(source).some(({ exportMessages }) => exportMessages),
+      bulkReadKind: checked.some((row) => row.unread && permittedFlag(core, row, '$seen')) ? 'read' : 'unread',
+      bulkStarKind: checked.some((row) => !row.star && permittedFlag(core, row, '$flagged')) ? 'star' : 'unstar',
+      canBulkOrganize: bulk.canBulkOrganize(core),
+      bulkOrganizeBlocked: bulk.bulkOrganizeBlocked(core),
+      bulkOrganizeMailboxes: bulkMailboxes(mailboxes, checked),
+      exportGroups: exportGroups(checked, source),
+      mailboxManagementEnabled: folders.mailboxManagementEnabled(core),
+    } as const satisfies Partial<MailController>
+  }
+}
+
+function sourceFields(source: MailSource) {
+  const live = source.mode === 'live' ? source : undefined
+  const workspaceScope = (live?.unified?.defaultSource ?? live)?.draftScope
+  return {
+    readOnly: live !== undefined,
+    draftScope: live?.draftScope,
+    workspaceScope,
+    accountName: source.accountName,
+    username: source.username,
+    accountSources: accountSources(source),
+    loadConversation: source.conversation,
+    loadInlineImage: source.inlineImage,
+    downloadOriginalMessage: source.originalMessage,
+    unsubscribeMessage: source.unsubscribe,
+    previewAttachment: source.attachment,
+    downloadAttachment: source.attachmentDownload,
+    tnefFiles: source.tnefFiles,
+    tnefFile: source.tnefFile,
+    quota: live?.unified ? undefined : source.quota,
+    mailboxSharing: source.mailboxSharing,
+  }
+}
+
+function accountSources(source: MailSource): LiveSource[] {
+  if (source.mode !== 'live') return []
+  return source.unified?.sources ?? [source]
+}
+
+function remembered<Inputs extends unknown[], Result>(compute: (...inputs: Inputs) => Result) {
+  let last: Inputs | undefined
+  let result: Result
+  return (...inputs: Inputs): Result => {
+    if (!last || inputs.some((input, index) => !Object.is(input, last?.[index]))) {
+      last = inputs
+      result = compute(...inputs)
+    }
+    return result
+  }
+}

@@ -1,0 +1,63 @@
+import type { StoreCore } from './core.ts'
+import { holdsFolder, refreshFolders, withKeptRow } from './loading.ts'
+import { mergeFirstPage } from './merge-first-page.ts'
+import { firstPageQuery, reuse, withLaterChanges } from './view.ts'
+
+const VISIBLE_INTERVAL = 10_000
+const HIDDEN_INTERVAL = 60_000
+
+/** Asks now and then whether the account's mail changed, and only then for the list. */
+export function keepFresh(core: StoreCore): void {
+  core.effect(
+    () => [core.source, holdsFolder(core.state)],
+    () => (core.source.mailState && holdsFolder(core.state) ? poll(core, core.source.mailState) : undefined),
+  )
+}
+
+function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<string>): () => void {
+  const { page } = core
+  const ended = new AbortController()
+  let known: string | undefined
+  let checking = false
+  let cancelNext = () => {}
+
+  const check = async () => {
+    if (checking) return
+    checking = true
+    cancelNext()
+    try {
+      const state = await mailState(ended.signal)
+      // A change that the list could not take yet is one for the next check.
+      if (known === undefined || known === state || (await refreshList(core, ended.signal))) known = state
+    } catch {
+      // The next check asks again.
+    }
+    checking = false
+    if (!ended.signal.aborted) cancelNext = page.clock.after(page.visible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
+  }
+  const stopListening = page.onReturn(check)
+  check()
+  return () => {
+    ended.abort()
+    cancelNext()
+    stopListening()
+  }
+}
+
+/** Puts a fresh first page on the loaded rows. False when another answer changed the list meanwhile. */
+async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolean> {
+  const { list } = core.state
+  if (!list || core.state.loadingMore) return false
+  const asked = new Map(core.confirmed)
+  const answer = await core.source.page(firstPageQuery(core.state), signal)
+  const { state } = core
+  if (signal.aborted || state.list !== list || state.loadingMore) return false
+
+  const fresh = withLaterChanges(core, answer, asked)
+  const held = { rows: state.rows.filter(({ id }) => id !== state.keptRow), total: state.total ?? null, list }
+  const merged = mergeFirstPage(held, fresh)
+  const rows = reuse(state.rows, withKeptRow(state, merged.rows))
+  core.set({ ...merged, rows, sourceErrors: fresh.sourceErrors ?? [] })
+  refreshFolders(core)
+  return true
+}

@@ -1,0 +1,112 @@
+import { openNavigationMemory } from '../../app/navigation-memory.ts'
+import { type MailState, messageOf, type StoreCore } from './core.ts'
+import { withLaterChange } from './view.ts'
+
+/** Loads the selected message whenever another is selected. */
+export function keepOpened(core: StoreCore): void {
+  core.effect(
+    () => [core.source, core.state.selected, core.state.detailReloads],
+    () => {
+      const { selected } = core.state
+      const isSelected = selected !== null
+      core.set({ opened: undefined, detailLoading: isSelected, detailError: '', bodyLoading: false, bodyError: '' })
+      if (!isSelected) return undefined
+      const load = new AbortController()
+      loadMessage(core, selected, load.signal)
+      return () => {
+        load.abort()
+        core.bodyLoad?.abort()
+      }
+    },
+  )
+  core.effect(
+    () => [core.state.selected === null || core.state.section !== 'mail'],
+    () => {
+      if (core.state.selected === null || core.state.section !== 'mail') core.set({ readerExpanded: false })
+      return undefined
+    },
+  )
+}
+
+export function select(core: StoreCore, id: string, open = true): void {
+  core.pending = null
+  core.selections++
+  core.set({ ...withoutKeptRow(core.state, id), selected: id, mailOpen: open, sidebarShown: false })
+  scrollReaderToTop(core)
+}
+
+export function deselect(core: StoreCore): void {
+  core.pending = null
+  core.selections++
+  core.set({ ...withoutKeptRow(core.state, null), selected: null, mailOpen: false, readerExpanded: false })
+}
+
+/** Leaves the opened message; its row stays selected and gets the focus back. */
+export function closeReader(core: StoreCore): void {
+  core.set({ readerExpanded: false, mailOpen: false })
+  if (core.state.selected !== null) core.page.focusRow(core.state.selected)
+}
+
+export function navigate(core: StoreCore, step: 1 | -1): void {
+  const { rows, selected } = core.state
+  const row = rows[rows.findIndex(({ id }) => id === selected) + step]
+  if (row) select(core, row.id)
+}
+
+export function setReaderExpanded(core: StoreCore, wanted: boolean): void {
+  const readerExpanded = wanted && core.state.selected !== null
+  core.set(readerExpanded ? { readerExpanded, mailOpen: true } : { readerExpanded })
+}
+
+/** Loads the longer body of a message whose body came back cut. */
+export async function expandMessage(core: StoreCore): Promise<void> {
+  const { opened, selected, bodyLoading } = core.state
+  if (!opened || opened.id !== selected || !opened.truncated || opened.expandedPreview || bodyLoading) return
+  const load = new AbortController()
+  core.bodyLoad = load
+  core.set({ bodyLoading: true, bodyError: '' })
+  const asked = new Map(core.confirmed)
+  try {
+    const message = await core.source.message(opened.id, load.signal, 'expanded')
+    if (load.signal.aborted) return
+    core.set({ opened: withLaterChange(core, message, asked), bodyLoading: false })
+  } catch (error) {
+    if (load.signal.aborted) return
+    core.set({
+      bodyError: messageOf(error, 'More of this message could not load. Try again.'),
+      bodyLoading: false,
+    })
+  }
+}
+
+export function cancelBodyLoad(core: StoreCore): void {
+  core.bodyLoad?.abort()
+  core.set({ bodyLoading: false })
+}
+
+/** A message opened anew shows from its top. */
+export function scrollReaderToTop(core: StoreCore): void {
+  const scroller = core.readerScroll.current
+  if (!scroller) return
+  scroller.dispatchEvent(new Event('tavro-scroll-reset'))
+  scroller.scrollTop = 0
+  const scope = core.source.mode === 'live' ? core.source.draftScope : ''
+  openNavigationMemory(scope, 'reader-scroll').save({ key: '', top: 0, count: 0 })
+}
+
+async function loadMessage(core: StoreCore, id: string, signal: AbortSignal): Promise<void> {
+  const asked = new Map(core.confirmed)
+  try {
+    const message = await core.source.message(id, signal)
+    if (!signal.aborted) core.set({ opened: withLaterChange(core, message, asked), detailLoading: false })
+  } catch (error) {
+    if (!signal.aborted)
+      core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false })
+  }
+}
+
+/** The message that was read out of an unread list leaves it when another one is selected. */
+function withoutKeptRow({ keptRow, rows }: MailState, selected: string | null): Partial<MailState> {
+  if (keptRow === null || keptRow === selected) return {}
+  return { keptRow: null, rows: rows.filter(({ id }) => id !== keptRow) }
+}

@@ -1,0 +1,71 @@
+import type { MailMessage } from '../../api/message.ts'
+import type { MailFolder, MailSource } from '../../api/source.ts'
+import type { StoreCore } from './core.ts'
+import type { RoleMove } from './record.ts'
+
+/** The account source that holds a message; in the combined inbox each message has its own. */
+export function ownerSource({ source }: StoreCore, message?: MailMessage): MailSource {
+  if (source.mode !== 'live' || !source.unified) return source
+  return message ? source.unified.owner(message.id).source : source.unified.defaultSource
+}
+
+/** Names an account among the reading preferences. */
+export function preferenceScope(source: MailSource): string {
+  return source.mode === 'live' ? source.draftScope : `${source.username}:${source.accountName}`
+}
+
+export function isAnyDraft({ isDraft, editableDraft }: MailMessage): boolean {
+  return isDraft || editableDraft
+}
+
+export function membershipsOf({ mailboxIds }: MailMessage): string[] {
+  return Object.keys(mailboxIds).filter((id) => mailboxIds[id])
+}
+
+export function organizationEnabled(core: StoreCore): boolean {
+  return core.source.membership !== undefined && allowsChanges(core)
+}
+
+export function allowsChanges({ source, state }: StoreCore): boolean {
+  return source.mode === 'demo' || state.writingOptions?.mailActionsEnabled === true
+}
+
+/** Every folder that holds the message must allow the change. */
+export function permittedFlag(core: StoreCore, message: MailMessage, keyword: string): boolean {
+  const { loading, loadingMore, mailboxes } = core.state
+  if (loading || loadingMore || !core.source.flag || !organizationEnabled(core)) return false
+  const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
+  const memberships = membershipsOf(message)
+  const allows = (id: string) => mailboxes.some((box) => box.id === id && box.myRights[right])
+  return memberships.length > 0 && memberships.every(allows)
+}
+
+export function canTag(core: StoreCore, message: MailMessage): boolean {
+  if (isAnyDraft(message) || !permittedFlag(core, message, '$flagged')) return false
+  return ownerSource(core, message).tag !== undefined
+}
+
+export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessage): boolean {
+  const { loading, loadingMore, mailboxes } = core.state
+  if (!message || loading || loadingMore || !organizationEnabled(core)) return false
+  return roleMoveTargets(message, role, mailboxes) !== null
+}
+
+/**
+ * All folders of a message after its move to the archive, trash, junk or inbox folder; labels stay. Null when it cannot
+ * move there. Only junk goes back to the inbox.
+ */
+export function roleMoveTargets(message: MailMessage, role: RoleMove, folders: MailFolder[]): string[] | null {
+  const target = folders.find(
+    (box) => box.role === role && box.originKey === message.origin?.key && !box.virtual && box.myRights.mayAddItems,
+  )
+  const memberships = membershipsOf(message)
+  if (!target || isAnyDraft(message) || memberships.includes(target.id)) return null
+
+  const known = new Map(folders.map((box) => [box.id, box]))
+  const roleOf = (id: string) => known.get(id)?.role
+  if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
+  const stays = (id: string) => (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
+  if (memberships.some((id) => !stays(id) && !known.get(id)?.myRights.mayRemoveItems)) return null
+  return [...memberships.filter(stays), target.id]
+}
