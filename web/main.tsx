@@ -1,3 +1,11 @@
 import { createRoot } from 'react-dom/client'
+import { AppRoot } from './app/AppRoot.tsx'
+import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
+import { enableBackdropClose } from './ui/backdrop-close.ts'
 
-createRoot(document.getElementById('root')!).render(<h1>Tavro</h1>)
+enableBackdropClose()
+createRoot(document.getElementById('root')!).render(
+  <ViewErrorBoundary>
+    <AppRoot />
+  </ViewErrorBoundary>,
+)

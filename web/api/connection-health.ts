@@ -30,18 +30,22 @@ export function reportConnectionHealth(path: string, status: 'ready' | 'unavaila
   window.dispatchEvent(new CustomEvent('tavro-connection-health', { detail }))
 }
 
-/** The health of the sessions after a notice. Only signing in again ends "expired". */
+/** A notice that names no connection, or no version, is about every one. */
+export function concerns(notice: HealthNotice, session: HealthSession): boolean {
+  if (notice.connectionId && notice.connectionId !== session.connectionId) return false
+  return !notice.connectionVersion || notice.connectionVersion === session.connectionVersion
+}
+
+/** The health of the sessions after a notice, the same map when it says nothing new. Only signing in again ends "expired". */
 export function healthAfter(
   health: ReadonlyMap<string, ConnectionHealth>,
   sessions: readonly HealthSession[],
   notice: HealthNotice,
 ): ReadonlyMap<string, ConnectionHealth> {
-  const next = new Map(health)
-  for (const session of sessions) {
-    if (notice.connectionId && notice.connectionId !== session.connectionId) continue
-    if (notice.connectionVersion && notice.connectionVersion !== session.connectionVersion) continue
-    const key = connectionHealthKey(session)
-    if (next.get(key) !== 'expired') next.set(key, notice.status ?? 'expired')
-  }
-  return next
+  const status = notice.status ?? 'expired'
+  const changed = sessions
+    .filter((session) => concerns(notice, session))
+    .map(connectionHealthKey)
+    .filter((key) => health.get(key) !== status && health.get(key) !== 'expired')
+  return changed.length ? new Map([...health, ...changed.map((key) => [key, status] as const)]) : health
 }

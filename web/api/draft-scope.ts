@@ -4,3 +4,8 @@ export type DraftScope = string
 export function draftScope(serverId: string, username: string, accountId: string): DraftScope {
   return JSON.stringify([serverId, username, accountId])
 }
+
+/** Names a mailbox identity, whatever account of it is shown. */
+export function connectionKey({ serverId, username }: { serverId: string; username: string }): string {
+  return JSON.stringify([serverId, username])
+}

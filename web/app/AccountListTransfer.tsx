@@ -1,0 +1,136 @@
+import { useState } from 'react'
+import type { PublicSession } from '../../shared/session.ts'
+import { startDownload } from '../mail/reader/start-download.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { FileButton } from '../ui/FileButton.tsx'
+import { messageOf } from '../ui/message-of.ts'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { ACCOUNT_LIST_BYTES, exportAccountList, type ListedAccount, parseAccountList } from './account-list.ts'
+import { MOST_CONNECTIONS } from './connection-state.ts'
+
+interface AccountListTransferProps {
+  sessions: PublicSession[]
+  /** The configured mail servers. */
+  choices: { id: string; label: string }[]
+  busy: boolean
+  onConnect(serverId: string, username: string): void
+}
+
+const ADDRESS_LIFE_MS = 30_000
+
+/** Takes the list of mailboxes to another installation. Nobody is signed in by it. */
+export function AccountListTransfer({ sessions, choices, busy, onConnect }: AccountListTransferProps) {
+  const [accounts, setAccounts] = useState<ListedAccount[]>([])
+  const [reading, setReading] = useState(false)
+  const [error, setError] = useState('')
+
+  const exportList = () => {
+    try {
+      download(exportAccountList(sessions, choices))
+      setError('')
+    } catch (failure) {
+      setError(messageOf(failure, 'The account list could not be exported.'))
+    }
+  }
+  const importList = async ([file]: File[]) => {
+    setReading(true)
+    setError('')
+    setAccounts([])
+    try {
+      if (file!.size > ACCOUNT_LIST_BYTES) throw new Error('Account-list files must be smaller than 32 KiB.')
+      setAccounts(parseAccountList(await file!.text()))
+    } catch (failure) {
+      setError(messageOf(failure, 'This account list could not be read.'))
+    } finally {
+      setReading(false)
+    }
+  }
+
+  return (
+    <details className="account-list-transfer">
+      <summary>Move your account list</summary>
+      <p>
+        Export mailbox usernames and server names, then sign in again on another Tavro installation. Passwords, tokens,
+        mail and settings are not included.
+      </p>
+      <div className="account-list-actions">
+        <button type="button" disabled={busy || !sessions.length} onClick={exportList}>
+          Export account list
+        </button>
+        <FileButton
+          label="Account list file"
+          accept=".json,application/json"
+          disabled={busy || reading}
+          onFiles={importList}
+        >
+          Import account list
+        </FileButton>
+      </div>
+      {reading && <StatusLine busy>Reading account list...</StatusLine>}
+      {error && <Alert className="connection-error">{error}</Alert>}
+      {accounts.length > 0 && (
+        <>
+          <p>
+            Choose the configured server for each mailbox. Importing does not sign in or change existing connections.
+          </p>
+          {accounts.map((account) => (
+            <ImportedAccount
+              key={JSON.stringify(account)}
+              account={account}
+              sessions={sessions}
+              choices={choices}
+              busy={busy}
+              onConnect={onConnect}
+            />
+          ))}
+          <button type="button" disabled={busy} onClick={() => setAccounts([])}>
+            Clear imported list
+          </button>
+        </>
+      )}
+    </details>
+  )
+}
+
+interface ImportedAccountProps extends AccountListTransferProps {
+  account: ListedAccount
+}
+
+function ImportedAccount({ account, sessions, choices, busy, onConnect }: ImportedAccountProps) {
+  const { username, serverLabel } = account
+  // Never guessed: the same id can name another server here.
+  const [serverId, setServerId] = useState('')
+  const connected = sessions.some((session) => session.serverId === serverId && session.username === username)
+  return (
+    <div className="imported-account">
+      <strong>{username}</strong>
+      <span>From {serverLabel}</span>
+      <select
+        aria-label={`Server for ${username}`}
+        value={serverId}
+        disabled={busy}
+        onChange={(event) => setServerId(event.target.value)}
+      >
+        <option value="">Choose a server</option>
+        {choices.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <button
+        type="button"
+        disabled={busy || !serverId || connected || sessions.length >= MOST_CONNECTIONS}
+        onClick={() => onConnect(serverId, username)}
+      >
+        {connected ? 'Already connected' : 'Sign in to this mailbox'}
+      </button>
+    </div>
+  )
+}
+
+function download(text: string): void {
+  const url = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
+  startDownload({ name: 'tavro-accounts.json', url })
+  setTimeout(() => URL.revokeObjectURL(url), ADDRESS_LIFE_MS)
+}

@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react'
+import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
+import { ConnectionDialog } from './ConnectionDialog.tsx'
+import { isExpired } from './connection-state.ts'
+import { Connections, useConnections } from './connections.ts'
+import { IdleWarningDialog } from './IdleWarningDialog.tsx'
+import { shownSource } from './live-sources.ts'
+import { useIdleSignOut } from './use-idle-sign-out.ts'
+
+/** The page: the mail of the chosen mailbox, or the way to sign in to one. */
+export function AppRoot() {
+  const [connections] = useState(() => new Connections())
+  const state = useConnections(connections)
+  useEffect(() => connections.start(), [connections])
+  const signedIn = state.sessions.some((session) => !isExpired(state, session))
+  const { warning, stay } = useIdleSignOut(signedIn, () => connections.signOutAll())
+
+  if (state.starting) {
+    return (
+      <p role="status" className="startup-error">
+        Opening Tavro…
+      </p>
+    )
+  }
+  const source = shownSource(state)
+  return (
+    <>
+      {!source ? (
+        <div className="signin-ground" aria-hidden="true" />
+      ) : (
+        <WorkspaceShell
+          // Nothing of one mailbox's view may reach another's.
+          key={source.draftScope}
+          source={source}
+          onAccount={() => connections.openDialog()}
+        />
+      )}
+      {(state.dialogOpen || !source) && <ConnectionDialog connections={connections} />}
+      {warning !== null && (
+        <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => connections.signOutAll(true)} />
+      )}
+    </>
+  )
+}

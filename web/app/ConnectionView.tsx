@@ -1,0 +1,98 @@
+import type { PublicSession } from '../../shared/session.ts'
+import { AccountSelect } from '../ui/AccountSelect.tsx'
+import { Alert } from '../ui/Alert.tsx'
+import { AccountTransfer } from './AccountTransfer.tsx'
+import { MOST_CONNECTIONS } from './connection-state.ts'
+import { capabilityNote, chosenStartup, IDLE_OPTIONS, startupOptions, startupValue } from './connection-words.ts'
+import { type Connections, useConnections } from './connections.ts'
+import { SavedConnections } from './SavedConnections.tsx'
+import { useIdleMinutes } from './use-idle-sign-out.ts'
+
+interface ConnectionViewProps {
+  connections: Connections
+  active: PublicSession
+}
+
+/** What a signed-in person sees of the own mailboxes, and sets for them. */
+export function ConnectionView({ connections, active }: ConnectionViewProps) {
+  const { accountId, busy, sessions } = useConnections(connections)
+  const chooseAccount = (id: string) => {
+    connections.chooseAccount(id)
+    connections.closeDialog()
+  }
+  return (
+    <div className="connection-columns">
+      <div className="connection-column">
+        <SavedConnections connections={connections} />
+        <strong>{active.username}</strong>
+        <AccountSelect accounts={active.accounts} value={accountId} onChange={chooseAccount} />
+        <p className="connection-note">
+          {capabilityNote(active, ' Available actions depend on this server and your account.')}
+        </p>
+        <button
+          type="button"
+          className="primary"
+          disabled={busy || sessions.length >= MOST_CONNECTIONS}
+          onClick={() => connections.add('connections')}
+        >
+          Add another mailbox
+        </button>
+        <button type="button" disabled={busy} onClick={() => connections.signOut()}>
+          Sign out
+        </button>
+      </div>
+      <div className="connection-column">
+        <DeviceChoices connections={connections} />
+      </div>
+      <div className="connection-column">
+        <AccountTransfer connections={connections} />
+      </div>
+    </div>
+  )
+}
+
+function DeviceChoices({ connections }: { connections: Connections }) {
+  const state = useConnections(connections)
+  const idleMinutes = useIdleMinutes()
+  return (
+    <>
+      <label className="field">
+        <span>Open Tavro with</span>
+        <select
+          value={startupValue(state.startupMailbox)}
+          disabled={state.busy}
+          onChange={(event) => connections.chooseStartupMailbox(chosenStartup(event.target.value))}
+        >
+          <Options options={startupOptions(state)} />
+        </select>
+      </label>
+      <p className="connection-note">
+        Your startup choice applies on this device. New messages use the mailbox you are viewing; replies stay with the
+        original account.
+      </p>
+      <label className="field">
+        <span>Sign out when idle</span>
+        <select
+          value={idleMinutes}
+          disabled={state.busy}
+          onChange={(event) => connections.chooseIdleMinutes(Number(event.target.value))}
+        >
+          <Options options={IDLE_OPTIONS} />
+        </select>
+      </label>
+      <p className="connection-note">
+        Signs out every mailbox on this device after no typing, clicking or scrolling in any Tavro tab. You get a
+        one-minute warning first.
+      </p>
+      {state.startupError && <Alert className="connection-error">{state.startupError}</Alert>}
+    </>
+  )
+}
+
+function Options({ options }: { options: { value: string | number; label: string }[] }) {
+  return options.map(({ value, label }) => (
+    <option key={value} value={value}>
+      {label}
+    </option>
+  ))
+}

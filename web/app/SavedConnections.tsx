@@ -1,0 +1,32 @@
+import { healthWords, serverLabel } from './connection-words.ts'
+import { type Connections, useConnections } from './connections.ts'
+
+/** The signed-in mailboxes, to go from one to another. */
+export function SavedConnections({ connections }: { connections: Connections }) {
+  const state = useConnections(connections)
+  const { active, busy, sessions } = state
+  if (!sessions.length) return null
+  return (
+    <section className="saved-connections" aria-label="Signed-in mailboxes">
+      {sessions.map((session) => {
+        const health = healthWords(state, session)
+        return (
+          <button
+            key={session.connectionId}
+            type="button"
+            disabled={busy}
+            aria-pressed={session === active}
+            onClick={() => connections.open(session)}
+          >
+            <strong>{session.username}</strong>
+            <span>{serverLabel(state, session)}</span>
+            <span className="connection-health" data-state={health.state}>
+              {health.offer}
+            </span>
+            <span aria-hidden="true">{session === active ? '✓' : '→'}</span>
+          </button>
+        )
+      })}
+    </section>
+  )
+}

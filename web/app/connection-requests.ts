@@ -1,0 +1,30 @@
+import type { PublicSession } from '../../shared/session.ts'
+import { ApiError, apiGetJson, connectionApi, withConnection } from '../api/request.ts'
+
+/** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
+export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
+  return apiGetJson(withConnection('session?refresh=1', connectionId), { signal })
+}
+
+/** The connections that this browser has; none when nobody is signed in. */
+export async function readConnections(signal?: AbortSignal): Promise<PublicSession[]> {
+  try {
+    return (await apiGetJson<{ items: PublicSession[] }>('connections', { signal })).items
+  } catch (error) {
+    if (isGone(error)) return []
+    throw error
+  }
+}
+
+/** Signs out at the server. A connection that is gone, or signed in anew, counts as signed out. */
+export async function logOut({ connectionId, connectionVersion, csrf }: PublicSession): Promise<void> {
+  try {
+    await connectionApi(connectionId, connectionVersion).post('logout', {}, csrf)
+  } catch (error) {
+    if (!isGone(error)) throw error
+  }
+}
+
+function isGone(error: unknown): boolean {
+  return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
+}

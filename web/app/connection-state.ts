@@ -1,0 +1,162 @@
+import type { PublicConfig, PublicSession } from '../../shared/session.ts'
+import {
+  type ConnectionHealth,
+  concerns,
+  connectionHealthKey,
+  type HealthNotice,
+  healthAfter,
+} from '../api/connection-health.ts'
+import type { PendingSignOut } from './pending-sign-outs.ts'
+import { type StartupMailbox, sameMailboxIdentity } from './startup-mailbox.ts'
+
+/** What the page knows of the mailboxes that this browser is signed in to, and of the dialog that manages them. */
+export interface ConnectionState {
+  starting: boolean
+  /** One sign-in, sign-out or switch runs at a time. */
+  busy: boolean
+  /** The connection whose mail is shown. */
+  active: PublicSession | null
+  /** The chosen account of the active connection. */
+  accountId: string
+  /** All connections, in display order; expired ones stay until they are signed in again. */
+  sessions: PublicSession[]
+  health: ReadonlyMap<string, ConnectionHealth>
+  pendingSignOuts: PendingSignOut[]
+  startupMailbox: StartupMailbox | null
+
+  /** The mail servers that one can sign in to, as last heard. */
+  config: PublicConfig | null
+  configFailed: boolean
+  dialogOpen: boolean
+  /** The dialog asks for one more mailbox; its back button leads to where that was wished. */
+  adding: 'connections' | 'settings' | null
+  /** What the sign-in form starts with. A new record starts the form again. */
+  form: SignInPreset
+
+  connectionError: string
+  signInError: string
+  /** Why nobody is signed in any more. */
+  idleNotice: string
+  startupError: string
+}
+
+export interface SignInPreset {
+  serverId: string
+  username: string
+}
+
+/** The server refuses more of them in one browser. */
+export const MOST_CONNECTIONS = 10
+
+export const EMPTY_FORM: SignInPreset = { serverId: '', username: '' }
+
+export function initialState(
+  startupMailbox: StartupMailbox | null,
+  pendingSignOuts: PendingSignOut[],
+): ConnectionState {
+  return {
+    starting: true,
+    busy: false,
+    active: null,
+    accountId: '',
+    sessions: [],
+    health: new Map(),
+    pendingSignOuts,
+    startupMailbox,
+    config: null,
+    configFailed: false,
+    dialogOpen: false,
+    adding: null,
+    form: EMPTY_FORM,
+    connectionError: '',
+    signInError: '',
+    idleNotice: '',
+    startupError: '',
+  }
+}
+
+export function isExpired({ health }: ConnectionState, session: PublicSession): boolean {
+  return health.get(connectionHealthKey(session)) === 'expired'
+}
+
+/** The active connection last, as the lists of accounts have it. */
+export function connectionList({ active, sessions }: ConnectionState): PublicSession[] {
+  return active ? [...sessions.filter(({ connectionId }) => connectionId !== active.connectionId), active] : []
+}
+
+/** A connection was signed in or switched to: its mail is shown from now on. */
+export function opened(state: ConnectionState, session: PublicSession, accountId?: string): ConnectionState {
+  const active = held(state, session)
+  const others = state.sessions.filter((one) => !sameConnection(one, session))
+  const sessions = state.sessions.includes(active) ? state.sessions : [...others, active]
+  const health = new Map(state.health).set(connectionHealthKey(active), 'ready')
+  return {
+    ...withSessions({ ...state, health }, sessions),
+    active,
+    accountId: accountId ?? active.primaryAccountId,
+    adding: null,
+    connectionError: '',
+    idleNotice: '',
+  }
+}
+
+/** The server told which connections there are. Expired ones, which it has forgotten, stay listed to be renewed. */
+export function listed(state: ConnectionState, items: PublicSession[]): ConnectionState {
+  const expired = state.sessions.filter(
+    (session) => isExpired(state, session) && !items.some((item) => sameConnection(item, session)),
+  )
+  const sessions = [...items.map((item) => held(state, item)), ...expired]
+  const renewed = sessions.find((session) => state.active && sameSignIn(session, state.active))
+  return { ...withSessions(state, sessions), active: renewed ?? state.active }
+}
+
+/** A request told how its connection fares. When the sign-in behind the shown mail has ended, the user is asked for it. */
+export function noticed(state: ConnectionState, notice: HealthNotice): ConnectionState {
+  const { active } = state
+  const health = healthAfter(state.health, state.sessions, notice)
+  if (notice.status || !active || !concerns(notice, active))
+    return health === state.health ? state : { ...state, health }
+  const { serverId, username } = active
+  return { ...state, health, active: null, accountId: '', adding: null, dialogOpen: true, form: { serverId, username } }
+}
+
+export function signedOut(state: ConnectionState, session: PublicSession): ConnectionState {
+  const sessions = state.sessions.filter(({ connectionId }) => connectionId !== session.connectionId)
+  return { ...withSessions(state, sessions), active: null, accountId: '', form: EMPTY_FORM }
+}
+
+/** Hides all mail at once; what the server has not confirmed yet stays to be repeated. */
+export function leftAll(state: ConnectionState): ConnectionState {
+  const leaving = state.sessions.map(({ connectionId, connectionVersion }) => ({ connectionId, connectionVersion }))
+  return {
+    ...withSessions(state, []),
+    active: null,
+    accountId: '',
+    adding: null,
+    form: EMPTY_FORM,
+    signInError: '',
+    dialogOpen: true,
+    pendingSignOuts: [...state.pendingSignOuts, ...leaving],
+  }
+}
+
+/** Somebody may have signed in to another mailbox under the same connection: that is not followed silently. */
+function sameSignIn(one: PublicSession, other: PublicSession): boolean {
+  return one.connectionId === other.connectionId && sameMailboxIdentity(one, other)
+}
+
+/** The same connection, or another sign-in to the same mailbox, which replaces it. */
+function sameConnection(one: PublicSession, other: PublicSession): boolean {
+  return one.connectionId === other.connectionId || sameMailboxIdentity(one, other)
+}
+
+/** The record that the page has already, when nothing in it changed: another one would load all mail again. */
+function held(state: ConnectionState, session: PublicSession): PublicSession {
+  const text = JSON.stringify(session)
+  return state.sessions.find((one) => JSON.stringify(one) === text) ?? session
+}
+
+function withSessions(state: ConnectionState, sessions: PublicSession[]): ConnectionState {
+  const keys = new Set(sessions.map(connectionHealthKey))
+  return { ...state, sessions, health: new Map([...state.health].filter(([key]) => keys.has(key))) }
+}

@@ -1,0 +1,363 @@
+import { useSyncExternalStore } from 'react'
+import type { PublicConfig, PublicSession } from '../../shared/session.ts'
+import { concerns, type HealthNotice } from '../api/connection-health.ts'
+import { connectionKey } from '../api/draft-scope.ts'
+import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
+import { messageOf } from '../ui/message-of.ts'
+import { logOut, readConnections, readSession } from './connection-requests.ts'
+import {
+  type ConnectionState,
+  EMPTY_FORM,
+  initialState,
+  isExpired,
+  leftAll,
+  listed,
+  noticed,
+  opened,
+  type SignInPreset,
+  signedOut,
+} from './connection-state.ts'
+import { idleChoiceLabel, readIdleMinutes, writeIdleMinutes } from './idle-sign-out.ts'
+import { forgetNavigationMemory, openNavigationMemory } from './navigation-memory.ts'
+import { addressParameter, dropAddressParameter, isSecurePage } from './page-address.ts'
+import { keepPendingSignOuts, type PendingSignOut, readPendingSignOuts } from './pending-sign-outs.ts'
+import {
+  isConnectionId,
+  readStartupMailbox,
+  type StartupMailbox,
+  sameMailboxIdentity,
+  saveStartupMailbox,
+  startupAccountFor,
+} from './startup-mailbox.ts'
+
+export interface Credentials {
+  serverId: string
+  remember: boolean
+  username: string
+  password: string
+}
+
+const LAST_CONNECTION_KEY = 'tavro:active-connection'
+const REPEAT_SIGN_OUT_MS = 15_000
+const OAUTH_START_TIMEOUT = 60_000
+
+const SIGNED_OUT = 'Signed out of every mailbox on this device.'
+const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
+const OTHER_OPENED =
+  'The requested mailbox could not open. Another signed-in mailbox is available. Choose a connection below to retry.'
+const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign in again.'
+
+/** The mailboxes that this browser is signed in to: the state of the page around the workspace, and what changes it. */
+export class Connections {
+  #state = initialState(readStartupMailbox(), readPendingSignOuts())
+  readonly #listeners = new Set<() => void>()
+  #configRequest = new AbortController()
+  #repeat: ReturnType<typeof setTimeout> | undefined
+
+  read = (): ConnectionState => this.#state
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** Opens the mailbox that the address, the user's choice or the last visit names, and follows how connections fare. */
+  start(): () => void {
+    const end = new AbortController()
+    const { signal } = end
+    const notice = (event: Event) => this.#notice((event as CustomEvent<HealthNotice | null>).detail)
+    window.addEventListener('tavro-connection-health', notice, { signal })
+    window.addEventListener('tavro-session-expired', notice, { signal })
+    window.addEventListener('online', () => this.finishSignOuts(), { signal })
+    this.#start(signal)
+    return () => {
+      end.abort()
+      clearTimeout(this.#repeat)
+    }
+  }
+
+  /** Asks which mail servers one can sign in to. */
+  async loadConfig(): Promise<void> {
+    this.#configRequest.abort()
+    this.#configRequest = new AbortController()
+    const { signal } = this.#configRequest
+    this.#set({ config: null, configFailed: false, signInError: '' })
+    try {
+      const config = await apiGetJson<PublicConfig>('config', { signal })
+      if (!signal.aborted) this.#set({ config })
+    } catch (error) {
+      if (signal.aborted) return
+      this.#set({ configFailed: true, signInError: messageOf(error, 'Connection settings are unavailable.') })
+    }
+  }
+
+  /** Signs in beside the mailboxes that are open already. */
+  signIn(credentials: Credentials): Promise<void> {
+    return this.#alone('Sign-in failed.', async () => {
+      this.#activate(await this.#postSignIn('login', credentials))
+      this.#set({ dialogOpen: false })
+      // The new mailbox is open; the others can be listed at the next occasion.
+      await this.#list().catch(() => {})
+    })
+  }
+
+  /** Leaves for the mail server's own sign-in page, which comes back with the connection in the address. */
+  signInWithBrowser(choice: Pick<Credentials, 'serverId' | 'remember'>): Promise<void> {
+    return this.#alone('Sign-in failed.', async () => {
+      const { url } = await this.#postSignIn<{ url?: string }>('oauth/start', choice, OAUTH_START_TIMEOUT)
+      if (!url) throw new Error('The server did not provide a sign-in page.')
+      location.assign(url)
+    })
+  }
+
+  /** Shows the mailbox of another connection, or asks to sign in to it again. */
+  async open(session: PublicSession): Promise<void> {
+    if (this.#state.busy) return
+    if (isExpired(this.#state, session)) return this.add('connections', session)
+    await this.#alone('This connection could not open.', async () => {
+      this.#activate(await readSession(session.connectionId))
+      this.#set({ dialogOpen: false })
+    })
+  }
+
+  chooseAccount(accountId: string): void {
+    this.#set({ accountId })
+    this.#rememberAccount()
+  }
+
+  /** Asks the server again which connections there are. */
+  async refresh(): Promise<void> {
+    if (!this.#state.active) return
+    await this.#list().catch(() => this.#set({ signInError: 'Saved connections could not refresh. Try again.' }))
+  }
+
+  async signOut(): Promise<void> {
+    const session = this.#state.active
+    if (!session) return
+    await this.#alone(NOT_SIGNED_OUT, async () => {
+      await logOut(session).catch(() => {
+        throw new Error(NOT_SIGNED_OUT)
+      })
+      forgetNavigationMemory(session.serverId, session.username)
+      const { startupMailbox } = this.#state
+      if (startupMailbox && sameMailboxIdentity(startupMailbox, session)) this.chooseStartupMailbox(null)
+      const left = signedOut(this.#state, session)
+      this.#set({ ...left, dialogOpen: left.sessions.length > 0 || isSecurePage() })
+    })
+  }
+
+  /** Signs out everybody on this device: because the user said so, or because nobody was there for the chosen time. */
+  async signOutAll(manual = false): Promise<void> {
+    const { sessions } = this.#state
+    const minutes = manual ? 0 : readIdleMinutes()
+    for (const { serverId, username } of sessions) forgetNavigationMemory(serverId, username)
+    this.#set({ ...leftAll(this.#state), idleNotice: minutes ? idleNotice(minutes) : SIGNED_OUT })
+    keepPendingSignOuts(this.#state.pendingSignOuts)
+    await this.finishSignOuts(sessions)
+  }
+
+  /** Repeats the sign-outs that the server has not confirmed. True when none is left. */
+  async finishSignOuts(sessions?: PublicSession[]): Promise<boolean> {
+    const { pendingSignOuts } = this.#state
+    if (!pendingSignOuts.length) return true
+    clearTimeout(this.#repeat)
+    this.#set({ connectionError: '' })
+    const live = sessions ?? (await readConnections().catch(() => null))
+    if (live) await Promise.all(pendingSignOuts.map((pending) => this.#finishSignOut(pending, live)))
+    const done = this.#state.pendingSignOuts.length === 0
+    this.#set({ connectionError: done ? '' : NOT_SIGNED_OUT })
+    if (!done) this.#repeat = setTimeout(() => this.finishSignOuts(), REPEAT_SIGN_OUT_MS)
+    return done
+  }
+
+  openDialog(): void {
+    this.#set({ dialogOpen: true })
+    this.refresh()
+  }
+
+  closeDialog(): void {
+    this.#set({ dialogOpen: false, adding: null })
+  }
+
+  /** Asks for one more mailbox, or for an expired one again. The way back leads to where this was wished. */
+  add(from: 'connections' | 'settings', { serverId, username }: SignInPreset = EMPTY_FORM): void {
+    this.#set({ adding: from, form: { serverId, username }, signInError: '', dialogOpen: true })
+  }
+
+  stopAdding(): void {
+    this.#set({ adding: null, signInError: '', dialogOpen: this.#state.adding !== 'settings' })
+  }
+
+  clearSignInError(): void {
+    if (this.#state.signInError) this.#set({ signInError: '' })
+  }
+
+  chooseStartupMailbox(startupMailbox: StartupMailbox | null): void {
+    if (saveStartupMailbox(startupMailbox)) this.#set({ startupMailbox, startupError: '' })
+    else this.#set({ startupError: couldNotSave('startup mailbox') })
+  }
+
+  chooseIdleMinutes(minutes: number): void {
+    try {
+      writeIdleMinutes(minutes)
+      this.#set({ startupError: '' })
+    } catch {
+      this.#set({ startupError: couldNotSave('sign-out setting') })
+    }
+  }
+
+  #set(change: Partial<ConnectionState>): void {
+    this.#state = { ...this.#state, ...change }
+    for (const listener of this.#listeners) listener()
+  }
+
+  /** Runs what signs in, out or over, while nothing else of the kind does, and shows why it failed. */
+  async #alone(fallback: string, work: () => Promise<void>): Promise<void> {
+    if (this.#state.busy) return
+    this.#set({ busy: true, signInError: '' })
+    try {
+      await work()
+    } catch (error) {
+      this.#set({ signInError: messageOf(error, fallback) })
+    } finally {
+      this.#set({ busy: false })
+    }
+  }
+
+  async #start(signal: AbortSignal): Promise<void> {
+    if (this.#state.pendingSignOuts.length) this.#set({ idleNotice: SIGNED_OUT })
+    // Whoever signed out must not see mail again, whatever the server missed.
+    if (await this.finishSignOuts()) await this.#openFirst(signal)
+    if (signal.aborted) return
+    this.#offerProvider()
+    this.#set({ starting: false })
+  }
+
+  async #openFirst(signal: AbortSignal): Promise<void> {
+    const addressed = addressParameter('connectionId')
+    const startup = addressed === null ? this.#state.startupMailbox : null
+    const wanted = addressed ?? startup?.connectionId ?? lastConnection()
+    const asked = addressed !== null || startup !== null
+    try {
+      const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
+      this.#activate(session, startupAccountFor(startup, session))
+      if (instead && asked) this.#set({ connectionError: OTHER_OPENED, dialogOpen: true })
+      await this.#list(signal)
+    } catch (error) {
+      if (signal.aborted) return
+      const connect = addressParameter('connect') === '1'
+      const nobody =
+        error instanceof ApiError && (error.status === 401 || (error.code === 'NOT_CONFIGURED' && !connect))
+      if (nobody && !asked) return this.#set({ dialogOpen: connect })
+      const { serverId, username } = startup ?? EMPTY_FORM
+      this.#set({ connectionError: NOT_OPENED, dialogOpen: true, form: { serverId, username } })
+    }
+  }
+
+  /** The address can name the provider of the mailbox that the user came to add. */
+  #offerProvider(): void {
+    const serverId = addressParameter('provider')
+    if (!serverId) return
+    dropAddressParameter('provider')
+    if (this.#state.active) this.add('connections', { serverId, username: '' })
+    else if (!this.#state.form.serverId) this.#set({ form: { serverId, username: '' } })
+  }
+
+  #activate(session: PublicSession, accountId?: string): void {
+    const remembered = accountMemory(session).saved?.accountId
+    const account = accountId ?? session.accounts.find(({ id }) => id === remembered)?.id
+    this.#set(opened(this.#state, session, account))
+    this.#rememberAccount()
+    dropAddressParameter('connectionId')
+    keepLastConnection(session.connectionId)
+    const { startupMailbox } = this.#state
+    const { connectionId } = session
+    // The chosen mailbox was signed in to again, under another connection.
+    if (startupMailbox && startupMailbox.connectionId !== connectionId && sameMailboxIdentity(startupMailbox, session))
+      this.chooseStartupMailbox({ ...startupMailbox, connectionId })
+  }
+
+  #rememberAccount(): void {
+    const { active, accountId } = this.#state
+    if (active) accountMemory(active).save({ accountId })
+  }
+
+  async #list(signal?: AbortSignal): Promise<void> {
+    const items = await readConnections(signal)
+    if (!signal?.aborted) this.#set(listed(this.#state, items))
+  }
+
+  #notice(notice: HealthNotice | null): void {
+    if (!notice) return
+    const ended = notice.status ? [] : this.#state.sessions.filter((session) => concerns(notice, session))
+    for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
+    const state = noticed(this.#state, notice)
+    if (state !== this.#state) this.#set(state)
+  }
+
+  async #postSignIn<Answer = PublicSession>(route: string, choice: object, timeoutMs?: number): Promise<Answer> {
+    if (!(await this.finishSignOuts())) throw new Error(NOT_SIGNED_OUT)
+    const { active, sessions } = this.#state
+    const beside = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.#state, session))
+    if (!beside) return apiPostJson(route, choice, undefined, undefined, timeoutMs)
+    const { connectionId, connectionVersion, csrf } = beside
+    const body = { ...choice, addConnection: true }
+    return connectionApi(connectionId, connectionVersion).post(route, body, csrf, undefined, timeoutMs)
+  }
+
+  async #finishSignOut(pending: PendingSignOut, live: PublicSession[]): Promise<void> {
+    const isMeant = (one: PendingSignOut) =>
+      one.connectionId === pending.connectionId && one.connectionVersion === pending.connectionVersion
+    const session = live.find(isMeant)
+    try {
+      if (session) await logOut(session)
+    } catch {
+      return
+    }
+    this.#set({ pendingSignOuts: this.#state.pendingSignOuts.filter((one) => !isMeant(one)) })
+    keepPendingSignOuts(this.#state.pendingSignOuts)
+  }
+}
+
+export function useConnections(connections: Connections): ConnectionState {
+  return useSyncExternalStore(connections.subscribe, connections.read)
+}
+
+/** The wanted connection, or when it cannot open another one, so that the user is not left without mail. */
+async function firstSession(wanted: string | undefined, signal: AbortSignal) {
+  try {
+    return { session: await readSession(wanted, signal), instead: false }
+  } catch (error) {
+    if (!wanted || !(error instanceof ApiError) || ![401, 502, 503, 504].includes(error.status)) throw error
+    return { session: await readSession(undefined, signal), instead: true }
+  }
+}
+
+/** The account that was shown last, when a mailbox has several. */
+function accountMemory(session: PublicSession) {
+  return openNavigationMemory<{ accountId: string }>(connectionKey(session), 'connection')
+}
+
+function lastConnection(): string | null {
+  try {
+    return localStorage.getItem(LAST_CONNECTION_KEY)
+  } catch {
+    return null
+  }
+}
+
+function keepLastConnection(connectionId: string): void {
+  try {
+    localStorage.setItem(LAST_CONNECTION_KEY, connectionId)
+  } catch {
+    // The next visit opens the server's choice.
+  }
+}
+
+function idleNotice(minutes: number): string {
+  return `You were signed out ${idleChoiceLabel(minutes).toLowerCase()} without activity. Sign in again to continue.`
+}
+
+function couldNotSave(what: string): string {
+  return `This browser could not save the ${what}. Your previous choice is unchanged.`
+}

@@ -1,0 +1,16 @@
+/** Whether passwords may be typed here: over https, or on the user's own machine. */
+export function isSecurePage(): boolean {
+  return location.protocol === 'https:' || ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname)
+}
+
+export function addressParameter(name: string): string | null {
+  return new URLSearchParams(location.search).get(name)
+}
+
+/** Takes a parameter out of the address once it is used, so that a reload does not use it again. */
+export function dropAddressParameter(name: string): void {
+  const address = new URL(location.href)
+  if (!address.searchParams.has(name)) return
+  address.searchParams.delete(name)
+  history.replaceState(history.state, '', address)
+}

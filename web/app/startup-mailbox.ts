@@ -1,0 +1,60 @@
+import type { PublicSession } from '../../shared/session.ts'
+
+/** The mailbox that the user wants to see first, on this device. */
+export interface StartupMailbox {
+  connectionId: string
+  serverId: string
+  username: string
+  accountId: string
+}
+
+interface Identity {
+  serverId: string
+  username: string
+}
+
+const KEY = 'tavro:startup-mailbox'
+
+export function isConnectionId(value: unknown): value is string {
+  return typeof value === 'string' && /^(?:default|[\w-]{22})$/.test(value)
+}
+
+export function readStartupMailbox(): StartupMailbox | null {
+  try {
+    return startupMailbox(JSON.parse(localStorage.getItem(KEY) ?? 'null'))
+  } catch {
+    return null
+  }
+}
+
+/** False when the browser refused to store it. */
+export function saveStartupMailbox(mailbox: StartupMailbox | null): boolean {
+  try {
+    if (mailbox) localStorage.setItem(KEY, JSON.stringify(mailbox))
+    else localStorage.removeItem(KEY)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function sameMailboxIdentity(one: Identity, other: Identity): boolean {
+  return one.serverId === other.serverId && one.username === other.username
+}
+
+/** The account to open in the session, when it is the wanted one and still has that account. */
+export function startupAccountFor(mailbox: StartupMailbox | null, session: PublicSession): string | undefined {
+  if (mailbox?.connectionId !== session.connectionId || !sameMailboxIdentity(mailbox, session)) return undefined
+  return session.accounts.find(({ id }) => id === mailbox.accountId)?.id
+}
+
+function startupMailbox(stored: Partial<Record<keyof StartupMailbox, unknown>> | null): StartupMailbox | null {
+  const { connectionId, serverId, username, accountId } = stored ?? {}
+  if (!isConnectionId(connectionId) || !isName(serverId) || !isName(username) || !isName(accountId)) return null
+  return { connectionId, serverId, username, accountId }
+}
+
+function isName(value: unknown): value is string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
+  return typeof value === 'string' && /^[^\x00-\x1f]{1,512}$/.test(value)
+}

@@ -1,0 +1,47 @@
+import type { MailController } from '../mail/store/record.ts'
+import { useMail } from '../mail/useMail.ts'
+import { Avatar } from '../ui/Avatar.tsx'
+import { SettingsButton } from './SettingsButton.tsx'
+
+/** Whose mail this is, at the foot of the navigation column. */
+export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
+  const name = useMail(ownName)
+  const username = useMail((mail) => mail.username)
+  const busy = useMail((mail) => mail.actionBusy)
+  const notify = useMail((mail) => mail.notify)
+  return (
+    <div className="wb-account">
+      <button
+        type="button"
+        className="wb-account-control"
+        disabled={busy}
+        onClick={onAccount ?? (() => notify('Personal sample mailbox.'))}
+      >
+        <span className="account-action-label">Manage account:</span>
+        <Avatar name={name} className="self">
+          {initialsOf(name)}
+        </Avatar>
+        <strong title={name}>{name}</strong>
+        {!sameText(name, username) && <small title={username}>{username}</small>}
+      </button>
+      <SettingsButton />
+    </div>
+  )
+}
+
+export function initialsOf(name: string): string {
+  const words = name.includes('@') ? [name] : name.split(/\s+/).filter(Boolean)
+  const letters = words.slice(0, 2).map((word) => Array.from(word)[0] ?? '')
+  return letters.join('').toUpperCase() || '?'
+}
+
+/** The name under which the user writes, else the account's. */
+function ownName({ writingOptions, username, accountName }: MailController): string {
+  const identities = writingOptions?.identities ?? []
+  const own = identities.find(({ email }) => sameText(email, username)) ?? identities[0]
+  return own?.name.trim() || accountName
+}
+
+function sameText(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase()
+}

@@ -1,0 +1,20 @@
+import { Settings } from 'lucide-react'
+import { useOpenSettings } from './open-settings.ts'
+
+/** Absent where there is no settings dialog to open. */
+export function SettingsButton() {
+  const openSettings = useOpenSettings()
+  if (!openSettings) return null
+  return (
+    <button
+      type="button"
+      className="icon-btn wb-settings"
+      data-action="settings"
+      aria-label="Settings"
+      title="Settings"
+      onClick={() => openSettings()}
+    >
+      <Settings className="icon" strokeWidth={1.8} aria-hidden="true" />
+    </button>
+  )
+}

@@ -1,0 +1,33 @@
+import { useMail } from '../mail/useMail.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { useShellSlots } from '../ui/ShellSlot.tsx'
+import { WORKSPACES } from './workspaces.ts'
+
+export function WorkspaceSwitcher() {
+  const section = useMail((mail) => mail.section)
+  const changeSection = useMail((mail) => mail.changeSection)
+  const slots = useShellSlots()
+  if (WORKSPACES.length < 2) return null
+  return (
+    <nav className="concept-apps" aria-label="Applications">
+      {WORKSPACES.map(({ id, name, icon }) => (
+        <button
+          key={id}
+          type="button"
+          data-app={id}
+          aria-label={name}
+          aria-current={id === section ? 'page' : undefined}
+          onClick={() => {
+            changeSection(id)
+            slots?.closeNavigation()
+          }}
+        >
+          <span className="concept-app-icon">
+            <Icon name={icon} />
+          </span>
+          {name}
+        </button>
+      ))}
+    </nav>
+  )
+}

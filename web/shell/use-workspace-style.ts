@@ -1,0 +1,48 @@
+import { useLayoutEffect, useState } from 'react'
+import { isWorkspaceStyle, type WorkspaceStyle } from './workspaces.ts'
+
+const KEY = 'tavro:workspace-style'
+const PARAMETER = 'workspace'
+
+/** The look of the page. The address can name one, which is then the user's choice. */
+export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) => void] {
+  const [style, setStyle] = useState(firstStyle)
+
+  useLayoutEffect(() => {
+    if (style === 'classic') return
+    document.body.dataset.concept = style
+    document.body.classList.add('connected-workbench')
+    nameInAddress(style)
+    try {
+      localStorage.setItem(KEY, style)
+    } catch {
+      // It holds while the page is open.
+    }
+    return () => {
+      delete document.body.dataset.concept
+      document.body.classList.remove('connected-workbench')
+    }
+  }, [style])
+
+  return [style, setStyle]
+}
+
+function firstStyle(): WorkspaceStyle {
+  const style = new URLSearchParams(location.search).get(PARAMETER) ?? storedStyle()
+  return isWorkspaceStyle(style) ? style : 'lucent'
+}
+
+function storedStyle(): string | null {
+  try {
+    return localStorage.getItem(KEY)
+  } catch {
+    return null
+  }
+}
+
+function nameInAddress(style: WorkspaceStyle): void {
+  const address = new URL(location.href)
+  if (!address.searchParams.has(PARAMETER)) return
+  address.searchParams.set(PARAMETER, style)
+  history.replaceState(history.state, '', address)
+}
