@@ -1,0 +1,189 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { MessageFilter } from '../../../shared/mail.ts'
+import { createMailStore } from './mail-store.ts'
+import { settled, TestClock, TestServer, testPage } from './test-source.ts'
+
+async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
+  const clock = new TestClock()
+  const store = createMailStore(server.source(), testPage(clock))
+  onTestFinished(store.start())
+  await settled()
+  if (filter !== 'all') store.read().setFilter(filter)
+  await settled()
+  return {
+    clock,
+    store,
+    mail: () => store.read(),
+    ids: () => store.read().rows.map(({ id }) => id),
+    async loadAll() {
+      for (let pages = 0; store.read().hasMore && pages < 100; pages++) await store.read().loadMore()
+    },
+  }
+}
+
+test('every conversation appears once, whatever happens elsewhere while the list is scrolled', async () => {
+  const server = new TestServer(1200)
+  const { clock, mail, ids, loadAll } = await openMailbox(server)
+  for (let page = 1; page < 4; page++) await mail().loadMore()
+  expect(ids()).toHaveLength(200)
+
+  server.arrive(2000, 't150')
+  server.remove('m170')
+  await clock.pass(10_000)
+  expect(ids()[0]).toBe('m2000')
+  expect(ids()).not.toContain('m150')
+
+  server.arrive(2001)
+  await clock.pass(10_000)
+  await loadAll()
+  expect(ids()).toEqual(server.messages.map(({ id }) => id))
+  expect(mail().total).toBe(1200)
+})
+
+test.each([
+  ['new mail', (server: TestServer) => server.arrive(500)],
+  ['mail deleted at the top', (server: TestServer) => server.remove('m3')],
+])('a poll after %s needs no reload: the next page goes on below', async (_, happen) => {
+  const server = new TestServer(300)
+  const { clock, mail, ids, loadAll } = await openMailbox(server)
+  await mail().loadMore()
+  const held = mail().rows[60]
+  happen(server)
+  await clock.pass(10_000)
+  expect(mail().rows).toContain(held)
+  server.requests.length = 0
+  await mail().loadMore()
+  expect(server.requests).toEqual(['page'])
+  await loadAll()
+  expect(ids()).toEqual(server.messages.map(({ id }) => id))
+})
+
+test('a list that was complete stays so when mail comes, and repairs itself when some of it went', async () => {
+  const server = new TestServer(120)
+  const { clock, mail, ids, loadAll } = await openMailbox(server)
+  await loadAll()
+  server.arrive(500)
+  await clock.pass(10_000)
+  expect([mail().hasMore, ids().length]).toEqual([false, 121])
+  server.remove('m110')
+  await clock.pass(10_000)
+  await loadAll()
+  expect(ids()).toEqual(server.messages.map(({ id }) => id))
+})
+
+test('the first message is selected but not opened, and stays unread', async () => {
+  const server = new TestServer(3, true)
+  const { clock, mail } = await openMailbox(server)
+  mail().select('m2')
+  await clock.pass(1)
+  expect(server.requests.filter((request) => request === 'flag')).toHaveLength(1)
+  mail().setFilter('unread')
+  await clock.pass(60_000)
+  expect(mail()).toMatchObject({ selected: 'm1', mailOpen: false, message: { id: 'm1', unread: true } })
+  expect(server.messages.map(({ unread }) => unread)).toEqual([true, false, true])
+})
+
+test('a message read in the list of unread mail stays until another is selected', async () => {
+  const server = new TestServer(80, true)
+  const { clock, mail, ids } = await openMailbox(server, 'unread')
+  mail().select('m2')
+  await clock.pass(1)
+  expect(server.requests.filter((request) => request === 'flag')).toHaveLength(1)
+  expect(mail()).toMatchObject({ total: 79, message: { id: 'm2', unread: false } })
+
+  server.arrive(500)
+  await clock.pass(20_000)
+  expect(ids().slice(0, 4)).toEqual(['m500', 'm1', 'm2', 'm3'])
+  await mail().loadMore()
+  expect(new Set(ids()).size).toBe(81)
+  expect(mail()).toMatchObject({ selected: 'm2', total: 80, message: { id: 'm2' } })
+
+  mail().navigate(1)
+  expect(mail().selected).toBe('m3')
+  expect(ids()).not.toContain('m2')
+  expect(server.requests.filter((request) => request === 'flag')).toHaveLength(1)
+})
+
+test('an answer for a view that was left is not shown', async () => {
+  const server = new TestServer(60, true)
+  const { mail, ids } = await openMailbox(server)
+  const slow = Promise.withResolvers<void>()
+  server.before.page = () => slow.promise
+  const more = mail().loadMore()
+  server.before.page = () => {}
+  mail().changeFolder('archive')
+  await settled()
+  slow.resolve()
+  await more
+  expect([ids(), mail().loadingMore, mail().hasMore]).toEqual([[], false, false])
+})
+
+test('a change confirmed while a list is on its way is not undone by it', async () => {
+  const server = new TestServer(5, true)
+  const { clock, mail, ids } = await openMailbox(server)
+  server.arrive(9)
+  const stale = server.messages
+  const slow = Promise.withResolvers<void>()
+  server.before.page = () => slow.promise
+  const polled = clock.pass(10_000)
+  await settled()
+  await mail().moveToRole('archive', 'm3')
+  expect(ids()).toEqual(['m1', 'm2', 'm4', 'm5'])
+  server.messages = stale
+  slow.resolve()
+  await polled
+  expect(ids()).toEqual(['m9', 'm1', 'm2', 'm4', 'm5'])
+})
+
+test('typing asks once, for what was typed in the end', async () => {
+  const server = new TestServer(3)
+  const { clock, mail } = await openMailbox(server)
+  server.requests.length = 0
+  for (const text of ['a', 'ab', 'abc']) {
+    mail().setQuery(text)
+    await clock.pass(100)
+  }
+  expect(server.requests).toEqual([])
+  await clock.pass(150)
+  expect(server.requests).toEqual(['page', 'message'])
+})
+
+test('undo puts archived messages back in their places', async () => {
+  const server = new TestServer(6)
+  const { mail, ids } = await openMailbox(server)
+  for (const id of ['m2', 'm3', 'm5']) mail().toggleChecked(id)
+  server.before.membership = () => {
+    server.before.membership = () => {}
+    throw new Error('Folders or labels changed in another session. Refresh before trying again.')
+  }
+  await mail().bulkAction('archive')
+  expect(ids()).toEqual(['m1', 'm2', 'm4', 'm6'])
+  expect(mail()).toMatchObject({ checked: ['m2'], undoEntry: { text: '2 of 3 messages processed.' } })
+  expect(mail().actionError).toMatch(/^1 messages could not be confirmed\. Folders or labels changed/)
+  await mail().undoLastAction()
+  expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
+  expect(mail()).toMatchObject({ total: 6, notice: 'Undone.', undoEntry: null })
+})
+
+test('a change is refused while another runs, and says so to dialogs', async () => {
+  const server = new TestServer(3)
+  const { mail } = await openMailbox(server)
+  const slow = Promise.withResolvers<void>()
+  server.before.flag = () => slow.promise
+  const first = mail().setFlag('$flagged', true, 'm1')
+  await expect(mail().organize('add', 'archive')).rejects.toThrow('Wait for the current mail action to finish.')
+  await mail().setFlag('$flagged', true, 'm2')
+  slow.resolve()
+  await first
+  expect(server.messages.map(({ star }) => star)).toEqual([true, false, false])
+})
+
+test('a new sign-in goes on where the old one was', async () => {
+  const server = new TestServer(5)
+  const { store, mail } = await openMailbox(server)
+  mail().select('m4')
+  await settled()
+  store.connect(server.source())
+  await settled()
+  expect(mail()).toMatchObject({ folder: 'inbox', selected: 'm4', mailOpen: true, message: { id: 'm4' } })
+})

@@ -1,0 +1,158 @@
+import type { MessageActionResult } from '../../../shared/organising.ts'
+import type { MailMessage } from '../../api/message.ts'
+import { stateOf } from '../../api/message-state.ts'
+import { ApiError } from '../../api/request.ts'
+import type { LiveSource, MailFolder, MailQuery } from '../../api/source.ts'
+import type { StorePage } from './core.ts'
+
+const PAGE = 50
+
+/** Time that passes when a test says so. */
+export class TestClock {
+  #now = 0
+  #timers = new Set<{ at: number; run: () => void }>()
+
+  after(milliseconds: number, run: () => void): () => void {
+    const timer = { at: this.#now + milliseconds, run }
+    this.#timers.add(timer)
+    return () => this.#timers.delete(timer)
+  }
+
+  async pass(milliseconds: number): Promise<void> {
+    const end = this.#now + milliseconds
+    for (;;) {
+      await settled()
+      const [next] = [...this.#timers].filter(({ at }) => at <= end).sort((one, other) => one.at - other.at)
+      if (!next) break
+      this.#now = next.at
+      this.#timers.delete(next)
+      next.run()
+    }
+    this.#now = end
+  }
+}
+
+/** Lets all answers arrive. */
+export function settled(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve))
+}
+
+export function testPage(clock: TestClock): StorePage {
+  return {
+    clock,
+    visible: () => true,
+    onReturn: () => () => {},
+    onPreferences: () => () => {},
+    narrow: () => false,
+    focusRow: () => {},
+  }
+}
+
+/** A mail server with an account of its own, which keeps its word on paging: a changed list refuses the next page. */
+export class TestServer {
+  messages: MailMessage[] = []
+  requests: string[] = []
+  /** What a member does before it answers, by name: wait, or fail. */
+  before: Record<string, () => unknown> = {}
+  #state = 0
+
+  constructor(count: number, unread = false) {
+    for (let number = 1; number <= count; number++) this.messages.push(message(number, count - number, unread))
+  }
+
+  /** Something happens in the mailbox, here or elsewhere. */
+  change(edit: (messages: MailMessage[]) => MailMessage[]): void {
+    this.messages = edit(this.messages).toSorted((one, other) => (one.receivedAt < other.receivedAt ? 1 : -1))
+    this.#state++
+  }
+
+  arrive(number: number, threadId = `t${number}`): void {
+    const late = { ...message(number, 10_000 + number, true), threadId }
+    this.change((messages) => [late, ...messages.filter((old) => old.threadId !== threadId)])
+  }
+
+  remove(id: string): void {
+    this.change((messages) => messages.filter((old) => old.id !== id))
+  }
+
+  source(): LiveSource {
+    return {
+      mode: 'live',
+      draftScope: `test ${crypto.randomUUID()}`,
+      accountId: 'a',
+      accountName: 'Home',
+      username: 'nora',
+      mailState: () => this.#answer('mailState', () => String(this.#state)),
+      mailboxes: () => this.#answer('mailboxes', () => FOLDERS),
+      writingOptions: () => this.#answer('writingOptions', () => ({ mailActionsEnabled: true }) as never),
+      page: (query) => this.#answer('page', () => this.#page(query)),
+      message: (id) => this.#answer('message', () => this.#find(id)),
+      flag: ({ id, keyword, value }) =>
+        this.#answer('flag', () => {
+          const { [keyword]: _, ...others } = this.#find(id).keywords
+          return this.#save(id, stateOf(value ? { ...others, [keyword]: true } : others))
+        }),
+      membership: (action) =>
+        this.#answer('membership', () => {
+          if (action.kind !== 'restore') throw new Error('Not in this test.')
+          return this.#save(action.id, { mailboxIds: Object.fromEntries(action.targetIds.map((id) => [id, true])) })
+        }),
+    }
+  }
+
+  async #answer<T>(member: string, work: () => T): Promise<T> {
+    this.requests.push(member)
+    await this.before[member]?.()
+    return structuredClone(work())
+  }
+
+  #find(id: string): MailMessage {
+    const found = this.messages.find((one) => one.id === id)
+    if (!found) throw new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.')
+    return found
+  }
+
+  #save(id: string, patch: Partial<MailMessage>): MessageActionResult {
+    this.change((messages) => messages.map((one) => (one.id === id ? { ...one, ...patch } : one)))
+    const { mailboxIds, keywords } = this.#find(id)
+    return { id, mailboxIds, keywords }
+  }
+
+  #page({ mailboxId, filter, position = 0, queryState }: MailQuery) {
+    const state = String(this.#state)
+    if (queryState !== undefined && queryState !== state)
+      throw new ApiError(409, 'REFRESH_REQUIRED', 'Mail changed while loading. Refresh this view.')
+    const list = this.messages.filter((one) => one.mailboxIds[mailboxId] && (filter !== 'unread' || one.unread))
+    const end = position + PAGE
+    const nextPosition = end < list.length ? end : null
+    return { items: list.slice(position, end), queryState: state, total: list.length, nextPosition }
+  }
+}
+
+const RIGHTS = {
+  mayReadItems: true,
+  mayAddItems: true,
+  mayRemoveItems: true,
+  maySetSeen: true,
+  maySetKeywords: true,
+} as MailFolder['myRights']
+
+const FOLDERS = ['inbox', 'archive', 'trash'].map(
+  (role) => ({ id: role, name: role, role, parentId: null, myRights: RIGHTS }) as MailFolder,
+)
+
+function message(number: number, minutes: number, unread: boolean): MailMessage {
+  return {
+    ...stateOf(unread ? {} : { $seen: true }),
+    id: `m${number}`,
+    threadId: `t${number}`,
+    threadSize: 1,
+    threadMembers: [],
+    receivedAt: new Date(Date.UTC(2026, 0, 1, 0, minutes)).toISOString(),
+    subject: `Message ${number}`,
+    mailboxIds: { inbox: true },
+    addresses: { from: [], to: [], cc: [], replyTo: [] },
+    recipients: [],
+    files: [],
+  } as unknown as MailMessage
+}
