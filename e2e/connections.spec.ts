@@ -1,0 +1,114 @@
+import { type BrowserContext, expect, type Page, test } from '@playwright/test'
+import { sampleAccounts } from '../mailserver/samples/index.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+let mail: MailServer
+let tavro: Tavro
+
+test.beforeAll(async () => {
+  mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+})
+test.afterAll(async () => {
+  await tavro.close()
+  await mail.close()
+})
+
+const account = (page: Page) => page.getByRole('button', { name: /^Manage account/ })
+const SIGNED_OUT = 'Signed out of every mailbox on this device.'
+const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
+
+async function signIn(page: Page, username: string): Promise<void> {
+  await page.getByLabel('Email or username').fill(username)
+  await page.getByLabel('Password').fill('tavro')
+  await page.getByRole('button', { name: 'Connect mailbox' }).click()
+  await expect(account(page)).toContainText(username)
+}
+
+async function addMailbox(page: Page, username: string): Promise<void> {
+  await account(page).click()
+  await page.getByRole('button', { name: 'Add another mailbox' }).click()
+  await signIn(page, username)
+}
+
+test('two mailboxes stay signed in: switched, restored after a reload, and found again from a stale address', async ({
+  page,
+}) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+
+  await account(page).click()
+  await page.getByRole('button', { name: 'mira@tavro.test' }).click()
+  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(page.getByText('Your sign-in code is 482 913')).toBeVisible()
+  await page.reload()
+  await expect(account(page)).toContainText('mira@tavro.test')
+
+  await page.goto(`${tavro.url}?connectionId=${'x'.repeat(22)}`)
+  await expect(page.getByRole('alert')).toContainText('The requested mailbox could not open.')
+  await page.getByRole('button', { name: 'jonas@tavro.test' }).click()
+  await expect(account(page)).toContainText('jonas@tavro.test')
+  expect(page.url()).toBe(tavro.url)
+
+  await account(page).click()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await page.getByRole('button', { name: 'mira@tavro.test' }).click()
+  await expect(account(page)).toContainText('mira@tavro.test')
+})
+
+test('the keyboard alone signs in, and shows where it is', async ({ page }) => {
+  await page.goto(tavro.url)
+  await expect(page.getByLabel('Email or username')).toBeFocused()
+  await page.keyboard.type('mira@tavro.test')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('tavro')
+  await page.keyboard.press('Tab')
+  const button = page.getByRole('button', { name: 'Connect mailbox' })
+  await expect(button).toBeFocused()
+  expect(await button.evaluate((element) => getComputedStyle(element).outlineStyle)).not.toBe('none')
+  await page.keyboard.press('Enter')
+  await expect(account(page)).toContainText('mira@tavro.test')
+})
+
+/** Two tabs that nobody touches, a moment before the device signs out. */
+async function idleTabs(context: BrowserContext): Promise<[Page, Page]> {
+  await context.clock.install()
+  const [one, other] = [await context.newPage(), await context.newPage()]
+  await one.goto(tavro.url)
+  await signIn(one, 'mira@tavro.test')
+  await account(one).click()
+  await one.getByLabel('Sign out when idle').selectOption('After 15 minutes')
+  await other.goto(tavro.url)
+  await expect(account(other)).toBeVisible()
+  await context.clock.runFor('14:05')
+  return [one, other]
+}
+
+test('an idle device warns and signs out in every tab', async ({ context }) => {
+  const [one, other] = await idleTabs(context)
+  for (const tab of [one, other]) await expect(tab.getByRole('alertdialog', { name: 'Still there?' })).toBeVisible()
+  await other.keyboard.press('Escape')
+  for (const tab of [one, other]) await expect(tab.getByRole('alertdialog')).toBeHidden()
+
+  await context.clock.runFor('15:01')
+  for (const tab of [one, other]) await expect(tab.getByRole('heading', { name: 'Connect your mailbox' })).toBeVisible()
+  await expect(one.getByText(/You were signed out after 15 minutes without activity/)).toBeVisible()
+})
+
+test('a sign-out that the server missed hides the mail, is told, and is repeated', async ({ context }) => {
+  const [page, other] = await idleTabs(context)
+  await other.close()
+  await context.route('**/api/logout*', (route) => route.abort())
+  await page.getByRole('button', { name: 'Sign out now' }).click()
+  await expect(page.getByRole('alert')).toContainText(NOT_SIGNED_OUT)
+  await page.reload()
+  await expect(page.getByRole('alert')).toContainText(NOT_SIGNED_OUT)
+  await expect(account(page)).toBeHidden()
+
+  await context.unroute('**/api/logout*')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect(page.getByText(SIGNED_OUT)).toBeVisible()
+  expect((await context.request.get(`${tavro.url}api/connections`)).status()).toBe(401)
+})
