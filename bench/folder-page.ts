@@ -1,39 +1,36 @@
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
-import { bulkMessages } from '../mailserver/bulk.ts'
-import { type MethodCall, TestClient } from '../mailserver/client.ts'
-import { startMailServer } from '../mailserver/server.ts'
-import type { MessagePage } from '../shared/mail.ts'
+import type { Fetcher } from '../server/jmap/protocol.ts'
+import type { Mailbox, MessagePage } from '../shared/mail.ts'
+import { startGreatMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const WARM_UP = 50
 const RUNS = 201
-const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
 
 /** What the local API adds to a page of a great folder. */
 export async function folderPage(): Promise<Measurement[]> {
-  const messages = bulkMessages({ count: 100_000, until: new Date() })
-  const mail = await startMailServer({ accounts: [{ ...user, messages }], rateLimits: false })
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  const mail = await startGreatMailServer(100_000)
+  const requests: [url: string, init: RequestInit][] = []
+  const noting: Fetcher = (url, init) => {
+    requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
+    return fetch(url, init)
+  }
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: noting })
   const client = new Client(tavro.url, { keepAlive: true })
-  await client.signIn(user.login, user.password)
-  const account = mail.account(user.login)
-  const mailboxId = account.mailboxAt('Inbox').id
+  const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
+  const { body: folders } = await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })
+  const mailboxId = folders.items.find(({ role }) => role === 'inbox')!.id
   const readPage = async () => {
-    const { body } = await client.get<MessagePage>('api/messages', {
-      accountId: account.id,
-      mailboxId,
-      collapse: 'true',
-    })
+    const { body } = await client.get<MessagePage>('api/messages', { accountId, mailboxId, collapse: 'true' })
     if (body.items.length !== 50) throw new Error(`A page of ${body.items.length} conversations`)
   }
 
-  mail.seen.length = 0
+  requests.length = 0
   await readPage()
-  const calls = mail.seen.flatMap(({ at, args }) => (args ? [[at, args, '0'] satisfies MethodCall] : []))
-  const direct = new TestClient(mail, user.login, user.password)
+  const calls = requests.slice()
   const readDirectly = async () => {
-    for (const call of calls) await direct.request(call)
+    for (const [url, init] of calls) await (await fetch(url, init)).json()
   }
   await ratio(WARM_UP, readPage, readDirectly)
   const added = await ratio(RUNS, readPage, readDirectly)

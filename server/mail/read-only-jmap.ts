@@ -254,12 +254,13 @@ export class ReadOnlyJmap implements JmapConnection {
   }
 
   async #summaries(accountId: string, ids: string[], complaint: string): Promise<MessageSummary[]> {
-    const list: MessageSummary[] = []
-    for (const batch of batches(ids, this.session.batchSize)) {
-      const answer = await this.call('Email/get', accountId, { ids: batch, properties: SUMMARY_PROPERTIES })
-      list.push(...foundObjects<MessageSummary>(answer, complaint))
-    }
-    return list
+    // All at once: a folder page waits for its conversations, and each answer costs a way to the server and back.
+    const answers = await Promise.all(
+      batches(ids, this.session.batchSize).map((batch) =>
+        this.call('Email/get', accountId, { ids: batch, properties: SUMMARY_PROPERTIES }),
+      ),
+    )
+    return answers.flatMap((answer) => foundObjects<MessageSummary>(answer, complaint))
   }
 
   /** Reads one message; nothing when it is gone. */
