@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import type { PublicSession } from '../../shared/session.ts'
+import { connectionList, initialState, isExpired, leftAll, listed, noticed, opened } from './connection-state.ts'
+
+const session = (connectionId: string, username: string, connectionVersion = `${connectionId}-1`) =>
+  ({ connectionId, connectionVersion, serverId: 'home', username, primaryAccountId: 'a' }) as PublicSession
+const mira = session('default', 'mira')
+const jonas = session('second', 'jonas')
+const signedIn = opened(opened(initialState(null, []), jonas), mira)
+const expiryOf = ({ connectionId, connectionVersion }: PublicSession) => ({ connectionId, connectionVersion })
+
+test('an expired sign-in is asked for again when its mail was shown, and stays listed', () => {
+  const other = noticed(signedIn, expiryOf(jonas))
+  expect(other.active).toBe(mira)
+  expect(isExpired(other, jonas)).toBe(true)
+
+  const own = noticed(signedIn, expiryOf(mira))
+  expect(own).toMatchObject({ active: null, dialogOpen: true, form: { serverId: 'home', username: 'mira' } })
+  const refreshed = listed(noticed(own, { ...expiryOf(mira), status: 'ready' }), [jonas])
+  expect(refreshed.sessions).toEqual([jonas, mira])
+  expect(isExpired(refreshed, mira)).toBe(true)
+})
+
+test('a late refusal of the sign-in before changes nothing', () => {
+  const renewed = opened(signedIn, session('default', 'mira', 'default-2'))
+  expect(noticed(renewed, expiryOf(mira))).toBe(renewed)
+})
+
+test('a list that says nothing new keeps the records, so that no mail loads again', () => {
+  const refreshed = listed(signedIn, structuredClone([mira, jonas]))
+  expect(refreshed.active).toBe(mira)
+  expect(connectionList(refreshed)).toEqual([jonas, mira])
+  expect(connectionList(refreshed)[1]).toBe(mira)
+})
+
+test('another mailbox that took the place of the shown one does not slip in', () => {
+  const stranger = session('default', 'astrid', 'default-9')
+  expect(listed(signedIn, [stranger, jonas]).active).toBe(mira)
+})
+
+test('leaving hides everything and keeps what the server has to confirm, without secrets', () => {
+  const left = leftAll(signedIn)
+  expect(left).toMatchObject({ active: null, sessions: [] })
+  expect(left.pendingSignOuts).toEqual([expiryOf(jonas), expiryOf(mira)])
+})

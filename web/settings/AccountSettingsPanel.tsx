@@ -1,0 +1,135 @@
+import type { PublicSession } from '../../shared/session.ts'
+import { AccountTransfer } from '../app/AccountTransfer.tsx'
+import { MOST_CONNECTIONS } from '../app/connection-state.ts'
+import {
+  capabilityNote,
+  chosenStartup,
+  healthWords,
+  IDLE_OPTIONS,
+  serverLabel,
+  startupOptions,
+  startupValue,
+} from '../app/connection-words.ts'
+import { type Connections, useConnections } from '../app/connections.ts'
+import { useIdleMinutes } from '../app/use-idle-sign-out.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { Avatar } from '../ui/Avatar.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { StorageSettingsBlock } from '../ui/StorageMeter.tsx'
+
+interface PanelProps {
+  connections: Connections
+}
+
+/** The signed-in mailboxes, as a section of the settings. */
+export function AccountSettingsPanel({ connections }: PanelProps) {
+  const { active, busy, signInError, startupError } = useConnections(connections)
+  if (!active) return null
+  return (
+    <>
+      <Mailboxes connections={connections} active={active} />
+      <DeviceChoices connections={connections} />
+      <StorageSettingsBlock />
+      <SettingsBlock title="Moving to a new computer" scope="device" className="settings-transfer">
+        <AccountTransfer connections={connections} />
+      </SettingsBlock>
+      {(startupError || signInError) && <Alert className="settings-error">{startupError || signInError}</Alert>}
+      <SettingsBlock title="Session">
+        <SettingsRow label={`Sign out of ${active.username}`} note="Other signed-in mailboxes stay signed in">
+          <button type="button" className="danger" disabled={busy} onClick={() => connections.signOut()}>
+            Sign out
+          </button>
+        </SettingsRow>
+      </SettingsBlock>
+    </>
+  )
+}
+
+function Mailboxes({ connections, active }: PanelProps & { active: PublicSession }) {
+  const { accountId, busy, sessions } = useConnections(connections)
+  return (
+    <SettingsBlock title="Signed-in mailboxes" scope="device">
+      {sessions.map((session) => (
+        <MailboxRow key={session.connectionId} connections={connections} session={session} />
+      ))}
+      {active.accounts.length > 1 && (
+        <SettingsSelectRow
+          label="Account"
+          note="Which account of this mailbox you are viewing"
+          value={accountId}
+          options={active.accounts.map(({ id, name }) => ({ value: id, label: name }))}
+          disabled={busy}
+          onChange={(id) => connections.chooseAccount(id)}
+        />
+      )}
+      <SettingsRow label="Add a mailbox" note="Your other mailboxes stay signed in">
+        <button
+          type="button"
+          disabled={busy || sessions.length >= MOST_CONNECTIONS}
+          onClick={() => connections.add('settings')}
+        >
+          Add mailbox
+        </button>
+      </SettingsRow>
+      <p className="settings-note">{capabilityNote(active)}</p>
+    </SettingsBlock>
+  )
+}
+
+function MailboxRow({ connections, session }: PanelProps & { session: PublicSession }) {
+  const state = useConnections(connections)
+  const { username } = session
+  const health = healthWords(state, session)
+  return (
+    <div className="settings-mailbox">
+      <Avatar name={username}>{username[0]?.toUpperCase()}</Avatar>
+      <span className="settings-label">
+        <strong>{username}</strong>
+        <small>
+          {serverLabel(state, session)} ·{' '}
+          <span className="connection-health" data-state={health.state}>
+            {health.text}
+          </span>
+        </small>
+      </span>
+      {session === state.active ? (
+        <span className="settings-tag">Current</span>
+      ) : (
+        <button
+          type="button"
+          disabled={state.busy}
+          aria-label={`Switch to ${username}`}
+          onClick={() => connections.open(session)}
+        >
+          {health.state === 'expired' ? 'Reconnect' : 'Switch'}
+        </button>
+      )}
+    </div>
+  )
+}
+
+function DeviceChoices({ connections }: PanelProps) {
+  const state = useConnections(connections)
+  const idleMinutes = useIdleMinutes()
+  return (
+    <SettingsBlock title="Startup and sign-out" scope="device">
+      <SettingsSelectRow
+        label="Open Tavro with"
+        note="New messages use the mailbox you are viewing; replies stay with the original account"
+        value={startupValue(state.startupMailbox)}
+        options={startupOptions(state)}
+        disabled={state.busy}
+        onChange={(value) => connections.chooseStartupMailbox(chosenStartup(value))}
+      />
+      <SettingsSelectRow
+        label="Sign out when idle"
+        note="Signs out every mailbox on this device after no activity in any Tavro tab, with a one-minute warning"
+        value={idleMinutes}
+        options={IDLE_OPTIONS}
+        disabled={state.busy}
+        onChange={(minutes) => connections.chooseIdleMinutes(Number(minutes))}
+      />
+    </SettingsBlock>
+  )
+}
