@@ -1,4 +1,5 @@
 import { type JsonObject, object } from '../../shared/json.ts'
+import { onPreferenceChange } from '../ui/stored-preference.ts'
 
 export const UNDO_SEND_CHOICES = [0, 5, 10, 20, 30] as const
 /** Seconds before an opened message is marked read; -1 never. */
@@ -7,10 +8,17 @@ export const MARK_READ_CHOICES = [0, 2, 5, -1] as const
 /** Follows every change of what these stores say about reading. */
 export const READING_PREFERENCES_CHANGED = 'tavro-reading-preferences-changed'
 
+const MARK_READ_KEY = 'tavro.mark-read.v1'
+
+/** Tells when a reading choice changes here, and in another tab the one for marking mail read. */
+export const readingPreferences = {
+  subscribe: (listener: () => void) => onPreferenceChange(READING_PREFERENCES_CHANGED, MARK_READ_KEY, listener),
+}
+
 const preferPlainText = accountPreference('tavro.reading.v1', (stored) => stored === true)
 const openNextAfterMove = accountPreference('tavro.reading-navigation.v1', (stored) => stored === true)
 const quickReply = accountPreference('tavro.quick-reply.v1', (stored) => stored !== false)
-const markReadDelay = accountPreference('tavro.mark-read.v1', (stored) => choice(MARK_READ_CHOICES, stored) ?? 0)
+const markReadDelay = accountPreference(MARK_READ_KEY, (stored) => choice(MARK_READ_CHOICES, stored) ?? 0)
 const undoSend = accountPreference('tavro.undo-send.v1', (stored) => choice(UNDO_SEND_CHOICES, stored) ?? 0, null)
 
 export const readPreferPlainText = preferPlainText.read

@@ -1,7 +1,6 @@
-import { useEffect, useLayoutEffect, useState } from 'react'
 import type { LiveSource } from '../api/source.ts'
-import { createMailStore } from '../mail/store/mail-store.ts'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
+import { useMailStore } from '../mail/useMailStore.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusToast } from '../ui/StatusToast.tsx'
@@ -16,9 +15,7 @@ interface WorkspaceShellProps {
 
 /** The workspaces of one mailbox, and what floats above them. */
 export function WorkspaceShell({ source, onAccount }: WorkspaceShellProps) {
-  const [store] = useState(() => createMailStore(source, storePage))
-  useLayoutEffect(() => store.connect(source), [store, source])
-  useEffect(() => store.start(), [store])
+  const store = useMailStore(source, storePage)
   useWorkspaceStyle()
   return (
     <MailControllerContext value={store}>

@@ -1,9 +1,10 @@
 import { pageClock } from '../app/clock.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../mail/preferences.ts'
+import { readingPreferences } from '../mail/reading-preferences.ts'
 import type { StorePage } from '../mail/store/core.ts'
 import { CLASS } from '../ui/class-names.ts'
 
-const PREFERENCES = [readingLayout, listDensity, conversationGrouping, messageListTags, messageTags]
+const PREFERENCES = [readingLayout, listDensity, conversationGrouping, messageListTags, messageTags, readingPreferences]
 
 /** The page as the mail store sees it. */
 export const storePage: StorePage = {

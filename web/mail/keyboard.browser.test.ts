@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { listenForShortcuts } from './keyboard.ts'
+import type { MailController } from './store/record.ts'
+
+const mail = {
+  section: 'mail',
+  readerExpanded: false,
+  sidebarShown: false,
+  actionBusy: false,
+  undoEntry: { text: 'Archived.', changes: [] },
+  searchInput: { current: null },
+  navigate: vi.fn(),
+  deselect: vi.fn(),
+  clearChecked: vi.fn(),
+  undoLastAction: vi.fn(async () => {}),
+  newDraft: vi.fn(),
+}
+let end: () => void
+
+beforeEach(() => {
+  document.body.innerHTML = `
+    <nav id="workspace-navigation"><button>Inbox</button></nav>
+    <section class="inbox-pane"><ul><li class="message-row selected" tabindex="0">One</li></ul></section>
+    <section class="reader-pane" hidden><article class="reading">Letter</article></section>
+    <textarea></textarea>`
+  end = listenForShortcuts(() => mail as unknown as MailController)
+})
+afterEach(() => {
+  end()
+  vi.clearAllMocks()
+})
+
+function press(key: string, options: KeyboardEventInit = {}, target: Element = document.body): boolean {
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options })
+  target.dispatchEvent(event)
+  return event.defaultPrevented
+}
+
+test('keys walk the list, write and undo, but not while somebody types', () => {
+  expect(press('j')).toBe(true)
+  expect(mail.navigate).toHaveBeenCalledWith(1)
+  expect([press('c'), press('z', { ctrlKey: true }), press('C')]).toEqual([true, true, false])
+  expect(mail.newDraft).toHaveBeenCalledOnce()
+  expect(mail.undoLastAction).toHaveBeenCalledOnce()
+  const field = document.querySelector('textarea')!
+  expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
+  press('Escape')
+  expect(mail.deselect).toHaveBeenCalledOnce()
+})
+
+test('an open dialog has all keys', () => {
+  const dialog = document.body.appendChild(document.createElement('dialog'))
+  dialog.showModal()
+  press('j')
+  press('Escape')
+  dialog.remove()
+  expect([mail.navigate, mail.deselect].map((command) => command.mock.calls.length)).toEqual([0, 0])
+})
+
+test('F6 goes around the panes that are shown, to where the user was in them', () => {
+  const places = ['F6', 'F6', 'F6'].map((key) => {
+    press(key)
+    return document.activeElement?.textContent
+  })
+  expect(places).toEqual(['Inbox', 'One', 'Inbox'])
+  press('F6', { shiftKey: true })
+  expect(document.activeElement?.textContent).toBe('One')
+})

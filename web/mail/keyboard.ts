@@ -1,0 +1,70 @@
+import type { MailController } from './store/record.ts'
+import { cycleWorkspaceFocus } from './workspace-focus.ts'
+
+const TYPING = 'input, textarea, [contenteditable="true"], [contenteditable=""]'
+
+/** The shortcuts of the page; the result ends them. They act on the state of the moment. */
+export function listenForShortcuts(read: () => MailController): () => void {
+  const press = (event: KeyboardEvent) => {
+    const mail = read()
+    if (event.defaultPrevented || mail.composeOpen || inDialog(event)) return
+    if (runShortcut(mail, event)) event.preventDefault()
+  }
+  document.addEventListener('keydown', press)
+  return () => document.removeEventListener('keydown', press)
+}
+
+/** True when the key was used up. */
+function runShortcut(mail: MailController, event: KeyboardEvent): boolean {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event
+  const inMail = mail.section === 'mail'
+  const target = event.target instanceof Element ? event.target : document.body
+  const command = ctrlKey || metaKey
+  if (key === 'F6' && !command && !altKey) return inMail && cycleWorkspaceFocus(shiftKey)
+  if (command && key.toLowerCase() === 'z' && !shiftKey && !altKey) {
+    if (!inMail || !mail.undoEntry || mail.actionBusy || target.closest(`${TYPING}, select`)) return false
+    mail.undoLastAction()
+    return true
+  }
+  if (command || altKey || event.isComposing || target.closest(TYPING)) return false
+  if (key === 'Escape') {
+    leave(mail, inMail)
+    return false
+  }
+  if (key === '/') return focusSearch(mail)
+  if (key === 'c') return run(mail.newDraft)
+  if (!inMail) return false
+  if (key === 'r') return mail.message !== undefined && run(mail.respond, 'reply')
+  if (key === 'j') return run(mail.navigate, 1)
+  return key === 'k' && run(mail.navigate, -1)
+}
+
+/** One step out: a widened reader first, then the checked rows and the open message. */
+function leave(mail: MailController, inMail: boolean): void {
+  if (mail.readerExpanded) {
+    mail.setReaderExpanded(false)
+    return
+  }
+  mail.clearChecked()
+  if (inMail) mail.deselect()
+  if (mail.sidebarShown) mail.toggleSidebar()
+}
+
+function focusSearch({ section, searchInput }: MailController): boolean {
+  const label = section === 'calendar' ? 'Search events' : 'Search contacts'
+  const search =
+    section === 'mail' ? searchInput.current : document.querySelector<HTMLElement>(`[aria-label="${label}"]`)
+  search?.focus()
+  return true
+}
+
+/** False when the command's feature is not there. */
+function run<Inputs extends unknown[]>(command: ((...inputs: Inputs) => void) | undefined, ...inputs: Inputs): boolean {
+  command?.(...inputs)
+  return command !== undefined
+}
+
+function inDialog(event: KeyboardEvent): boolean {
+  const passed = event.composedPath().some((element) => element instanceof HTMLDialogElement)
+  return passed || document.querySelector('dialog[open]') !== null
+}

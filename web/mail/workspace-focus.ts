@@ -1,0 +1,40 @@
+import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
+
+const PANES = [
+  `#${WORKSPACE_NAVIGATION_ID}`,
+  `aside.${CLASS.sidebar}`,
+  `section.${CLASS.inboxPane}`,
+  `section.${CLASS.readerPane}`,
+].join(', ')
+/** Where the user is in a pane. */
+const PLACE = [
+  `.${CLASS.navigationItem}:is(.${CLASS.selected}, [aria-current]:not([aria-current="false"]))`,
+  `.${CLASS.messageRow}.${CLASS.selected}`,
+  `article.${CLASS.reading}`,
+].join(', ')
+const FOCUSABLE = ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"])'
+
+/** Moves the focus to the next pane of the mail workspace. False when there is none to move to. */
+export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = document, visible = paneVisible): boolean {
+  const panes = [...root.querySelectorAll<HTMLElement>(PANES)].filter(visible)
+  const current = panes.findIndex((pane) => pane.contains(document.activeElement))
+  const next = backwards ? panes.at(current < 0 ? -1 : current - 1) : panes[(current + 1) % panes.length]
+  if (!next) return false
+  const target = paneFocusTarget(next)
+  if (!target.matches(FOCUSABLE) && !target.hasAttribute('tabindex')) target.tabIndex = -1
+  target.focus()
+  return document.activeElement === target
+}
+
+function paneVisible(pane: HTMLElement): boolean {
+  if (pane.closest('[hidden], [inert], [aria-hidden="true"]')) return false
+  const { width, height, top, right, bottom, left } = pane.getBoundingClientRect()
+  return width > 0 && height > 0 && bottom > 0 && right > 0 && top < window.innerHeight && left < window.innerWidth
+}
+
+function paneFocusTarget(pane: HTMLElement): HTMLElement {
+  const place = pane.querySelector<HTMLElement>(PLACE)
+  if (place) return place
+  const controls = [...pane.querySelectorAll<HTMLElement>(FOCUSABLE)]
+  return controls.find((control) => !control.closest('[hidden]')) ?? pane
+}
