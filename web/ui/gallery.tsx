@@ -262,10 +262,10 @@ function MessageRow({ row, selected }: { row: Row; selected: boolean }) {
     <>
       {row.day && <div className="day-label">{row.day}</div>}
       {/* biome-ignore lint/a11y/useSemanticElements: rows hold buttons of their own */}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: Enter opens the row */}
       <div
         className={classes.filter(Boolean).join(' ')}
         role="listitem"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter opens the row
         tabIndex={0}
         aria-label={`${row.from}: ${row.subject}`}
       >
@@ -365,7 +365,7 @@ function Reader() {
           <span className="toolbar-separator" />
           <IconButton name="mail" label="Mark unread" action="unread" />
           <IconButton name="star" label="Unstar message" className="reader-star starred" />
-          <IconButton name="download" label="Download original (.eml)" />
+          <IconButton name="download" label="Download original (.eml)" className="reader-download-compact" />
           <span className="hero-tools">
             <IconButton name="contrast" label="Original colors" />
           </span>

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import './index.css'
+
+const LOOKS = ['lucent', 'vector', 'ember', 'aperture', 'alloy', 'blend', 'fernhold', 'tavro']
+const WORDS = ['ink', 'ink-soft', 'ink-muted', 'accent-text']
+const SIGNALS = ['danger', 'warning', 'success']
+const COLOR = /(?:oklch|oklab|rgba?|color)\([^()]+\)/g
+
+const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+
+/** The colours that a role can show: one, or the stops of its gradients. */
+function colorsOf(role: string): string[] {
+  const probe = document.body.appendChild(document.createElement('i'))
+  probe.style.background = `var(--${role})`
+  const { backgroundColor, backgroundImage } = getComputedStyle(probe)
+  probe.remove()
+  const stops = backgroundImage.match(COLOR) ?? []
+  return stops.length ? stops : [backgroundColor]
+}
+
+/** Paints the layers over each other, as the page does, and gives the luminance of what is seen. */
+function luminance(layers: string[]): number {
+  canvas.clearRect(0, 0, 1, 1)
+  for (const layer of layers) {
+    canvas.fillStyle = layer
+    canvas.fillRect(0, 0, 1, 1)
+  }
+  const [red, green, blue] = [...canvas.getImageData(0, 0, 1, 1).data].map((byte) => {
+    const value = byte / 255
+    return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4
+  })
+  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
+}
+
+function contrast(word: string, ground: string[]): number {
+  const [dark, light] = [luminance(ground), luminance([...ground, word])].sort((a, b) => a - b)
+  return (light! + 0.05) / (dark! + 0.05)
+}
+
+test.each(LOOKS)('%s can be read everywhere', (look) => {
+  document.body.dataset.concept = look
+  const [ground] = colorsOf('ground')
+  const room = colorsOf('backdrop').map((light) => [ground!, light])
+  const panels = room.flatMap((layers) => colorsOf('panel').map((panel) => [...layers, panel]))
+  const chosen = [...room, ...panels].flatMap((layers) => colorsOf('row-selected').map((row) => [...layers, row]))
+  const cards = ['surface', 'raised', 'sunken'].map((role) => [ground!, ...colorsOf(role)])
+
+  const pairs: [string, string[][]][] = [
+    ...WORDS.map((role): [string, string[][]] => [role, [...room, ...panels, ...chosen, ...cards]]),
+    ...SIGNALS.map((role): [string, string[][]] => [role, [...panels, ...cards]]),
+    ['accent-ink', [...colorsOf('accent'), ...colorsOf('primary'), ...colorsOf('primary-hover')].map((fill) => [fill])],
+  ]
+  const faint = pairs.flatMap(([role, grounds]) => {
+    const word = colorsOf(role)[0]!
+    const worst = Math.min(...grounds.map((layers) => contrast(word, layers)))
+    return worst < 4.5 ? [`${role}: ${worst.toFixed(2)}`] : []
+  })
+  expect(faint).toEqual([])
+})

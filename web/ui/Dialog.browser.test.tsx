@@ -1,0 +1,89 @@
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { enableBackdropClose } from './backdrop-close.ts'
+import { Dialog } from './Dialog.tsx'
+
+const asked = vi.fn()
+
+function Page({ busy = false }) {
+  const [open, setOpen] = useState(false)
+  const [working, setWorking] = useState(false)
+  const close = () => {
+    asked()
+    setOpen(false)
+  }
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        Move
+      </button>
+      {open && (
+        <Dialog title="Move message" closeLabel="Close organization dialog" busy={working} onClose={close}>
+          <button type="button" disabled={working} onClick={() => setWorking(busy)}>
+            Save
+          </button>
+          <input type="file" aria-label="File" />
+        </Dialog>
+      )}
+    </>
+  )
+}
+
+const dialog = () => document.querySelector('dialog')
+
+test('Escape asks to close, and the focus goes back to where it was', async () => {
+  const screen = await render(<Page />)
+  const opener = screen.getByRole('button', { name: 'Move' })
+  await opener.click()
+  await expect.element(screen.getByRole('dialog', { name: 'Move message' })).toBeVisible()
+
+  // A file field says "cancel", too, when its chooser is closed.
+  screen
+    .getByLabelText('File')
+    .element()
+    .dispatchEvent(new Event('cancel', { bubbles: true }))
+  expect(dialog()).not.toBeNull()
+
+  await userEvent.keyboard('{Escape}')
+  expect(dialog()).toBeNull()
+  expect(document.activeElement).toBe(opener.element())
+})
+
+test('a busy dialog stays, however often it is asked', async () => {
+  asked.mockClear()
+  const end = enableBackdropClose()
+  const screen = await render(<Page busy />)
+  await screen.getByRole('button', { name: 'Move' }).click()
+  await screen.getByRole('button', { name: 'Save' }).click()
+
+  for (let press = 0; press < 3; press += 1) await userEvent.keyboard('{Escape}')
+  const beside = { bubbles: true, clientX: 1, clientY: 1 }
+  dialog()!.dispatchEvent(new MouseEvent('mousedown', beside))
+  dialog()!.dispatchEvent(new MouseEvent('click', beside))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+
+  expect(dialog()!.matches(':modal')).toBe(true)
+  expect(asked).not.toHaveBeenCalled()
+  end()
+})
+
+test('a click beside the dialog closes it; a drag out of it does not', async () => {
+  const end = enableBackdropClose()
+  const screen = await render(<Page />)
+  await screen.getByRole('button', { name: 'Move' }).click()
+  const at = (type: string, clientX: number) => {
+    const event = new MouseEvent(type, { bubbles: true, clientX, clientY: dialog()!.getBoundingClientRect().top + 4 })
+    dialog()!.dispatchEvent(event)
+  }
+  const inside = dialog()!.getBoundingClientRect().left + 4
+
+  at('mousedown', inside)
+  at('click', 1)
+  expect(dialog()).not.toBeNull()
+  at('mousedown', 1)
+  at('click', 1)
+  await expect.poll(dialog).toBeNull()
+  end()
+})
