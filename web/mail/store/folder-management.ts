@@ -1,6 +1,6 @@
 import { text } from '../../../shared/json.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
-import type { FolderAction } from '../../api/source.ts'
+import type { FolderAction, MailFolder } from '../../api/source.ts'
 import { exclusively, notify, openMessage } from './changes.ts'
 import type { StoreCore } from './core.ts'
 import { allowsChanges } from './rights.ts'
@@ -21,6 +21,8 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
     throw new Error('Label creation is unavailable while another change is in progress.')
   const label = name.trim().normalize('NFC')
   if (!text(label, 255) || /\p{Cc}/u.test(label)) throw new Error('Enter a label name of 1 to 255 characters.')
+  const known = core.source.mode === 'demo' ? sampleLabel(core, label) : undefined
+  if (known) return known.id
   return exclusively(core, async () => {
     const action: FolderAction = { kind: 'create', name: label, parentId: null }
     const id = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
@@ -34,6 +36,13 @@ export async function manageMailbox(core: StoreCore, action: FolderAction): Prom
     throw new Error('Folder management is unavailable while another change is in progress.')
   await exclusively(core, () => manage(core, action))
   notify(core, DONE[action.kind], 'nav')
+}
+
+/** A mail server finds a label that is there already by itself. */
+function sampleLabel({ state }: StoreCore, name: string): MailFolder | undefined {
+  const wanted = name.toLocaleLowerCase()
+  const labels = state.mailboxes.filter(({ role, parentId, virtual }) => !role && !parentId && !virtual)
+  return labels.find((label) => label.name.toLocaleLowerCase() === wanted)
 }
 
 function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { originKey?: DraftScope } {

@@ -1,5 +1,5 @@
 import { ApiError } from '../../api/request.ts'
-import type { MailPage } from '../../api/source.ts'
+import type { MailPage, MailSource } from '../../api/source.ts'
 import { retryUntilAborted } from '../../app/clock.ts'
 import { type MailState, messageOf, type StoreCore } from './core.ts'
 import { withoutRepeats, withRow } from './merge-first-page.ts'
@@ -51,12 +51,24 @@ export function holdsFolder({ folder, mailboxes }: MailState): boolean {
   return mailboxes.some(({ id }) => id === folder)
 }
 
-/** Loads folders and list again and comes back to the selected message, unless that is a draft. */
+/** Loads folders and list again. A draft that was open is not opened again: it may be another one by now. */
 export function reload(core: StoreCore): void {
-  const { state } = core
-  if (!core.pending && state.selected && !state.opened?.isDraft)
-    core.pending = { view: viewKey(state), id: state.selected }
-  core.set({ reloads: state.reloads + 1 })
+  if (!core.state.opened?.isDraft) rememberSelection(core)
+  core.set({ reloads: core.state.reloads + 1 })
+}
+
+/** Goes on with another source of the same mail. */
+export function connect(core: StoreCore, source: MailSource): void {
+  rememberSelection(core)
+  core.source = source
+  // The new source knows no folders yet, which it needs to read a list.
+  core.set({ mailboxes: [], writingOptions: undefined })
+}
+
+/** The next first page of this view selects the same message again. */
+function rememberSelection(core: StoreCore): void {
+  const { selected } = core.state
+  if (selected) core.pending ??= { view: viewKey(core.state), id: selected }
 }
 
 /** After a change the counts of the folders are asked for again; without an answer they stay. */

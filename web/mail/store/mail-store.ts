@@ -7,7 +7,7 @@ import * as changes from './changes.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
-import { keepLoaded, loadMore, reload } from './loading.ts'
+import { connect, keepLoaded, loadMore, reload } from './loading.ts'
 import { keepMarkingRead } from './mark-read.ts'
 import { keepFresh } from './polling.ts'
 import * as reading from './reading.ts'
@@ -76,11 +76,7 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
       return () => core.stop()
     },
     connect(next) {
-      if (next === core.source) return
-      core.pending ??= { view: viewKey(core.state), id: core.state.selected }
-      core.source = next
-      // The new source knows no folders yet, which it needs to read a list.
-      core.set({ mailboxes: [], writingOptions: undefined })
+      if (next !== core.source) connect(core, next)
     },
   }
 }
@@ -164,6 +160,7 @@ function commandsOf(core: StoreCore) {
       core.set({ section: 'mail', query: words, searchCriteria, filter: 'all', sidebarShown: false })
     },
     retry: () => reload(core),
+    reset: core.source.mode === 'demo' ? () => resetSample(core) : undefined,
     loadMore: () => loadMore(core),
 
     select: (id: string, open?: boolean) => reading.select(core, id, open),
@@ -211,6 +208,13 @@ function commandsOf(core: StoreCore) {
     saveSearch: (name, query, criteria) => layout.saveSearch(core, name, query, criteria),
     removeSearch: (id) => layout.removeSearch(core, id),
   } satisfies Partial<MailController>
+}
+
+function resetSample(core: StoreCore): void {
+  if (core.source.mode !== 'demo') return
+  core.source.reset()
+  core.set({ folder: 'Inbox', query: '', filter: 'all', reloads: core.state.reloads + 1 })
+  changes.notify(core, 'Sample mailbox reset.')
 }
 
 /** What follows from the state. A value keeps its identity while what it is made of does. */
