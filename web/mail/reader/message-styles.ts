@@ -141,6 +141,10 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
   const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
   for (const element of styled.filter((element) => isHiddenElement(element, element.style))) element.remove()
   const sheet = filterStyleSheets(fragment, keepColors, scale)
+  // Unlike the style that takes its place, the old attribute also centres the tables inside.
+  for (const table of fragment.querySelectorAll('[align="center" i] > table:not([align])')) {
+    table.setAttribute('align', 'center')
+  }
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     rebuildStyle(element, keepColors, scale)
     keepAttribute(element, 'role', (role) => role === 'presentation' || (role === 'table' && element.matches('table')))

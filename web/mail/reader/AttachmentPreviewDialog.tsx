@@ -1,0 +1,21 @@
+import type { MessageFile } from '../../api/message.ts'
+import { useMail } from '../useMail.ts'
+import { attachmentPreviewFile } from './attachment-files.ts'
+import { FilePreviewDialog } from './preview/FilePreviewDialog.tsx'
+
+interface AttachmentPreviewDialogProps {
+  file: MessageFile
+  messageId: string
+  onClose(): void
+}
+
+export function AttachmentPreviewDialog({ file, messageId, onClose }: AttachmentPreviewDialogProps) {
+  const fetchAttachment = useMail((mail) => mail.previewAttachment)
+  const load = async (signal: AbortSignal) => {
+    if (!fetchAttachment || !file.partId) throw new Error('This attachment is unavailable.')
+    return (await fetchAttachment(messageId, file.partId, signal)).blob
+  }
+  return (
+    <FilePreviewDialog file={attachmentPreviewFile(file)} load={load} label="ATTACHMENT PREVIEW" onClose={onClose} />
+  )
+}

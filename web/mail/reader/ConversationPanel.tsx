@@ -1,0 +1,125 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import type { MailConversationPage } from '../../api/source.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { messageOf } from '../store/core.ts'
+import { useMail } from '../useMail.ts'
+
+/** The other messages of the open message's conversation, wherever they lie. */
+export function ConversationPanel() {
+  const id = useMail((mail) => mail.message?.threadId)
+  const available = useMail((mail) => mail.loadConversation !== undefined)
+  // Another conversation starts anew; another message of the same one keeps its list.
+  return id && available ? <Conversation key={id} id={id} /> : null
+}
+
+function Conversation({ id }: { id: string }) {
+  const { page, busy, error, reload, loadOlder } = useConversation(id)
+  const select = useMail((mail) => mail.select)
+  const [expanded, setExpanded] = useState(false)
+  if (!error && (page?.total ?? 0) < 2) return null
+
+  const open = (message: string) => {
+    select(message)
+    setExpanded(false)
+  }
+  return (
+    <section className="conversation-panel" aria-label="Conversation">
+      <button
+        type="button"
+        className="conversation-toggle"
+        aria-expanded={expanded}
+        onClick={() => setExpanded(!expanded)}
+      >
+        <Icon name="messages-square" />
+        {page ? `${page.total} messages in this conversation` : 'Conversation unavailable'}
+        <Icon name={expanded ? 'chevron-up' : 'chevron-down'} />
+      </button>
+      {expanded && (
+        <>
+          <p className="conversation-note">Newest first, across folders. Actions apply to the open message.</p>
+          {page?.items.map((item) => (
+            <ConversationMessage key={item.id} item={item} onOpen={open} />
+          ))}
+          {error ? (
+            <div role="alert" className="connection-error">
+              <p>{error}</p>
+              <button type="button" onClick={reload}>
+                Reload conversation
+              </button>
+            </div>
+          ) : (
+            <footer>
+              <button type="button" className="quiet" disabled={busy} onClick={reload}>
+                Refresh conversation
+              </button>
+              {page?.nextPosition != null && (
+                <button type="button" className="quiet" disabled={busy} onClick={loadOlder}>
+                  {busy ? 'Loading…' : 'Load older messages'}
+                </button>
+              )}
+            </footer>
+          )}
+        </>
+      )}
+    </section>
+  )
+}
+
+function useConversation(id: string) {
+  const load = useMail((mail) => mail.loadConversation!)
+  const { answer: page, busy, error, run } = useLatestRequest<MailConversationPage>('Conversation could not load.')
+  const reload = useCallback(() => run((signal) => load(id, 0, undefined, signal)), [run, load, id])
+  useEffect(() => {
+    reload()
+  }, [reload])
+
+  const loadOlder = () => {
+    if (busy || page?.nextPosition == null) return
+    const { items, nextPosition, state } = page
+    run(async (signal) => {
+      try {
+        const older = await load(id, nextPosition, state, signal)
+        const listed = new Set(items.map((item) => item.id))
+        return { ...older, items: [...items, ...older.items.filter((item) => !listed.has(item.id))] }
+      } catch (failure) {
+        throw new Error(messageOf(failure, 'Older messages could not load.'))
+      }
+    })
+  }
+  return { page, busy, error, reload, loadOlder }
+}
+
+function ConversationMessage({ item, onOpen }: { item: MailMessage; onOpen(id: string): void }) {
+  const selected = useMail((mail) => mail.selected === item.id)
+  const busy = useMail((mail) => mail.actionBusy)
+  const folderName = useMail((mail) => mail.messageFolderName)
+  // What the list and the reader hold is fresher than the conversation's own copy.
+  const message = useMail((mail) => {
+    return mail.message?.id === item.id ? mail.message : (mail.rows.find((row) => row.id === item.id) ?? item)
+  })
+  return (
+    <button
+      type="button"
+      className="conversation-message"
+      disabled={busy}
+      aria-current={selected}
+      onClick={() => onOpen(item.id)}
+    >
+      {message.unread && <span className="unread-dot" role="img" aria-label="Unread" />}
+      <span className="conversation-sender">
+        {message.from}
+        <time>
+          {message.day}, {message.time}
+        </time>
+      </span>
+      <strong>{message.subject}</strong>
+      <span>{message.preview}</span>
+      <small>
+        {folderName(message)}
+        {selected && ' · Reading'}
+      </small>
+    </button>
+  )
+}

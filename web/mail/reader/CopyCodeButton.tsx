@@ -1,0 +1,50 @@
+import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { Icon } from '../../ui/Icon.tsx'
+import { useMail } from '../useMail.ts'
+import type { OneTimeCode } from './one-time-code.ts'
+
+const SHOWN_FOR = 1_800
+
+interface CopyCodeButtonProps {
+  code: OneTimeCode
+  compact?: boolean
+}
+
+export function CopyCodeButton({ code: { display, copy }, compact = false }: CopyCodeButtonProps) {
+  const notify = useMail((mail) => mail.notify)
+  const [copied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  const press = async (event: MouseEvent) => {
+    event.stopPropagation()
+    if (!navigator.clipboard) {
+      notify('Copy with Ctrl+C in this browser.')
+      return
+    }
+    try {
+      await navigator.clipboard.writeText(copy)
+    } catch {
+      notify('Could not copy the code.')
+      return
+    }
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), SHOWN_FOR)
+    if (compact) notify(`Code ${copy} copied.`, 'list')
+  }
+
+  return (
+    <button
+      type="button"
+      className={['code-copy', compact && 'compact', copied && 'copied'].filter(Boolean).join(' ')}
+      title={copied ? 'Copied' : 'Copy code'}
+      aria-label={copied ? `Code ${display} copied` : `Copy code ${display}`}
+      onClick={press}
+    >
+      {!compact && <span>{copied ? 'Copied' : 'Code'}</span>}
+      <strong>{display}</strong>
+      <Icon name={copied ? 'check' : 'copy'} />
+    </button>
+  )
+}

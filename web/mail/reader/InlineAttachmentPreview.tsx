@@ -1,0 +1,71 @@
+import { type MouseEvent, useEffect } from 'react'
+import type { MessageFile } from '../../api/message.ts'
+import { decodePreviewBlob } from '../../api/preview.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { lazyPart } from '../../ui/LazyPart.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useMail } from '../useMail.ts'
+import { attachmentFormat, attachmentPreviewFile } from './attachment-files.ts'
+import { ImagePreview } from './preview/ImagePreview.tsx'
+import { useObjectUrl } from './preview/useObjectUrl.ts'
+
+interface InlineAttachmentPreviewProps {
+  file: MessageFile
+  messageId: string
+  onExpand(): void
+  onClose(): void
+}
+
+const PdfPreview = lazyPart(() => import('./preview/PdfPreview.tsx').then((part) => part.default), 'Opening PDF...')
+
+/** An image or a PDF document right below its attachment. */
+export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: InlineAttachmentPreviewProps) {
+  const fetchAttachment = useMail((mail) => mail.previewAttachment)
+  const { answer: blob, error, run, retry } = useLatestRequest<Blob>('The attachment could not load.')
+
+  useEffect(() => {
+    run(async (signal) => {
+      const format = attachmentFormat(attachmentPreviewFile(file))
+      if (!fetchAttachment || !file.partId || (format?.kind !== 'image' && format?.kind !== 'pdf')) {
+        throw new Error('This attachment cannot be previewed here.')
+      }
+      const { blob } = await fetchAttachment(messageId, file.partId, signal)
+      if (blob.size !== file.bytes) throw new Error('The attachment changed or exceeded the preview limit.')
+      return (await decodePreviewBlob(blob, format.type, format.kind)).blob
+    })
+  }, [run, fetchAttachment, file, messageId])
+
+  const expand = ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
+    // The dialog gives the focus back to what had it.
+    currentTarget.focus({ preventScroll: true })
+    onExpand()
+  }
+  const retryButton = (
+    <button type="button" onClick={retry}>
+      Retry preview
+    </button>
+  )
+  return (
+    <section className="attachment-preview" aria-label={`Attachment preview: ${file.name}`}>
+      <header>
+        <strong>{file.name}</strong>
+        <button type="button" className="quiet" onClick={expand}>
+          Open larger
+        </button>
+        <button type="button" className="quiet" onClick={onClose}>
+          Close preview
+        </button>
+      </header>
+      {error ? <Alert action={retryButton}>{error}</Alert> : <Preview blob={blob} name={file.name} />}
+    </section>
+  )
+}
+
+function Preview({ blob, name }: { blob?: Blob; name: string }) {
+  const pdf = blob?.type === 'application/pdf'
+  const url = useObjectUrl(pdf ? undefined : blob)
+  if (blob && pdf) return <PdfPreview blob={blob} />
+  if (!url) return <StatusLine busy>Loading attachment preview...</StatusLine>
+  return <ImagePreview url={url} alt={`Preview of ${name}`} tooLarge="This image is too large to preview." />
+}

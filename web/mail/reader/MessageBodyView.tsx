@@ -1,0 +1,274 @@
+import { type CSSProperties, type ReactNode, useMemo, useState, useSyncExternalStore } from 'react'
+import { createPortal } from 'react-dom'
+import type { MailMessage } from '../../api/message.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { READING_PREFERENCES_CHANGED, readPreferPlainText } from '../reading-preferences.ts'
+import { messageOf } from '../store/core.ts'
+import { useMail } from '../useMail.ts'
+import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
+import type { FailedImages } from './frame-layout.ts'
+import { linkifyText } from './linkify-text.tsx'
+import { MessageFrame } from './MessageFrame.tsx'
+import { buildMessageDocument, hasRemoteImages } from './message-document.ts'
+import { useMessageTextSize } from './message-text-size.ts'
+import { useImageTrust } from './useImageTrust.ts'
+import { type EmbeddedImages, useInlineImages } from './useInlineImages.ts'
+
+interface MessageBodyViewProps {
+  message: MailMessage
+  /** Where the reader's toolbar takes the display tools. */
+  toolsSlot?: Element | null
+}
+
+const NO_FAILURES: FailedImages = { count: 0, hosts: [] }
+
+/** The body of one message; another message gets a view of its own. */
+export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
+  const scope = useMail((mail) => mail.imageScope || `${mail.username}:${mail.accountName}`)
+  const trustSource = useMail((mail) => mail.imageTrustForScope(scope))
+  const fetchImage = useMail((mail) => mail.loadInlineImage)
+  const compose = useMail((mail) => mail.composeEmailLink)
+  const [textSize] = useMessageTextSize()
+  const plain = usePreferPlainText(scope) || !message.html
+
+  const trust = useImageTrust(scope, trustSource)
+  const trusted = trust.permission(message.email) !== null
+  const embedded = useInlineImages(message, fetchImage, trusted && !plain)
+  const [remoteChoice, setRemoteChoice] = useState<boolean>()
+  const [trustError, setTrustError] = useState('')
+  const remoteImages = remoteChoice ?? trusted
+
+  const [originalColors, setOriginalColors] = useState(false)
+  const [fit, setFit] = useState(true)
+  const [wide, setWide] = useState(false)
+  const [attempt, setAttempt] = useState(0)
+  const [failed, setFailed] = useState(NO_FAILURES)
+
+  const html = message.html ?? ''
+  const { images } = embedded
+  const frameDocument = useMemo(
+    () => (plain ? '' : buildMessageDocument(html, images, remoteImages, originalColors, textSize)),
+    [plain, html, images, remoteImages, originalColors, textSize],
+  )
+  const offersRemote = useMemo(() => !plain && hasRemoteImages(html), [plain, html])
+
+  const alwaysShow = async () => {
+    try {
+      await trust.change('sender', message.email, true)
+      setRemoteChoice(undefined)
+      setTrustError('')
+    } catch (failure) {
+      setTrustError(messageOf(failure, 'Image permissions could not be saved.'))
+    }
+  }
+  const settled = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
+  const tools = !plain && (
+    <fieldset className="message-display-tools" aria-label="Message display">
+      <ColorTool original={originalColors} onChange={setOriginalColors} />
+      {wide && <FitTool fit={fit} onChange={setFit} />}
+      {fetchImage && message.inlineImages.length > 0 && <EmbeddedImagesTool embedded={embedded} />}
+    </fieldset>
+  )
+
+  return (
+    <div className="live-body" style={{ '--message-text-scale': textSize } as CSSProperties}>
+      {toolsSlot ? createPortal(tools, toolsSlot) : tools}
+      {offersRemote && !trusted && (
+        <fieldset className="message-bar" aria-label="Images in this message">
+          <Icon name="image" />
+          <span title={remoteImages ? 'Shown for this message.' : IMAGES_HIDDEN}>
+            {remoteImages ? 'Images shown' : 'Images hidden'}
+          </span>
+          <button type="button" onClick={() => setRemoteChoice(!remoteImages)}>
+            {remoteImages ? 'Hide images' : 'Show images'}
+          </button>
+          {message.email && (
+            <button type="button" disabled={trust.busy || !settled} onClick={alwaysShow}>
+              Always show from this sender
+            </button>
+          )}
+        </fieldset>
+      )}
+      {trust.mode === 'unavailable' && (
+        <Bar>
+          <p>Image permissions could not be checked.</p>
+          <button type="button" onClick={trust.refresh}>
+            Retry permissions
+          </button>
+        </Bar>
+      )}
+      <StatusLine error={trustError || embedded.error} />
+      {!plain && <RemainingImages embedded={embedded} />}
+      {!plain && failed.count > 0 && <FailedImagesNotice failed={failed} onRetry={() => setAttempt(attempt + 1)} />}
+      <BodyNotice message={message} />
+      {plain ? (
+        <PlainBody paragraphs={message.body} compose={compose} />
+      ) : (
+        <MessageFrame
+          key={attempt}
+          document={frameDocument}
+          originalColors={originalColors}
+          fit={fit}
+          onWide={setWide}
+          onFailedImages={setFailed}
+          onMailLink={(fields) => compose?.(fields)}
+        />
+      )}
+    </div>
+  )
+}
+
+const IMAGES_HIDDEN = 'Loading images may let the sender know you opened this email.'
+
+function usePreferPlainText(scope: string): boolean {
+  return useSyncExternalStore(subscribeToReading, () => readPreferPlainText(scope))
+}
+
+function subscribeToReading(listener: () => void): () => void {
+  const ended = new AbortController()
+  for (const name of [READING_PREFERENCES_CHANGED, 'storage']) {
+    window.addEventListener(name, listener, { signal: ended.signal })
+  }
+  return () => ended.abort()
+}
+
+function Bar({ children }: { children: ReactNode }) {
+  return (
+    <div className="message-bar" role="status">
+      {children}
+    </div>
+  )
+}
+
+function ColorTool({ original, onChange }: { original: boolean; onChange(original: boolean): void }) {
+  return (
+    <IconButton
+      name="contrast"
+      label={original ? 'Dark colors' : 'Original colors'}
+      title={
+        original
+          ? 'Dark colors: show this message in the dark reader colors.'
+          : "Original colors: the sender's colors on a light background. Remote content stays blocked."
+      }
+      aria-pressed={original}
+      onClick={() => onChange(!original)}
+    />
+  )
+}
+
+function FitTool({ fit, onChange }: { fit: boolean; onChange(fit: boolean): void }) {
+  return (
+    <IconButton
+      name="arrow-left-right"
+      label={fit ? 'Actual size' : 'Fit to pane'}
+      title={
+        fit ? 'Actual size: show wide content at its original size.' : 'Fit to pane: fit wide content to the reader.'
+      }
+      onClick={() => onChange(!fit)}
+    />
+  )
+}
+
+function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { embedded: EmbeddedImages }) {
+  const shown = images.size > 0
+  return (
+    <IconButton
+      name="image"
+      label={loading ? 'Loading images…' : shown ? 'Hide embedded images' : 'Show embedded images'}
+      aria-pressed={shown}
+      disabled={loading}
+      onClick={shown ? hide : load}
+    />
+  )
+}
+
+function RemainingImages({ embedded: { images, missing, loading, load } }: { embedded: EmbeddedImages }) {
+  if (!images.size || !missing) return null
+  return (
+    <Bar>
+      <p>
+        {missing} embedded {missing === 1 ? 'image' : 'images'} remaining.
+      </p>
+      <button type="button" disabled={loading} onClick={load}>
+        {loading ? 'Loading images…' : 'Load remaining embedded images'}
+      </button>
+    </Bar>
+  )
+}
+
+function FailedImagesNotice({ failed: { count, hosts }, onRetry }: { failed: FailedImages; onRetry(): void }) {
+  return (
+    <Bar>
+      <p>{count === 1 ? 'An image was' : `${count} images were`} blocked or unavailable.</p>
+      <button type="button" onClick={onRetry}>
+        Retry images
+      </button>
+      <details>
+        <summary>Image sources</summary>
+        <p>
+          Tavro asked for these images and got nothing back. This is usually an ad blocker on your network or device
+          stopping the addresses below, not a problem with Tavro. The rest of the message is complete.
+        </p>
+        <ul>
+          {hosts.map(({ host, count }) => (
+            <li key={host}>
+              {host}: {count} {count === 1 ? 'image' : 'images'}
+            </li>
+          ))}
+        </ul>
+      </details>
+    </Bar>
+  )
+}
+
+/** Says what of the body is missing, and offers the rest. */
+function BodyNotice({ message }: { message: MailMessage }) {
+  const loading = useMail((mail) => mail.bodyLoading)
+  const error = useMail((mail) => mail.bodyError)
+  const expand = useMail((mail) => mail.expandMessage)
+  const cancel = useMail((mail) => mail.cancelBodyLoad)
+  const { truncated, expandedPreview, incompleteBody, encodingProblem } = message
+  const problems = [
+    truncated && (expandedPreview ? BEYOND_PREVIEW : 'This is a shortened preview of a long message.'),
+    incompleteBody && 'Some message sections could not be loaded.',
+    encodingProblem && 'Some characters could not be decoded correctly.',
+  ].filter(Boolean)
+  if (!problems.length) return null
+
+  return (
+    <>
+      <Bar>
+        <p>{problems.join(' ')}</p>
+        {truncated && !expandedPreview && (
+          <button type="button" onClick={loading ? cancel : expand}>
+            {loading ? 'Cancel loading' : 'Load more of this message'}
+          </button>
+        )}
+        <DownloadOriginalButton key={message.id} id={message.id} />
+      </Bar>
+      <StatusLine busy={loading} error={error}>
+        {loading && 'Loading more of this message…'}
+      </StatusLine>
+    </>
+  )
+}
+
+const BEYOND_PREVIEW = 'This message exceeds the larger preview limit. Download the original to read everything.'
+
+interface PlainBodyProps {
+  paragraphs: string[]
+  compose: Parameters<typeof linkifyText>[0]['compose']
+}
+
+function PlainBody({ paragraphs, compose }: PlainBodyProps) {
+  const linked = useMemo(() => paragraphs.map((text) => linkifyText({ text, compose })), [paragraphs, compose])
+  if (!linked.length) return <p className="plain-email">No readable body was returned for this message.</p>
+  return linked.map((text, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the paragraphs of a message never change places
+    <p key={index} className="plain-email">
+      {text}
+    </p>
+  ))
+}

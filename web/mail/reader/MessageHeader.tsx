@@ -1,0 +1,149 @@
+import { type Ref, useMemo } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { Avatar } from '../../ui/Avatar.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { useMail } from '../useMail.ts'
+import { CopyCodeButton } from './CopyCodeButton.tsx'
+import { findOneTimeCode, htmlToPlainForCode } from './one-time-code.ts'
+import { receivedText } from './print-message.ts'
+import { SenderAuthenticationBadge, SenderVerifiedBadge } from './SenderCheck.tsx'
+import { UnsubscribeOffer } from './UnsubscribeOffer.tsx'
+
+export interface HeaderState {
+  addresses: boolean
+  checks: boolean
+}
+
+interface MessageHeaderProps {
+  message: MailMessage
+  shown: HeaderState
+  onShow(shown: HeaderState): void
+  detailsToggle: Ref<HTMLButtonElement>
+}
+
+const NAMED_RECIPIENTS = 2
+
+export function MessageHeader({ message, shown, onShow, detailsToggle }: MessageHeaderProps) {
+  const live = useMail((mail) => mail.readOnly)
+  const accountId = useMail((mail) => mail.mailAccountId)
+  const code = useMemo(() => codeOf(message), [message])
+  const toggleAddresses = () => onShow({ ...shown, addresses: !shown.addresses })
+  const toggle = { 'aria-expanded': shown.addresses, 'aria-controls': 'message-addresses', onClick: toggleAddresses }
+
+  return (
+    <header className="reading-hero">
+      {!live && <SampleMeta message={message} />}
+      <h2>{message.subject}</h2>
+      <div className="sender-line">
+        <Avatar name={message.from} />
+        <div className="sender-name">
+          <strong>{message.from}</strong>
+          {message.email !== message.from && <span>{message.email}</span>}
+          <SenderVerifiedBadge
+            message={message}
+            open={shown.checks}
+            onToggle={() => onShow({ ...shown, checks: !shown.checks })}
+          />
+        </div>
+        <Recipients message={message} {...toggle} />
+        <SentTime message={message} />
+        <IconButton
+          ref={detailsToggle}
+          name="chevron-down"
+          label="Sender details"
+          className="sender-details"
+          {...toggle}
+        />
+      </div>
+      {shown.addresses && <AddressList message={message} />}
+      <div className="hero-status">
+        {code && <CopyCodeButton code={code} />}
+        <SenderAuthenticationBadge key={`check:${message.id}`} message={message} badgeOpen={shown.checks} />
+        <UnsubscribeOffer key={`${accountId}:${message.id}`} message={message} />
+      </div>
+    </header>
+  )
+}
+
+function codeOf({ subject, body, html, preview }: MailMessage) {
+  return findOneTimeCode(subject, body.join(' ') || htmlToPlainForCode(html ?? '') || preview)
+}
+
+interface RecipientsProps {
+  message: MailMessage
+  'aria-expanded': boolean
+  onClick(): void
+}
+
+function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
+  const live = useMail((mail) => mail.readOnly)
+  const named = recipients.slice(0, NAMED_RECIPIENTS).join(', ') || 'undisclosed recipients'
+  const more = live ? Math.max(0, recipients.length - NAMED_RECIPIENTS) : 0
+  const summary = `to ${live ? named : 'me'}${more ? ` +${more}` : ''}`
+  return (
+    <button
+      type="button"
+      className="recipients recipient-summary"
+      aria-label={`${toggle['aria-expanded'] ? 'Hide' : 'Show'} message recipients: ${summary}`}
+      {...toggle}
+    >
+      {summary}
+    </button>
+  )
+}
+
+function SentTime({ message }: { message: MailMessage }) {
+  const live = useMail((mail) => mail.readOnly)
+  const place = usePlace(message)
+  const { day, time, receivedAt } = message
+  if (!live) return <time className="sent-time">{day === 'Today' ? `Today, ${time}` : time}</time>
+  return (
+    <time className="sent-time" dateTime={receivedAt}>
+      {day}, {time}
+      <small>
+        {place.folder} · {place.label}
+      </small>
+    </time>
+  )
+}
+
+/** The folder of a message, and the account or label that says most about it. */
+function usePlace(message: MailMessage) {
+  const folderName = useMail((mail) => mail.messageFolderName)
+  const labels = useMail((mail) => mail.messageLabels)
+  const accountName = useMail((mail) => mail.accountName)
+  return { folder: folderName(message), label: message.origin?.name ?? labels(message)[0] ?? accountName }
+}
+
+function SampleMeta({ message }: { message: MailMessage }) {
+  const { folder, label } = usePlace(message)
+  return (
+    <p className="reading-meta">
+      {folder} · {label} · {message.thread ? '3 messages' : '1 message'}
+    </p>
+  )
+}
+
+function AddressList({ message }: { message: MailMessage }) {
+  const { from, email, addresses, recipients } = message
+  const rows = [
+    ['From', addresses.from.join(', ') || `${from} <${email}>`],
+    ['To', addresses.to.join(', ') || recipients.join(', ') || 'Undisclosed recipients'],
+    ['Cc', addresses.cc.join(', ')],
+    ['Reply to', addresses.replyTo.join(', ')],
+    ['Date', receivedText(message)],
+  ]
+  return (
+    <dl id="message-addresses" aria-label="Message addresses">
+      {rows.map(
+        ([name, value]) =>
+          value && (
+            <div key={name}>
+              <dt>{name}</dt>
+              <dd>{value}</dd>
+            </div>
+          ),
+      )}
+    </dl>
+  )
+}

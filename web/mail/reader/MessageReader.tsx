@@ -1,0 +1,128 @@
+import { type ReactNode, type RefObject, useRef, useState } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { useScopedState } from '../../app/use-scoped-state.ts'
+import { useScrollMemory } from '../../app/use-scroll-memory.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { EmptyState } from '../../ui/EmptyState.tsx'
+import { useMail } from '../useMail.ts'
+import { ConversationPanel } from './ConversationPanel.tsx'
+import { MessageBodyView } from './MessageBodyView.tsx'
+import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
+import { ReaderAttachments } from './ReaderAttachments.tsx'
+import { ReaderFooter } from './ReaderFooter.tsx'
+import { ReaderMenu } from './ReaderMenu.tsx'
+import { ReaderToolbar } from './ReaderToolbar.tsx'
+
+interface PaneState {
+  header: HeaderState
+  /** The button that the menu hangs from while it is open. */
+  menu: HTMLElement | null
+}
+
+const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null }
+
+/** The right-hand pane of the mail workspace. */
+export function MessageReader() {
+  const message = useMail((mail) => mail.message)
+  const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
+  const scroller = useMail((mail) => mail.readerScroll)
+  const [{ header, menu }, setPane] = useScopedState(account, message?.id, CLOSED)
+  const [tools, setTools] = useState<HTMLElement | null>(null)
+  const detailsToggle = useRef<HTMLButtonElement>(null)
+  useReaderScrollMemory(scroller)
+
+  const showHeader = (next: HeaderState) => setPane((pane) => ({ ...pane, header: next }))
+  const showMenu = (anchor: HTMLElement | null) => setPane((pane) => ({ ...pane, menu: anchor }))
+  const showSenderDetails = () => {
+    showHeader({ ...header, addresses: true })
+    scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
+    detailsToggle.current?.focus({ preventScroll: true })
+  }
+
+  return (
+    <section className={CLASS.readerPane} aria-label="Reading pane">
+      <ReaderToolbar tools={setTools} menuOpen={menu !== null} onMenu={(opener) => showMenu(menu ? null : opener)} />
+      <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
+        <ConversationPanel />
+        {message ? (
+          <article key={message.id} className={`${CLASS.reading} animate`}>
+            <MessageHeader message={message} shown={header} onShow={showHeader} detailsToggle={detailsToggle} />
+            <Letter message={message} toolsSlot={tools} />
+          </article>
+        ) : (
+          <NoMessage />
+        )}
+      </div>
+      {message && <ReaderFooter />}
+      {message && menu && (
+        <ReaderMenu
+          message={message}
+          anchor={menu}
+          onClose={() => showMenu(null)}
+          onSenderDetails={showSenderDetails}
+        />
+      )}
+    </section>
+  )
+}
+
+function useReaderScrollMemory(scroller: RefObject<HTMLElement | null>): void {
+  const scope = useMail((mail) => mail.draftScope ?? '')
+  const selected = useMail((mail) => mail.selected ?? '')
+  const ready = useMail(({ section, loading, detailLoading, detailError, message }) => {
+    return section === 'mail' && !loading && !detailLoading && !detailError && message !== undefined
+  })
+  useScrollMemory(scroller, scope, 'reader-scroll', selected, { ready })
+}
+
+function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
+  const live = useMail((mail) => mail.readOnly)
+  const scope = useMail((mail) => mail.draftScope ?? 'demo')
+  return (
+    <div className="letter">
+      {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}
+      <ReaderAttachments key={`${scope}:${message.id}`} />
+    </div>
+  )
+}
+
+function SampleBody({ message: { body, sign } }: { message: MailMessage }) {
+  return (
+    <div className="live-body">
+      {body.map((paragraph) => (
+        <p key={paragraph}>
+          <StrongText>{paragraph}</StrongText>
+        </p>
+      ))}
+      {sign && <p className="signoff">{sign}</p>}
+    </div>
+  )
+}
+
+/** A text in which `<strong>` marks what is bold. */
+function StrongText({ children }: { children: string }): ReactNode {
+  const pieces = children.split(/<\/?strong>/)
+  // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a fixed text
+  return pieces.map((piece, index) => (index % 2 ? <strong key={index}>{piece}</strong> : piece))
+}
+
+function NoMessage() {
+  const loading = useMail((mail) => mail.detailLoading)
+  const error = useMail((mail) => mail.detailError)
+  const retry = useMail((mail) => mail.retryDetail)
+  if (error) {
+    return (
+      <EmptyState icon="mail" title={error} role="alert">
+        <button type="button" onClick={retry}>
+          Retry message
+        </button>
+      </EmptyState>
+    )
+  }
+  if (loading) return <EmptyState icon="mail-open" title="Opening message…" role="status" />
+  return (
+    <EmptyState icon="mail-open" title="No message open">
+      <p>Choose one from the list to read it here.</p>
+    </EmptyState>
+  )
+}

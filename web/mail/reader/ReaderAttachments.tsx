@@ -1,0 +1,174 @@
+import { useEffect, useRef, useState } from 'react'
+import type { MailMessage, MessageFile } from '../../api/message.ts'
+import type { PreviewFormat } from '../../api/preview.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { messageOf } from '../store/core.ts'
+import { useMail } from '../useMail.ts'
+import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
+import { attachmentFormat, attachmentPreviewFile, isTnefAttachment, LARGEST_TRANSFER } from './attachment-files.ts'
+import { InlineAttachmentPreview } from './InlineAttachmentPreview.tsx'
+import { DOWNLOAD_STARTED, startDownload } from './start-download.ts'
+import { TnefFilesPanel } from './TnefFilesPanel.tsx'
+
+const SHOWN_AT_ONCE = 2_097_152
+
+export function ReaderAttachments() {
+  const message = useMail((mail) => mail.message)
+  return message?.files.length ? <Attachments message={message} /> : null
+}
+
+function Attachments({ message }: { message: MailMessage }) {
+  const transfer = useAttachmentDownload(message.id)
+  const { busy, status, error, cancel } = transfer
+  const { files } = message
+  const [shown, setShown] = useState(() => files.find(isShownAtOnce)?.partId)
+  const [dialog, setDialog] = useState<MessageFile>()
+
+  return (
+    <section className="attachments" aria-label="Attachments">
+      <h3>
+        <Icon name="paperclip" />
+        {files.length} {files.length === 1 ? 'attachment' : 'attachments'}
+      </h3>
+      {files.map((file, index) => (
+        <Attachment
+          key={file.partId ?? index}
+          file={file}
+          messageId={message.id}
+          transfer={transfer}
+          shown={file.partId !== undefined && shown === file.partId}
+          onShow={(show) => setShown(show ? file.partId : undefined)}
+          onExpand={() => setDialog(file)}
+        />
+      ))}
+      {busy && !busy.startsWith('tnef:') && (
+        <button type="button" className="quiet" onClick={cancel}>
+          Cancel download
+        </button>
+      )}
+      <StatusLine>{status}</StatusLine>
+      {error && <StatusLine error={error} />}
+      {dialog && <AttachmentPreviewDialog file={dialog} messageId={message.id} onClose={() => setDialog(undefined)} />}
+    </section>
+  )
+}
+
+interface AttachmentProps {
+  file: MessageFile
+  messageId: string
+  transfer: ReturnType<typeof useAttachmentDownload>
+  /** Its preview lies open below it. */
+  shown: boolean
+  onShow(show: boolean): void
+  onExpand(): void
+}
+
+function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: AttachmentProps) {
+  const live = useMail((mail) => mail.readOnly)
+  const previews = useMail((mail) => mail.previewAttachment !== undefined)
+  const unwraps = useMail((mail) => mail.tnefFiles !== undefined)
+  const { busy, setBusy, download } = transfer
+  const button = <AttachmentButton file={file} busy={busy} onDownload={download} />
+  if (live && unwraps && file.partId && isTnefAttachment(file) && (file.bytes ?? 0) <= LARGEST_TRANSFER) {
+    return (
+      <TnefFilesPanel messageId={messageId} wrapper={file} busy={busy} setBusy={setBusy}>
+        {button}
+      </TnefFilesPanel>
+    )
+  }
+  const format = live && previews ? attachmentFormat(attachmentPreviewFile(file)) : null
+  const inline = isInline(format)
+  return (
+    <>
+      <div className={CLASS.attachmentBlock}>
+        {button}
+        {format && (
+          <button
+            type="button"
+            aria-label={`Preview ${file.name}`}
+            disabled={busy !== ''}
+            onClick={() => (inline ? onShow(!shown) : onExpand())}
+          >
+            {inline && shown ? 'Hide preview' : 'Preview'}
+          </button>
+        )}
+      </div>
+      {inline && shown && (
+        <InlineAttachmentPreview file={file} messageId={messageId} onExpand={onExpand} onClose={() => onShow(false)} />
+      )}
+    </>
+  )
+}
+
+function isInline(format: PreviewFormat | null): boolean {
+  return format?.kind === 'image' || format?.kind === 'pdf'
+}
+
+function isShownAtOnce(file: MessageFile): boolean {
+  return isInline(attachmentFormat(attachmentPreviewFile(file))) && (file.bytes ?? 0) <= SHOWN_AT_ONCE
+}
+
+interface AttachmentButtonProps {
+  file: MessageFile
+  busy: string
+  onDownload(file: MessageFile): void
+}
+
+function AttachmentButton({ file, busy, onDownload }: AttachmentButtonProps) {
+  const live = useMail((mail) => mail.readOnly)
+  const canDownload = useMail((mail) => mail.downloadAttachment !== undefined)
+  const notify = useMail((mail) => mail.notify)
+  const preparing = busy !== '' && busy === file.partId
+  return (
+    <button
+      type="button"
+      className={CLASS.attachment}
+      aria-label={live ? `Download ${file.name}` : undefined}
+      disabled={live && (!file.partId || !canDownload || busy !== '')}
+      onClick={() => (live ? onDownload(file) : notify(`${file.name} is a sample attachment.`))}
+    >
+      <Icon name={file.kind} />
+      <strong>{file.name}</strong>
+      <small>{preparing ? 'Preparing download…' : live ? file.size : `${file.size} · PDF`}</small>
+      <Icon name="arrow-down-to-line" />
+    </button>
+  )
+}
+
+function useAttachmentDownload(messageId: string) {
+  const prepare = useMail((mail) => mail.downloadAttachment)
+  const notify = useMail((mail) => mail.notify)
+  /** What is fetched now, by its part: one thing at a time, the files inside Outlook attachments included. */
+  const [busy, setBusy] = useState('')
+  const [status, setStatus] = useState('')
+  const [error, setError] = useState('')
+  const preparing = useRef<AbortController>(null)
+  useEffect(() => () => preparing.current?.abort(), [])
+
+  const download = async ({ partId }: MessageFile) => {
+    if (!prepare || !partId || busy) return
+    preparing.current = new AbortController()
+    const { signal } = preparing.current
+    setBusy(partId)
+    setStatus('')
+    setError('')
+    try {
+      const link = await prepare(messageId, partId, signal)
+      if (signal.aborted) return
+      startDownload(link)
+      notify(DOWNLOAD_STARTED, 'nav')
+    } catch (failure) {
+      if (signal.aborted) return
+      setError(messageOf(failure, 'The attachment could not be downloaded.'))
+    }
+    setBusy('')
+  }
+  const cancel = () => {
+    preparing.current?.abort()
+    setBusy('')
+    setStatus('Download canceled.')
+  }
+  return { busy, setBusy, status, error, download, cancel }
+}

@@ -1,0 +1,61 @@
+import { CLASS } from '../../ui/class-names.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { useMail } from '../useMail.ts'
+import { useReaderActions, useReplies } from './useReaderActions.ts'
+
+export function ReaderFooter() {
+  const { trash, archive } = useReaderActions()
+  const replies = useReplies()
+  const checked = useMail((mail) => mail.checkedRows.length)
+  const count = checked ? ` (${checked})` : ''
+
+  return (
+    <footer className={CLASS.readerFooter}>
+      <div className="action-pill">
+        <button
+          type="button"
+          className="delete-action"
+          title={trash.label}
+          aria-label="Move to Trash"
+          disabled={trash.disabled}
+          onClick={trash.run}
+        >
+          <Icon name="trash-2" />
+          <span>Trash{count}</span>
+        </button>
+        <button
+          type="button"
+          title={archive.label}
+          aria-label="Archive"
+          disabled={archive.disabled}
+          onClick={archive.run}
+        >
+          <Icon name="archive" />
+          <span>Archive{count}</span>
+        </button>
+        {replies && (
+          <button
+            type="button"
+            aria-label="Forward"
+            disabled={!replies.enabled}
+            onClick={() => replies.respond('forward')}
+          >
+            <Icon name="forward" />
+            <span>Forward</span>
+          </button>
+        )}
+      </div>
+      {replies && (
+        <button
+          type="button"
+          className={CLASS.replyOrb}
+          disabled={!replies.enabled}
+          onClick={() => replies.respond('reply')}
+        >
+          <Icon name="reply" />
+          Reply
+        </button>
+      )}
+    </footer>
+  )
+}

@@ -1,0 +1,61 @@
+import type { MailMessage } from '../../api/message.ts'
+import { Icon, type IconProps } from '../../ui/Icon.tsx'
+import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
+import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
+import { printMessage } from './print-message.ts'
+import { useReaderActions, useReplies } from './useReaderActions.ts'
+
+interface ReaderMenuProps {
+  message: MailMessage
+  anchor: HTMLElement
+  onClose(): void
+  onSenderDetails(): void
+}
+
+/** "More message actions". */
+export function ReaderMenu({ message, anchor, onClose, onSenderDetails }: ReaderMenuProps) {
+  const { read, star } = useReaderActions()
+  const replies = useReplies()
+
+  const close = (returnFocus = false) => {
+    onClose()
+    if (returnFocus) anchor.focus({ preventScroll: true })
+  }
+  const item = (icon: IconProps['name'], label: string, run: () => void, disabled = false) => (
+    <button
+      type="button"
+      disabled={disabled}
+      onClick={() => {
+        run()
+        close(true)
+      }}
+    >
+      <Icon name={icon} />
+      {label}
+    </button>
+  )
+  const senderDetails = () => {
+    close()
+    onSenderDetails()
+  }
+  return (
+    <PopoverMenu anchor={anchor} onClose={close}>
+      <DownloadOriginalButton id={message.id} />
+      {item('file-text', 'Print', () => printMessage(message, shownDocument()))}
+      {replies && item('reply', 'Reply', () => replies.respond('reply'), !replies.enabled)}
+      {replies && item('users', 'Reply all', () => replies.respond('reply-all'), !replies.enabled)}
+      {replies && item('forward', 'Forward', () => replies.respond('forward'), !replies.enabled)}
+      {item('star', star.label, star.run, star.disabled)}
+      {item('mail', read.label, read.run, read.disabled)}
+      <button type="button" onClick={senderDetails}>
+        <Icon name="contact-round" />
+        View sender details
+      </button>
+    </PopoverMenu>
+  )
+}
+
+/** The text that the message frame was made from: the live document carries its measurements. */
+function shownDocument(): string | undefined {
+  return document.querySelector<HTMLIFrameElement>('.email-frame-shell > iframe')?.srcdoc
+}

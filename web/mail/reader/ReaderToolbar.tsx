@@ -1,0 +1,92 @@
+import type { Ref } from 'react'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { useMail } from '../useMail.ts'
+import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
+import { type ReaderAction, useReaderActions } from './useReaderActions.ts'
+
+interface ReaderToolbarProps {
+  /** Takes the display tools of the open message. */
+  tools: Ref<HTMLDivElement>
+  menuOpen: boolean
+  onMenu(opener: HTMLElement): void
+}
+
+export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
+  const mail = useMail()
+  const { message, readerExpanded, checkedRows, rows } = mail
+  const { trash, archive, read, star } = useReaderActions()
+  const position = rows.findIndex((row) => row.id === mail.selected)
+  const bulk = checkedRows.length > 0
+  const expandLabel = readerExpanded ? 'Exit full screen' : 'Full screen message'
+
+  return (
+    <div className="reader-toolbar" role="toolbar" aria-label="Message">
+      <div>
+        <IconButton name="arrow-left" label="Back to inbox" onClick={mail.closeReader} />
+        <ActionButton name="trash-2" action={trash} />
+        <ActionButton name="archive" action={archive} />
+        <span className="toolbar-separator" />
+        <ActionButton name="mail" action={read} dataAction="unread" />
+        <ActionButton name="star" action={star} className={`reader-star ${star.pressed ? 'starred' : ''}`.trimEnd()} />
+        {message && <DownloadOriginalButton key={`toolbar:${message.id}`} id={message.id} compact />}
+        <div ref={tools} className="hero-tools" />
+        <IconButton
+          name="ellipsis"
+          label="More message actions"
+          disabled={!message || mail.actionBusy}
+          aria-expanded={menuOpen}
+          aria-controls={menuOpen ? 'reader-message-actions' : undefined}
+          onClick={({ currentTarget }) => onMenu(currentTarget)}
+        />
+      </div>
+      <div>
+        <IconButton
+          name={readerExpanded ? 'minimize-2' : 'maximize-2'}
+          label={expandLabel}
+          title={readerExpanded ? 'Exit full screen (Esc)' : expandLabel}
+          className="reader-expand"
+          aria-pressed={readerExpanded}
+          disabled={!message}
+          onClick={() => mail.setReaderExpanded(!readerExpanded)}
+        />
+        <IconButton name="x" label="Clear message selection" disabled={!mail.selected} onClick={mail.deselect} />
+        <span className={`position ${bulk ? 'bulk' : ''}`.trimEnd()}>
+          {bulk ? `${checkedRows.length} selected` : position >= 0 && `${position + 1} of ${rows.length}`}
+        </span>
+        <IconButton
+          name="chevron-up"
+          label="Previous message"
+          disabled={position <= 0}
+          onClick={() => mail.navigate(-1)}
+        />
+        <IconButton
+          name="chevron-down"
+          label="Next message"
+          disabled={position < 0 || position === rows.length - 1}
+          onClick={() => mail.navigate(1)}
+        />
+      </div>
+    </div>
+  )
+}
+
+interface ActionButtonProps {
+  name: 'trash-2' | 'archive' | 'mail' | 'star'
+  action: ReaderAction
+  dataAction?: string
+  className?: string
+}
+
+function ActionButton({ name, action: { label, disabled, pressed, run }, dataAction, className }: ActionButtonProps) {
+  return (
+    <IconButton
+      name={name}
+      label={label}
+      action={dataAction}
+      className={className}
+      disabled={disabled}
+      aria-pressed={pressed}
+      onClick={run}
+    />
+  )
+}

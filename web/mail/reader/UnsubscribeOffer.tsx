@@ -1,0 +1,93 @@
+import { useEffect, useRef, useState } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import type { MailController } from '../store/record.ts'
+import { useMail } from '../useMail.ts'
+import { parseMailtoUrl } from './mailto.ts'
+
+interface Method {
+  title(name: string): string
+  /** The address that finishes elsewhere. */
+  web?: string
+  run(): unknown
+  /** This one request is all there is to do. */
+  oneClick?: true
+}
+
+export function UnsubscribeOffer({ message }: { message: MailMessage }) {
+  const mail = useMail()
+  const [state, setState] = useState<'offered' | 'running' | 'done'>('offered')
+  const [error, setError] = useState('')
+  const done = useRef<HTMLParagraphElement>(null)
+  useEffect(() => {
+    if (state === 'done') done.current?.focus({ preventScroll: true })
+  }, [state])
+
+  const method = unsubscribeMethod(message, mail)
+  if (!method) return null
+  const { host, mailto } = message.unsubscribe!
+  const name = host || parseMailtoUrl(mailto ?? '')?.to || message.email || 'this sender'
+
+  if (state === 'done') {
+    return (
+      <p ref={done} role="status" tabIndex={-1} className="unsubscribed">
+        <Icon name="check" />
+        Unsubscribed from {name}. Some senders take a few days to stop.
+      </p>
+    )
+  }
+  const press = async () => {
+    setError('')
+    if (method.oneClick) setState('running')
+    try {
+      await method.run()
+      if (method.oneClick) setState('done')
+    } catch (failure) {
+      setState('offered')
+      setError((failure instanceof Error && failure.message) || 'The unsubscribe request could not be sent.')
+    }
+  }
+  return (
+    <>
+      <button
+        type="button"
+        className="unsubscribe-button"
+        title={method.title(name)}
+        disabled={state === 'running'}
+        onClick={press}
+      >
+        <Icon name="mail-x" />
+        {state === 'running' ? 'Unsubscribing…' : 'Unsubscribe'}
+        {method.web && <Icon name="external-link" />}
+      </button>
+      {error && <p role="alert">{error}</p>}
+    </>
+  )
+}
+
+function unsubscribeMethod({ id, unsubscribe }: MailMessage, mail: MailController): Method | null {
+  const { unsubscribeMessage, composeEmailLink, replyEnabled } = mail
+  if (!unsubscribe) return null
+  const { oneClick, web, mailto } = unsubscribe
+  if (oneClick && unsubscribeMessage) {
+    return {
+      oneClick: true,
+      title: (name) =>
+        `Unsubscribe from ${name} in one click. Tavro sends one request; no cookies, account details or other mail go with it.`,
+      run: () => unsubscribeMessage(id),
+    }
+  }
+  if (web) {
+    return {
+      web,
+      title: (name) => `Opens ${name} in a new tab to finish unsubscribing.`,
+      run: () => window.open(web, '_blank', 'noopener,noreferrer'),
+    }
+  }
+  const fields = parseMailtoUrl(mailto ?? '')
+  if (!fields || !replyEnabled || !composeEmailLink) return null
+  return {
+    title: (name) => `Opens a new message to ${name}. Nothing is sent until you press Send.`,
+    run: () => composeEmailLink(fields),
+  }
+}

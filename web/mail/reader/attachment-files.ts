@@ -1,0 +1,31 @@
+import type { MessageFile } from '../../api/message.ts'
+import { type PreviewFormat, previewFormatOf } from '../../api/preview.ts'
+import type { TnefFile } from '../../api/source.ts'
+import type { PreviewFile } from './preview/FilePreviewDialog.tsx'
+
+/** The most that the server hands over as one attachment. */
+export const LARGEST_TRANSFER = 26_214_400
+
+export function attachmentPreviewFile({ name, bytes, mediaType, partId }: MessageFile): PreviewFile {
+  // Without a size there is nothing to check the bytes against.
+  return { name, size: bytes ?? -1, mediaType: mediaType ?? '', kind: 'file', downloadable: partId !== undefined }
+}
+
+export function tnefEntryFile({ name, size, mediaType }: TnefFile): PreviewFile {
+  return { name, size, mediaType, kind: 'file', downloadable: true }
+}
+
+/** How a file can be shown, when it is small enough to be fetched for that. */
+export function attachmentFormat(file: PreviewFile): PreviewFormat | null {
+  const format = previewFormatOf(file)
+  return format && file.size <= Math.min(format.limit, LARGEST_TRANSFER) ? format : null
+}
+
+/** "winmail.dat": what Outlook wraps its files in for others. */
+export function isTnefAttachment({ name, mediaType = '' }: MessageFile): boolean {
+  return /^application\/(?:vnd\.)?ms-tnef\b/i.test(mediaType) || name.trim().toLowerCase() === 'winmail.dat'
+}
+
+export function formatAttachmentSize(bytes: number): string {
+  return bytes < 1_024 ? `${bytes} B` : `${Math.ceil(bytes / 1_024)} KB`
+}

@@ -1,0 +1,85 @@
+import type { MailMessage } from '../../api/message.ts'
+
+export const PRINT_STYLESHEET = `
+@page { margin: 16mm }
+html, body {
+  height: auto !important;
+  overflow: visible !important;
+  background: #fff !important;
+  color: #16191d !important;
+  color-scheme: light !important;
+}
+body { width: auto !important; padding: 0; font-family: system-ui, -apple-system, "Segoe UI", Roboto, sans-serif }
+blockquote { color: #4a5560 !important }
+a { color: #0b4a9e !important }
+.tavro-print-header { margin: 0 0 16px; padding: 0 0 12px; border-bottom: 1px solid #c8ccd0; font-size: 13px; line-height: 1.5 }
+.tavro-print-header h1 { margin: 0 0 8px; font-size: 20px; line-height: 1.3 }
+.tavro-print-header dl { display: grid; grid-template-columns: max-content 1fr; gap: 2px 12px; margin: 0 }
+.tavro-print-header dt { font-weight: 600 }
+.tavro-print-header dd { margin: 0; overflow-wrap: anywhere }
+.tavro-plain { margin: 0 0 1em; font-size: 14px; line-height: 1.6; white-space: pre-wrap; overflow-wrap: anywhere }
+`
+
+const PLAIN_POLICY = "default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'"
+
+export function escapeHtml(text: string): string {
+  const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+  return text.replace(/[&<>"']/g, (character) => entities[character]!)
+}
+
+export function printHeaderRows(message: MailMessage): [label: string, value: string][] {
+  const { from, email, addresses, recipients } = message
+  const named = from && email && from !== email ? `${from} <${email}>` : ''
+  const rows: [string, string][] = [
+    ['From', named || email || addresses.from.join(', ') || from],
+    ['To', recipients.join(', ') || addresses.to.join(', ') || 'Undisclosed recipients'],
+    ['Cc', addresses.cc.join(', ')],
+    ['Date', receivedText(message)],
+  ]
+  return rows.filter(([, value]) => value)
+}
+
+/** When a message came, in the reader's own way of writing dates. */
+export function receivedText({ receivedAt, day, time }: MailMessage): string {
+  const received = new Date(receivedAt)
+  return Number.isNaN(received.getTime()) ? `${day} ${time}`.trim() : received.toLocaleString()
+}
+
+/** `html` is the document that the reader shows; without it the plain text is printed. */
+export function buildPrintDocument(message: MailMessage, html?: string): string {
+  const title = message.subject || '(no subject)'
+  const rows = printHeaderRows(message).map(([label, value]) => `<dt>${label}</dt><dd>${escapeHtml(value)}</dd>`)
+  const header = `<header class="tavro-print-header"><h1>${escapeHtml(title)}</h1><dl>${rows.join('')}</dl></header>`
+  if (html !== undefined) {
+    const copy = new DOMParser().parseFromString(html, 'text/html')
+    copy.title = title
+    copy.head.insertAdjacentHTML('beforeend', `<style>${PRINT_STYLESHEET}</style>`)
+    copy.body.insertAdjacentHTML('afterbegin', header)
+    return `<!doctype html>${copy.documentElement.outerHTML}`
+  }
+  const paragraphs = message.body.map((text) => `<p class="tavro-plain">${escapeHtml(text)}</p>`).join('')
+  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${PLAIN_POLICY}">
+<meta name="referrer" content="no-referrer"><title>${escapeHtml(title)}</title><style>${PRINT_STYLESHEET}</style></head>
+<body>${header}${paragraphs || '<p>No readable body was returned for this message.</p>'}</body></html>`
+}
+
+export function printMessage(message: MailMessage, html?: string): void {
+  document.querySelector('iframe[data-tavro-print]')?.remove()
+  const frame = document.createElement('iframe')
+  frame.dataset.tavroPrint = ''
+  frame.title = 'Message print copy'
+  frame.tabIndex = -1
+  frame.ariaHidden = 'true'
+  frame.sandbox.value = 'allow-same-origin allow-modals'
+  frame.referrerPolicy = 'no-referrer'
+  frame.style.cssText = 'position:fixed;right:0;bottom:0;width:0;height:0;border:0;opacity:0;pointer-events:none'
+  frame.srcdoc = buildPrintDocument(message, html)
+  frame.addEventListener('load', () => {
+    const { contentWindow: copy } = frame
+    if (!copy) return
+    copy.addEventListener('afterprint', () => setTimeout(() => frame.remove()))
+    copy.focus()
+    copy.print()
+  })
+  document.body.append(frame)
+}

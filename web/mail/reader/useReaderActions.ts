@@ -1,0 +1,66 @@
+import type { BulkKind } from '../store/record.ts'
+import { useMail } from '../useMail.ts'
+
+export interface ReaderAction {
+  label: string
+  disabled: boolean
+  pressed?: boolean
+  run(): void
+}
+
+/** What the reader's buttons do: to the checked messages when there are any, else to the open one. */
+export function useReaderActions(): Record<'trash' | 'archive' | 'read' | 'star', ReaderAction> {
+  const mail = useMail()
+  const { message, actionBusy, canRoleMove, permittedFlag, bulkReadKind, bulkStarKind } = mail
+  const checked = mail.checkedRows.length
+  if (checked) {
+    const bulk = (kind: BulkKind, label: string): ReaderAction => ({
+      label,
+      disabled: !mail.canBulk(kind),
+      run: () => mail.bulkAction(kind),
+    })
+    return {
+      trash: bulk('trash', `Move ${checked} selected to Trash`),
+      archive: bulk('archive', `Archive ${checked} selected`),
+      read: bulk(bulkReadKind, `Mark ${checked} selected ${bulkReadKind}`),
+      star: {
+        ...bulk(bulkStarKind, `${bulkStarKind === 'star' ? 'Star' : 'Unstar'} ${checked} selected`),
+        pressed: bulkStarKind === 'unstar',
+      },
+    }
+  }
+
+  const allowed = message !== undefined && !actionBusy
+  return {
+    trash: {
+      label: 'Move to Trash',
+      disabled: !allowed || !canRoleMove('trash'),
+      run: () => mail.moveToRole('trash'),
+    },
+    archive: {
+      label: 'Archive',
+      disabled: !allowed || !canRoleMove('archive'),
+      run: () => mail.moveToRole('archive'),
+    },
+    read: {
+      label: message?.unread ? 'Mark read' : 'Mark unread',
+      disabled: !allowed || !permittedFlag(message, '$seen'),
+      run: () => message && mail.setFlag('$seen', message.unread),
+    },
+    star: {
+      label: message?.star ? 'Unstar message' : 'Star message',
+      disabled: !allowed || !permittedFlag(message, '$flagged'),
+      pressed: message?.star ?? false,
+      run: () => message && mail.setFlag('$flagged', !message.star),
+    },
+  }
+}
+
+/** Answering the open message; nothing where nothing can be written. */
+export function useReplies() {
+  const respond = useMail((mail) => mail.respond)
+  const enabled = useMail(({ replyEnabled, message, actionBusy }) => {
+    return Boolean(replyEnabled && message && !message.isDraft && !actionBusy)
+  })
+  return respond && { respond, enabled }
+}
