@@ -1,10 +1,12 @@
 import { useEffect, useState } from 'react'
+import { createSampleSource } from '../mail/sample/sample-source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource } from './live-sources.ts'
+import { isSecurePage } from './page-address.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 
 /** The page: the mail of the chosen mailbox, or the way to sign in to one. */
@@ -12,6 +14,8 @@ export function AppRoot() {
   const [connections] = useState(() => new Connections())
   const state = useConnections(connections)
   useEffect(() => connections.start(), [connections])
+  // Nobody can sign in over an open network; there is mail to look at all the same.
+  const [sample] = useState(() => (isSecurePage() ? undefined : createSampleSource()))
   const signedIn = state.sessions.some((session) => !isExpired(state, session))
   const { warning, stay } = useIdleSignOut(signedIn, () => connections.signOutAll())
 
@@ -22,7 +26,7 @@ export function AppRoot() {
       </p>
     )
   }
-  const source = shownSource(state)
+  const source = shownSource(state) ?? sample
   return (
     <>
       {!source ? (
@@ -30,7 +34,7 @@ export function AppRoot() {
       ) : (
         <WorkspaceShell
           // Nothing of one mailbox's view may reach another's.
-          key={source.draftScope}
+          key={source.mode === 'live' ? source.draftScope : 'sample'}
           source={source}
           onAccount={() => connections.openDialog()}
         />

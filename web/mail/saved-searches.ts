@@ -1,6 +1,7 @@
 import { object, text } from '../../shared/json.ts'
 import type { SearchFields } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
+import { randomId } from '../app/random-id.ts'
 
 export interface SavedSearch {
   id: string
@@ -63,7 +64,7 @@ export function withSavedSearch(searches: SavedSearch[], search: Omit<SavedSearc
   if (searches.length >= MOST_SEARCHES) throw new Error('Remove a saved search before adding another.')
   if (searches.some((other) => other.name.toLowerCase() === name.toLowerCase()))
     throw new Error('A saved search already uses this name.')
-  return [...searches, { id: crypto.randomUUID(), name, query, criteria: search.criteria }]
+  return [...searches, { id: randomId(), name, query, criteria: search.criteria }]
 }
 
 function readAll(): Record<string, unknown> {

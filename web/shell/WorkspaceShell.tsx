@@ -1,4 +1,4 @@
-import type { LiveSource } from '../api/source.ts'
+import type { MailSource } from '../api/source.ts'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
 import { CLASS } from '../ui/class-names.ts'
@@ -9,7 +9,7 @@ import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
 
 interface WorkspaceShellProps {
-  source: LiveSource
+  source: MailSource
   onAccount?: () => void
 }
 

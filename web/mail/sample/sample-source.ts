@@ -3,6 +3,7 @@ import type { KeywordAction, MembershipAction, MessageActionResult } from '../..
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
 import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../api/source.ts'
+import { randomId } from '../../app/random-id.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
 import { hasSearchCriteria } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'
@@ -129,7 +130,7 @@ function managedFolders(
   if (taken) throw new Error('A folder with this name already exists here.')
   if (managed)
     return { id: managed.id, folders: folders.map((box) => (box === managed ? { ...box, name, parentId } : box)) }
-  const created = { ...folder(name, null), id: crypto.randomUUID(), parentId }
+  const created = { ...folder(name, null), id: randomId(), parentId }
   return { id: created.id, folders: [...folders, created] }
 }
 

@@ -1,0 +1,78 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { PublicSession } from '../../shared/session.ts'
+import { createLiveSource } from './live-source.ts'
+
+const session = {
+  connectionId: 'c1',
+  connectionVersion: 'v1',
+  csrf: 'token',
+  serverId: 'mail',
+  username: 'nora',
+  accounts: [{ id: 'a', name: 'Home', readOnly: false, capabilities: ['urn:ietf:params:jmap:quota'] }],
+  tagsAvailable: false,
+  mailActionsAvailable: true,
+  tagCatalogAccounts: ['a'],
+  imageTrustAccounts: [],
+} as unknown as PublicSession
+
+afterEach(() => vi.restoreAllMocks())
+
+/** Answers by route, and notes the queries. */
+function serve(answers: Record<string, Response | object>) {
+  const queries: string[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (address) => {
+    const { pathname, searchParams } = new URL(String(address))
+    searchParams.delete('connectionId')
+    searchParams.delete('connectionVersion')
+    queries.push(decodeURIComponent(searchParams.toString()))
+    const answer = answers[pathname.split('/api/')[1] ?? ''] ?? {}
+    return answer instanceof Response ? answer : Response.json(answer)
+  })
+  return queries
+}
+
+test('a source has what its session and account offer', () => {
+  const source = createLiveSource(session, 'a')
+  const has = [source.tag, source.quota, source.imageTrust, source.mailboxSharing].map((member) => member !== undefined)
+  expect(has).toEqual([false, true, false, false])
+  expect(source.tagCatalogSync?.writable).toBe(true)
+  expect(source).toMatchObject({ draftScope: '["mail","nora","a"]', accountName: 'Home' })
+})
+
+test('a folder leaves out what lies in the trash, a search does not', async () => {
+  const page = { items: [], queryState: 's', total: 0, nextPosition: null }
+  const queries = serve({ mailboxes: { items: [{ id: 't', name: 'Trash', role: 'trash' }] }, messages: page })
+  const source = createLiveSource(session, 'a')
+  const query = { mailboxId: 'i', query: '', search: {}, filter: 'all', reverse: false } as const
+  await source.mailboxes()
+  await source.page(query)
+  await source.page({ ...query, mailboxId: 't' })
+  await source.page({ ...query, search: { unread: true } })
+  expect(queries.slice(1)).toEqual([
+    'accountId=a&excludeMailboxId=t&mailboxId=i&query=&filter=all&reverse=false',
+    'accountId=a&mailboxId=t&query=&filter=all&reverse=false',
+    'accountId=a&search={"unread":true}&mailboxId=i&query=&filter=all&reverse=false',
+  ])
+})
+
+test('a download is prepared only from a sound answer', async () => {
+  const revision = 'ab'.repeat(32)
+  serve({ 'mail-download-check': { name: 'a.pdf', size: 3, revision } })
+  const source = createLiveSource(session, 'a')
+  const link = await source.attachmentDownload?.('m', '2')
+  expect(link?.url).toContain(`api/mail-download?accountId=a&id=m&partId=2&revision=${revision}&connectionId=c1`)
+  vi.restoreAllMocks()
+  serve({ 'mail-download-check': { name: 'a.pdf', size: 3, revision: revision.toUpperCase() } })
+  await expect(source.originalMessage?.('m')).rejects.toThrow('The download could not be prepared. Try again.')
+})
+
+test('a fetched part keeps its name and is never taken for anything but bytes', async () => {
+  const headers = { 'content-disposition': 'attachment; filename="x"; filename*=UTF-8\'\'caf%C3%A9.pdf' }
+  const bytes = (type: string) => new Response('abc', { headers: { ...headers, 'content-type': type } })
+  const source = createLiveSource(session, 'a')
+  serve({ attachment: bytes('application/octet-stream') })
+  expect(await source.attachment?.('m', '2')).toMatchObject({ name: 'café.pdf', blob: { size: 3 } })
+  vi.restoreAllMocks()
+  serve({ attachment: bytes('application/pdf') })
+  await expect(source.attachment?.('m', '2')).rejects.toThrow('The attachment could not be downloaded.')
+})
