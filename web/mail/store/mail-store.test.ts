@@ -36,7 +36,7 @@ test('every conversation appears once, whatever happens elsewhere while the list
   server.arrive(2001)
   await clock.pass(10_000)
   await loadAll()
-  expect(ids()).toEqual(server.messages.map(({ id }) => id))
+  expect(ids()).toEqual(server.conversations().map(({ id }) => id))
   expect(mail().total).toBe(1200)
 })
 
@@ -55,7 +55,7 @@ test.each([
   await mail().loadMore()
   expect(server.requests).toEqual(['page'])
   await loadAll()
-  expect(ids()).toEqual(server.messages.map(({ id }) => id))
+  expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
 
 test('a list that was complete stays so when mail comes, and repairs itself when some of it went', async () => {
@@ -68,7 +68,7 @@ test('a list that was complete stays so when mail comes, and repairs itself when
   server.remove('m110')
   await clock.pass(10_000)
   await loadAll()
-  expect(ids()).toEqual(server.messages.map(({ id }) => id))
+  expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
 
 test('the first message is selected but not opened, and stays unread', async () => {
@@ -163,6 +163,20 @@ test('undo puts archived messages back in their places', async () => {
   await mail().undoLastAction()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
   expect(mail()).toMatchObject({ total: 6, notice: 'Undone.', undoEntry: null })
+})
+
+test('a conversation is archived whole, and comes back whole', async () => {
+  const server = new TestServer(4)
+  server.arrive(9, 't3')
+  const { mail, ids } = await openMailbox(server)
+  const before = mail().rows
+  await mail().moveToRole('archive', 'm9')
+  expect(ids()).toEqual(['m1', 'm2', 'm4'])
+  expect(server.conversations('archive').map(({ threadSize }) => threadSize)).toEqual([2])
+  expect(mail()).toMatchObject({ total: 3, undoEntry: { text: 'Archived: 2 messages.' } })
+  await mail().undoLastAction()
+  expect(mail().rows).toMatchObject(before)
+  expect(server.conversations('archive')).toEqual([])
 })
 
 test('a change is refused while another runs, and says so to dialogs', async () => {

@@ -28,7 +28,7 @@ export interface MailController
     FolderFields,
     SourceFields,
     LayoutFields,
-    SearchFieldsOfTheStore,
+    SavedSearchFields,
     SampleFields,
     Partial<ComposingFields> {}
 
@@ -240,7 +240,7 @@ interface LayoutFields {
   collapseSidebar(): void
 }
 
-interface SearchFieldsOfTheStore {
+interface SavedSearchFields {
   savedSearches: SavedSearch[]
   saveSearch(name: string, query: string, criteria: SearchFields): void
   removeSearch(id: string): void

@@ -68,7 +68,16 @@ export class TestServer {
 
   arrive(number: number, threadId = `t${number}`): void {
     const late = { ...message(number, 10_000 + number, true), threadId }
-    this.change((messages) => [late, ...messages.filter((old) => old.threadId !== threadId)])
+    this.change((messages) => [late, ...messages])
+  }
+
+  /** The conversations of a folder, each as its newest message there. */
+  conversations(mailboxId = 'inbox', filter = 'all'): MailMessage[] {
+    const list = this.messages.filter((one) => one.mailboxIds[mailboxId] && (filter !== 'unread' || one.unread))
+    return [...Map.groupBy(list, ({ threadId }) => threadId).values()].flatMap(([newest, ...others]) => {
+      const threadMembers = others.map((member) => ({ ...member, threadMember: true as const }))
+      return newest ? [{ ...newest, threadSize: others.length + 1, threadMembers }] : []
+    })
   }
 
   remove(id: string): void {
@@ -122,7 +131,7 @@ export class TestServer {
     const state = String(this.#state)
     if (queryState !== undefined && queryState !== state)
       throw new ApiError(409, 'REFRESH_REQUIRED', 'Mail changed while loading. Refresh this view.')
-    const list = this.messages.filter((one) => one.mailboxIds[mailboxId] && (filter !== 'unread' || one.unread))
+    const list = this.conversations(mailboxId, filter)
     const end = position + PAGE
     const nextPosition = end < list.length ? end : null
     return { items: list.slice(position, end), queryState: state, total: list.length, nextPosition }
@@ -146,8 +155,6 @@ function message(number: number, minutes: number, unread: boolean): MailMessage 
     ...stateOf(unread ? {} : { $seen: true }),
     id: `m${number}`,
     threadId: `t${number}`,
-    threadSize: 1,
-    threadMembers: [],
     receivedAt: new Date(Date.UTC(2026, 0, 1, 0, minutes)).toISOString(),
     subject: `Message ${number}`,
     mailboxIds: { inbox: true },
