@@ -48,7 +48,10 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
       )}
       {!active && !adding && !isPage && <AccountTransfer connections={connections} />}
       {signInError && <SignInError key={signInError}>{signInError}</SignInError>}
-      <footer className="maker-endorsement">Made by Corvane Works</footer>
+      <footer className="maker-endorsement">
+        <img src="./brand/corvane-works-white.png" width={32} height={20} alt="" />
+        Made by Corvane Works
+      </footer>
     </Modal>
   )
 }

@@ -58,13 +58,13 @@ test('a busy dialog stays, however often it is asked', async () => {
   await screen.getByRole('button', { name: 'Move' }).click()
   await screen.getByRole('button', { name: 'Save' }).click()
 
-  for (let press = 0; press < 3; press += 1) await userEvent.keyboard('{Escape}')
+  await userEvent.keyboard('{Escape}')
   const beside = { bubbles: true, clientX: 1, clientY: 1 }
   dialog()!.dispatchEvent(new MouseEvent('mousedown', beside))
   dialog()!.dispatchEvent(new MouseEvent('click', beside))
-  await new Promise((resolve) => setTimeout(resolve, 50))
-
-  expect(dialog()!.matches(':modal')).toBe(true)
+  // What the browser does by itself at the second Escape, when a disabled button has lost the focus.
+  dialog()!.close()
+  await expect.poll(() => dialog()!.matches(':modal')).toBe(true)
   expect(asked).not.toHaveBeenCalled()
   end()
 })

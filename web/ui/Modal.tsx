@@ -29,6 +29,12 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
     event.preventDefault()
     close()
   }
+  const closed = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
+    if (dialog.open) return
+    // A button that is disabled while busy loses the focus, and then the browser closes the dialog at the second Escape.
+    if (busy || !onClose) dialog.showModal()
+    else onClose()
+  }
   const keyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
     // React hands on the keys of dialogs that were opened from this one, too.
     if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
@@ -48,6 +54,7 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
       aria-busy={busy}
       tabIndex={-1}
       onCancel={cancel}
+      onClose={closed}
       onKeyDown={keyDown}
     >
       {children}
