@@ -1,3 +1,4 @@
+import type { DraftUpload } from '../../shared/drafts.ts'
 import { object, text, whole } from '../../shared/json.ts'
 import type { ConversationPage, MessagePage, MessageRecord } from '../../shared/mail.ts'
 import type { PublicSession } from '../../shared/session.ts'
@@ -8,6 +9,7 @@ import type { MailMessage } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
 import { type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
 import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, TnefFile } from './source.ts'
+import { uploadWithProgress } from './upload.ts'
 
 /** The largest part that the server hands to the page in one piece. */
 const LARGEST_ATTACHMENT = 26_214_400
@@ -92,6 +94,22 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     writingOptions: read('writing-options'),
     ...(offers('quota') && { quota: read('quota') }),
 
+    loadDraft: (id, signal) => get('draft', { id }, signal),
+    saveDraft: (draft) => post('draft-save', { draft }),
+    uploadDraftFile(file, signal, onProgress) {
+      const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
+      const url = connection.url(path('draft-upload', { name: file.name, type }))
+      const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
+      return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
+    },
+    sendDraft: (draft) => post('send', { draft }),
+    sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
+    scheduled: ({ status, position = 0, queryState }, signal) =>
+      get('scheduled', { status, position, queryState }, signal),
+    cancelScheduled: action('scheduled-cancel'),
+    createIdentity: action('identity-create'),
+    saveIdentity: action('identity-save'),
+
     flag: action('mail-flag'),
     ...(session.tagsAvailable && { tag: action('mail-tag') }),
     membership: action('mail-membership'),
@@ -137,6 +155,11 @@ async function fetchedFile(reply: Response, refusal: string): Promise<FetchedFil
 function isDownload(value: unknown): value is { name: string; size: number; revision: string } {
   if (!object(value) || typeof value.name !== 'string' || !whole(value.size)) return false
   return typeof value.revision === 'string' && /^[0-9a-f]{64}$/.test(value.revision)
+}
+
+function isDraftUpload(value: unknown, size: number): value is DraftUpload {
+  if (!object(value) || value.size !== size) return false
+  return text(value.uploadId) && text(value.blobId) && text(value.name) && text(value.type)
 }
 
 function isTnefFile(value: unknown): value is TnefFile {

@@ -1,3 +1,16 @@
+import type {
+  DraftRecord,
+  DraftSaveInput,
+  DraftUpload,
+  SavedDraft,
+  ScheduledCancelAction,
+  ScheduledCancelResult,
+  ScheduledItem,
+  ScheduledPage,
+  SendRequest,
+  SendStatus,
+} from '../../shared/drafts.ts'
+import type { IdentityActionResult, IdentityCreateAction, IdentitySaveAction } from '../../shared/identities.ts'
 import type { InlineImage, Mailbox, MessageFilter, QuotaItem, SearchFields, WritingOptions } from '../../shared/mail.ts'
 import type {
   ImageTrustAction,
@@ -20,7 +33,7 @@ import type { MailMessage } from './message.ts'
  */
 export type MailSource = LiveSource | SampleSource
 
-interface SourceMembers extends ReadingMembers, OrganisingMembers, ExportMembers {
+interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMembers, ExportMembers {
   accountName: string
   username: string
 }
@@ -85,6 +98,25 @@ interface OrganisingMembers {
   }
   tagCatalogSync?: SyncedDocument<TagCatalogDocument, TagCatalogAction>
   imageTrust?: SyncedDocument<ImageTrustDocument, ImageTrustAction>
+}
+
+interface WritingMembers {
+  loadDraft?(id: string, signal?: AbortSignal): Promise<DraftRecord>
+  saveDraft?(draft: DraftSaveInput): Promise<SavedDraft>
+  uploadDraftFile?(file: File, signal?: AbortSignal, onProgress?: (bytes: number) => void): Promise<DraftUpload>
+  sendDraft?(request: SendRequest): Promise<SendStatus>
+  sendStatus?(request: SendRequest): Promise<SendStatus>
+  scheduled?(query: ScheduledQuery, signal?: AbortSignal): Promise<ScheduledPage>
+  cancelScheduled?(action: ScheduledCancelAction): Promise<ScheduledCancelResult>
+  createIdentity?(action: IdentityCreateAction): Promise<IdentityActionResult>
+  saveIdentity?(action: IdentitySaveAction): Promise<IdentityActionResult>
+}
+
+export interface ScheduledQuery {
+  status: ScheduledItem['status']
+  position?: number
+  /** What the page before has answered. */
+  queryState?: string
 }
 
 interface ExportMembers {
