@@ -1,7 +1,7 @@
 import type { MailSource } from '../api/source.ts'
+import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
-import { CLASS } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusToast } from '../ui/StatusToast.tsx'
 import { storePage } from './store-page.ts'
@@ -25,24 +25,6 @@ export function WorkspaceShell({ source, onAccount }: WorkspaceShellProps) {
       <StatusToast />
       <ActionError />
     </MailControllerContext>
-  )
-}
-
-function MailWorkspace() {
-  const section = useMail((mail) => mail.section)
-  const rows = useMail((mail) => mail.rows)
-  const error = useMail((mail) => mail.error)
-  return (
-    <div className={CLASS.mailWorkspace} hidden={section !== 'mail'}>
-      <section className={CLASS.inboxPane}>
-        <ul className={`${CLASS.mailList} scroller`}>
-          {rows.map((row) => (
-            <li key={row.id}>{row.subject}</li>
-          ))}
-        </ul>
-        {error}
-      </section>
-    </div>
   )
 }
 
