@@ -53,6 +53,8 @@ export function buildPrintDocument(message: MailMessage, html?: string): string 
   if (html !== undefined) {
     const copy = new DOMParser().parseFromString(html, 'text/html')
     copy.title = title
+    // The copy is never in sight, where pictures would load late or not at all.
+    for (const image of copy.images) image.removeAttribute('loading')
     copy.head.insertAdjacentHTML('beforeend', `<style>${PRINT_STYLESHEET}</style>`)
     copy.body.insertAdjacentHTML('afterbegin', header)
     return `<!doctype html>${copy.documentElement.outerHTML}`

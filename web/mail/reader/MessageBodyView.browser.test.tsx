@@ -1,0 +1,79 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { MessageBodyView } from './MessageBodyView.tsx'
+import { testMessage, withMail } from './test-mail.ts'
+
+beforeEach(() => localStorage.clear())
+
+const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+
+const HOSTILE = `
+  <style>@import "https://a.invalid/1.css"; p { background: url(https://a.invalid/2.png) } @font-face { font-family: x; src: url(https://a.invalid/3.woff) }</style>
+  <script>parent.hacked = 1</script><img src="x" onerror="parent.hacked = 2"><svg onload="parent.hacked = 3"></svg>
+  <div style="position:fixed;inset:0;z-index:9999;background:url(https://a.invalid/4.png)">Overlay</div>
+  <a href="javascript:parent.hacked=4" onclick="parent.hacked = 5">Press me</a>
+  <form action="https://a.invalid/5" method="post"><input name="password" autofocus><button>Log in</button></form>
+  <meta http-equiv="refresh" content="0;url=https://a.invalid/6"><base href="https://a.invalid/7/"><link rel="prefetch" href="https://a.invalid/8">
+  <iframe src="https://a.invalid/9"></iframe><object data="https://a.invalid/10"></object><video src="https://a.invalid/11" poster="https://a.invalid/12"></video>
+  <img src="https://a.invalid/pixel.gif" width="1" height="1"><img src="https://a.invalid/photo.png" alt="A photo"><p font="x">The text.</p>`
+
+async function frameOf(container: HTMLElement): Promise<HTMLIFrameElement> {
+  const frame = container.querySelector('iframe')!
+  await vi.waitFor(() => expect(frame.offsetHeight).toBeGreaterThan(0))
+  await vi.waitFor(() => expect(frame.contentDocument?.body?.childElementCount).toBeGreaterThan(0))
+  return frame
+}
+
+/** What a frame asked the network for, also in vain. */
+async function requestsOf(frame: HTMLIFrameElement): Promise<string[]> {
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  return frame.contentWindow!.performance.getEntriesByType('resource').map(({ name }) => name)
+}
+
+test('a hostile message runs nothing, asks for nothing and stays in its frame, until images are shown', async () => {
+  const message = testMessage({ html: HOSTILE })
+  const screen = await render(withMail({}, <MessageBodyView message={message} />))
+  const frame = await frameOf(screen.container)
+  const { body } = frame.contentDocument!
+  body.querySelector('a')!.click()
+  expect(await requestsOf(frame)).toEqual([])
+  expect(window).not.toHaveProperty('hacked')
+  expect(frame.contentWindow!.location.href).toBe('about:srcdoc')
+  expect(body.querySelector('script, form, input, button, iframe, object, video, svg, meta, link, base')).toBeNull()
+  expect([...body.querySelectorAll('*')].map((element) => getComputedStyle(element).position)).not.toContain('fixed')
+  expect(body.textContent).toContain('The text.')
+
+  await screen.getByRole('button', { name: 'Show images' }).click()
+  await expect.element(screen.getByText('Images shown')).toBeVisible()
+  const shown = await frameOf(screen.container)
+  expect((await requestsOf(shown)).sort()).toEqual(['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif'])
+  await expect.element(screen.getByText('An image was blocked or unavailable.')).toBeVisible()
+  expect(window).not.toHaveProperty('hacked')
+})
+
+test('a sender who is always shown needs no bar, and has 8 embedded images fetched at a time', async () => {
+  const inlineImages = Array.from({ length: 10 }, (_, i) => ({ cid: `image${i}`, partId: String(i) }))
+  const html = `<img src="https://a.invalid/a.png">${inlineImages.map(({ cid }) => `<img src="cid:${cid}">`).join('')}`
+  const loadInlineImage = vi.fn(async (_: string, partId: string) => ({ cid: `image${partId}`, dataUrl: PIXEL }))
+  const message = testMessage({ html, inlineImages })
+  const screen = await render(withMail({ loadInlineImage }, <MessageBodyView message={message} />))
+  expect(loadInlineImage).not.toHaveBeenCalled()
+
+  await screen.getByRole('button', { name: 'Always show from this sender' }).click()
+  await expect.element(screen.getByText('2 embedded images remaining.')).toBeVisible()
+  expect(screen.container.textContent).not.toContain('Images hidden')
+  await screen.getByRole('button', { name: 'Load remaining embedded images' }).click()
+  await vi.waitFor(() => expect(loadInlineImage).toHaveBeenCalledTimes(10))
+  await screen.getByRole('button', { name: 'Hide embedded images' }).click()
+  await expect.element(screen.getByRole('button', { name: 'Show embedded images' })).toBeVisible()
+})
+
+test('plain text has safe links, which write through the composer', async () => {
+  const composeEmailLink = vi.fn()
+  const message = testMessage({ body: ['See https://example.org/a. Or ask cy@example.org!'] })
+  const screen = await render(withMail({ composeEmailLink }, <MessageBodyView message={message} />))
+  const web = screen.getByRole('link', { name: 'https://example.org/a' }).element() as HTMLAnchorElement
+  expect([web.target, web.rel]).toEqual(['_blank', 'noopener noreferrer'])
+  await screen.getByRole('link', { name: 'cy@example.org' }).click()
+  expect(composeEmailLink).toHaveBeenCalledWith(expect.objectContaining({ to: 'cy@example.org' }))
+})

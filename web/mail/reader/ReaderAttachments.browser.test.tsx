@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import type { MessageFile } from '../../api/message.ts'
+import { ReaderAttachments } from './ReaderAttachments.tsx'
+import { testMessage, withMail } from './test-mail.ts'
+
+const MIB = 1_048_576
+const GIF = Uint8Array.fromBase64('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7')
+
+function file(name: string, mediaType: string, bytes: number): MessageFile {
+  return { name, mediaType, bytes, size: '1 KB', kind: 'file', partId: name }
+}
+
+test('opens the first small picture by itself, and offers what each file allows', async () => {
+  const files = [
+    file('large.png', 'image/png', 3 * MIB),
+    file('small.gif', 'image/gif', GIF.length),
+    file('huge.png', 'image/png', 30 * MIB),
+    file('WINMAIL.DAT ', 'application/octet-stream', 100),
+    file('program.bin', 'application/x-thing', 100),
+  ]
+  const previewAttachment = vi.fn(async () => ({ name: '', blob: new Blob([GIF]) }))
+  const tnefFiles = vi.fn(async () => [{ index: 0, name: 'plan.txt', mediaType: 'text/plain', size: 1_025 }])
+  const record = { message: testMessage({ files }), previewAttachment, tnefFiles, downloadAttachment: vi.fn() }
+  const screen = await render(withMail(record, <ReaderAttachments />))
+
+  await expect.element(screen.getByAltText('Preview of small.gif')).toBeVisible()
+  expect(previewAttachment).toHaveBeenCalledExactlyOnceWith('m1', 'small.gif', expect.anything())
+  const previews = screen.getByRole('button', { name: /^Preview/ }).elements()
+  expect(previews.map((button) => button.ariaLabel)).toEqual(['Preview large.png', 'Preview small.gif'])
+  await screen.getByRole('button', { name: 'Show files inside' }).click()
+  await expect.element(screen.getByText('2 KB')).toBeVisible()
+})
+
+test('one download is prepared at a time, and can be cancelled', async () => {
+  const downloadAttachment = vi.fn((..._: [string, string, AbortSignal?]) => new Promise<never>(() => {}))
+  const files = [file('a.bin', 'application/x-thing', 1), file('b.bin', 'application/x-thing', 1)]
+  const screen = await render(withMail({ message: testMessage({ files }), downloadAttachment }, <ReaderAttachments />))
+  await screen.getByRole('button', { name: 'Download a.bin' }).click()
+  await expect.element(screen.getByText('Preparing download…')).toBeVisible()
+  await expect.element(screen.getByRole('button', { name: 'Download b.bin' })).toBeDisabled()
+  await screen.getByRole('button', { name: 'Cancel download' }).click()
+  await expect.element(screen.getByText('Download canceled.')).toBeVisible()
+  expect(downloadAttachment.mock.lastCall![2]!.aborted).toBe(true)
+})

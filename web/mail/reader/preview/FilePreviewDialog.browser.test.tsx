@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { FilePreviewDialog } from './FilePreviewDialog.tsx'
+
+function show(name: string, mediaType: string, content: BlobPart, size?: number) {
+  const blob = new Blob([content])
+  const file = { name, mediaType, size: size ?? blob.size, kind: 'file', downloadable: true }
+  return render(<FilePreviewDialog file={file} load={async () => blob} onClose={() => {}} />)
+}
+
+const frameDocument = (title: string) => document.querySelector<HTMLIFrameElement>(`iframe[title="${title}"]`)?.srcdoc
+
+test('text is shown as it is, and Markdown formatted on request, closed off', async () => {
+  const screen = await show(
+    'notes.md',
+    'text/plain',
+    '# Title\n\n[link](https://a.invalid)<img src="https://a.invalid/a.png">',
+  )
+  await expect.element(screen.getByText('# Title')).toBeVisible()
+  await screen.getByRole('button', { name: 'Formatted preview' }).click()
+  await vi.waitFor(() => expect(frameDocument('Markdown file preview')).toContain('Title</h1>'))
+  expect(document.querySelector('iframe')!.sandbox.value).toBe('')
+  expect(frameDocument('Markdown file preview')).not.toMatch(/ href="|a\.png/)
+  await screen.getByRole('button', { name: 'Show source' }).click()
+  await expect.element(screen.getByText('# Title')).toBeVisible()
+})
+
+test('a file of another size than announced is not shown', async () => {
+  const screen = await show('a.txt', 'text/plain', 'four', 5)
+  await expect.element(screen.getByText(/contents changed or exceeded/)).toBeVisible()
+  await expect.element(screen.getByRole('button', { name: 'Retry preview' })).toBeVisible()
+})
+
+test('a saved message opens with its pictures, and its parts can be opened in turn', async () => {
+  const message = [
+    'From: bo@example.org',
+    'Subject: Saved',
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    '--b',
+    'Content-Type: text/html',
+    '',
+    '<p>Hello</p><img src="cid:a@x"><a href="https://a.invalid">x</a>',
+    '--b',
+    'Content-Type: image/gif',
+    'Content-ID: <a@x>',
+    'Content-Transfer-Encoding: base64',
+    '',
+    'R0lGODlhAQABAAAAACw=',
+    '--b',
+    'Content-Type: text/plain',
+    'Content-Disposition: attachment; filename="a/b.txt"',
+    '',
+    'Inside',
+    '--b--',
+    '',
+  ].join('\r\n')
+  const screen = await show('mail.eml', 'message/rfc822', message)
+  await expect.element(screen.getByRole('heading', { name: 'Saved', exact: true })).toBeVisible()
+  expect(frameDocument('Saved email body')).toContain('src="data:image/gif;base64,')
+  expect(frameDocument('Saved email body')).not.toMatch(/ href="|a\.png/)
+  await expect.element(screen.getByRole('link', { name: /^Download .*txt/ })).toHaveAttribute('download', 'a_b.txt')
+  await screen.getByRole('button', { name: /^Preview .*txt/ }).click()
+  await expect.element(screen.getByText('Inside')).toBeVisible()
+  expect(document.querySelectorAll('dialog[open]')).toHaveLength(2)
+})

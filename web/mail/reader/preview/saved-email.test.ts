@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { parseSavedEmail } from './saved-email.ts'
+
+const bytes = (text: string) => new TextEncoder().encode(text.replace(/\n/g, '\r\n')).buffer
+
+const part = (headers: string, content: string) => `--b\n${headers}\n\n${content}\n`
+
+test('reads a message, names its attachments and leaves the message inside it closed', async () => {
+  const inner = 'Subject: Inside\n\nSecret'
+  const source =
+    'From: Bo Lind <bo@example.org>\nTo: Friends: ann@example.org, cy@example.org;\nMIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=b\n\n' +
+    part('Content-Type: text/plain', 'Hello') +
+    part(
+      'Content-Type: image/png\nContent-Disposition: attachment; filename=a.png\nContent-ID: <a@x>\nContent-Transfer-Encoding: base64',
+      'AAEC',
+    ) +
+    part('Content-Type: application/x-thing\nContent-Disposition: attachment', 'x') +
+    part('Content-Type: message/rfc822', inner) +
+    '--b--\n'
+  const email = await parseSavedEmail(bytes(source))
+  expect(email).toMatchObject({
+    subject: '(No subject)',
+    from: 'Bo Lind <bo@example.org>',
+    to: 'Friends: ann@example.org, cy@example.org',
+    html: '',
+    attachments: [
+      { name: 'a.png', type: 'image/png', content: 'AAEC', cid: 'a@x' },
+      { name: 'Attachment 2', cid: '' },
+      { name: 'Attachment 3', type: 'message/rfc822' },
+    ],
+  })
+  expect(email.text.trim()).toBe('Hello')
+})
+
+const parts = (count: number) =>
+  `Subject: a\nContent-Type: multipart/mixed; boundary=b\n\n${part('Content-Type: text/plain', 'x').repeat(count)}--b--\n`
+
+test.each([
+  ['a file that is no message', 'Just a text\n\nwithout headers', 'No message headers'],
+  ['too many parts', parts(201), /part/i],
+  ['endless headers', `Subject: a\n${`X-A: ${'a'.repeat(90)}\n`.repeat(3_000)}\n`, /header/i],
+])('refuses %s', async (_, source, reason) => {
+  await expect(parseSavedEmail(bytes(source))).rejects.toThrow(reason)
+})
+
+test('refuses a file of more than 32 MiB unread', async () => {
+  await expect(parseSavedEmail(new ArrayBuffer(33_554_433))).rejects.toThrow('Message exceeds preview limit')
+})

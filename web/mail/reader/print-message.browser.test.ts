@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { buildMessageDocument } from './message-document.ts'
+import { buildPrintDocument } from './print-message.ts'
+import { testMessage } from './test-mail.ts'
+
+test('prints the document that is shown, with a header that cannot break out', () => {
+  const message = testMessage({ subject: '<img src=x onerror=x()>' })
+  const shown = buildMessageDocument('<img src="https://a.invalid/a.png"><p>Hello</p>', new Map(), true)
+  const print = new DOMParser().parseFromString(buildPrintDocument(message, shown), 'text/html')
+  expect(print.querySelector('h1')!.textContent).toBe(message.subject)
+  expect([...print.images].map((image) => [image.src, image.getAttribute('loading')])).toEqual([
+    ['https://a.invalid/a.png', null],
+  ])
+  expect(print.querySelector('[http-equiv]')!.outerHTML).toContain("script-src 'none'")
+  expect(print.body.lastElementChild!.outerHTML).toBe('<p>Hello</p>')
+})
+
+test('prints plain text without a document', () => {
+  const print = buildPrintDocument(testMessage({ body: ['a < b', 'c'] }))
+  expect(print).toContain('<p class="tavro-plain">a &lt; b</p><p class="tavro-plain">c</p>')
+})

@@ -1,0 +1,60 @@
+import { createElement, type ReactNode } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import type { MailController } from '../store/record.ts'
+import { MailControllerContext } from '../useMail.ts'
+
+/** A message for the reader's tests. */
+export function testMessage(fields: Partial<MailMessage> = {}): MailMessage {
+  return {
+    id: 'm1',
+    threadId: 't1',
+    receivedAt: '2026-03-02T10:42:00Z',
+    keywords: {},
+    mailboxIds: { inbox: true },
+    from: 'Bo Lind',
+    email: 'bo@example.org',
+    subject: 'Saturday',
+    preview: '',
+    addresses: { from: ['bo@example.org'], to: ['ann@example.org'], cc: [], replyTo: [] },
+    recipients: ['ann@example.org'],
+    messageIds: [],
+    references: [],
+    inReplyTo: [],
+    isDraft: false,
+    editableDraft: false,
+    unread: false,
+    star: false,
+    time: '10:42',
+    day: 'Mar 2, 2026',
+    folder: 'Inbox',
+    labels: [],
+    files: [],
+    hasAttachment: false,
+    forwardAttachments: [],
+    inlineImages: [],
+    body: ['Hello'],
+    truncated: false,
+    encodingProblem: false,
+    incompleteBody: false,
+    sign: '',
+    ...fields,
+  }
+}
+
+/** Shows a part of the reader with just the mail record that it reads. */
+export function withMail(record: Partial<MailController>, children: ReactNode) {
+  const complete = {
+    readOnly: true,
+    imageScope: 'account',
+    username: 'ann',
+    accountName: 'Personal',
+    rows: [],
+    checkedRows: [],
+    readerScroll: { current: null },
+    imageTrustForScope: () => undefined,
+    notify: () => {},
+    ...record,
+  } as unknown as MailController
+  const store = { read: () => complete, subscribe: () => () => {} }
+  return createElement(MailControllerContext, { value: store }, children)
+}
