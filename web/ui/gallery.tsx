@@ -553,6 +553,80 @@ function Workbench() {
   )
 }
 
+function ClassicFrame() {
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useSemanticElements: buttons, not form fields */}
+      <div className="studybar" role="group" aria-label="Choose theme">
+        <span>TAVRO / THEMES</span>
+        {['Fernhold Night', 'Tavro Depth', 'Glass + Depth'].map((title, index) => (
+          <button key={title} type="button" className={index ? undefined : 'active'} aria-pressed={!index}>
+            <small>{index + 1}</small>
+            {title}
+          </button>
+        ))}
+        <IconButton name="settings-2" label="Settings" className="wb-settings" />
+        <span>Sample mail</span>
+      </div>
+      <div className="app">
+        <aside className="sidebar" aria-label="Mailbox navigation">
+          <header>
+            <BrandLockup />
+            <IconButton name="panel-left-close" label="Collapse folders" />
+          </header>
+          <button type="button" className="account-control">
+            <Avatar name="Elin Vale" />
+            <strong>Elin Vale</strong>
+            <small>elin@vale.example</small>
+          </button>
+          <Compose />
+          <div className="navscroll">
+            <Navigation />
+          </div>
+          <nav className="appnav" aria-label="Applications">
+            {SECTIONS.map(([id, icon, name]) => (
+              <button key={id} type="button" aria-label={name} className={id === 'mail' ? 'selected' : undefined}>
+                <Icon name={icon} />
+              </button>
+            ))}
+            <button type="button" aria-label="Settings">
+              <Icon name="settings-2" />
+            </button>
+          </nav>
+        </aside>
+        <main className="workspace">
+          <header className="topbar">
+            <IconButton name="panel-left" label="Show folders" className="mobile-menu" />
+            <div className="breadcrumb">
+              <span>Personal</span>
+              <Icon name="chevron-right" />
+              <strong>Inbox</strong>
+            </div>
+            <SearchBox />
+            <div className="top-actions">
+              <Compose />
+            </div>
+          </header>
+          <div className="mail-workspace">
+            <MessageList />
+            <Reader />
+          </div>
+        </main>
+      </div>
+    </>
+  )
+}
+
+function BrandLockup() {
+  return (
+    <div className="brand-lockup" role="img" aria-label="Tavro by Corvane Works">
+      <strong>Tavro</strong>
+      <small>by Corvane Works</small>
+      <img src="./brand/tavro-mark.svg" width="38" height="35" alt="" />
+    </div>
+  )
+}
+
 function SignIn() {
   return (
     <>
@@ -564,11 +638,7 @@ function SignIn() {
         className="connection-dialog scroller signin-page"
       >
         <header>
-          <div className="brand-lockup" role="img" aria-label="Tavro by Corvane Works">
-            <strong>Tavro</strong>
-            <small>by Corvane Works</small>
-            <img src="./brand/tavro-mark.svg" width="38" height="35" alt="" />
-          </div>
+          <BrandLockup />
           <h1>Connect your mailbox</h1>
         </header>
         <form onSubmit={(event) => event.preventDefault()}>
@@ -810,12 +880,15 @@ function Controls() {
 const PAGES: Record<string, () => ReactNode> = {
   mail: Workbench,
   empty: Workbench,
+  classic: ClassicFrame,
   'sign-in': SignIn,
   settings: SettingsPage,
   controls: Controls,
 }
 
-document.body.dataset.concept = parameters.get('look') ?? 'lucent'
+const look = parameters.get('look') ?? 'lucent'
+if (parameters.get('page') === 'classic') document.body.dataset.theme = look
+else document.body.dataset.concept = look
 document.body.dataset.density = parameters.get('density') ?? 'cozy'
 document.body.className = parameters.get('body') ?? ''
 const Page = PAGES[parameters.get('page') ?? 'mail'] ?? Workbench
