@@ -26,6 +26,8 @@ export interface AppContext {
   registering: HeldIds
   attempts: Attempts
   transfers: Transfers
+  /** The accounts in which a draft is being saved, as `draftLock` names them. */
+  draftLocks: Set<string>
   /** Other ways out for one-click unsubscribing. */
   unsubscribeTransport?: Partial<UnsubscribeTransport>
 }

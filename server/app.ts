@@ -54,6 +54,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     registering: new HeldIds(),
     attempts: new Attempts(now),
     transfers: new Transfers(),
+    draftLocks: new Set(),
     unsubscribeTransport: options.unsubscribeTransport,
   }
   return { handler: createHandler(app, () => prune(app)), config, close: () => close(app) }

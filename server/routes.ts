@@ -2,6 +2,7 @@ import { sessionRoutes } from './accounts/session-routes.ts'
 import { signInRoutes } from './accounts/sign-in-routes.ts'
 import { webOAuthRoutes } from './accounts/web-oauth.ts'
 import type { PublicRoute, Route } from './http/route.ts'
+import { draftRoutes } from './mail/draft-routes.ts'
 import { identityRoutes } from './mail/identity-routes.ts'
 import { organisingRoutes } from './mail/organising-routes.ts'
 import { readingRoutes } from './mail/reading-routes.ts'
@@ -15,6 +16,7 @@ export const routes: Route[] = [
   ...sessionRoutes,
   ...readingRoutes,
   ...organisingRoutes,
+  ...draftRoutes,
   ...identityRoutes,
   ...mailToolRoutes,
 ]

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
 
 export const BODY_LIMIT = 16_384
@@ -11,7 +12,8 @@ export async function readBody(
   limit = BODY_LIMIT,
   timeout = BODY_TIMEOUT,
 ): Promise<JsonObject> {
-  const bytes = await readBytes(request, limit, timeout)
+  const tooLarge = () => new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')
+  const bytes = await readBytes(request, { limit, timeout, tooLarge })
   try {
     const value: unknown = JSON.parse(bytes.toString('utf8'))
     if (object(value)) return value
@@ -21,7 +23,23 @@ export async function readBody(
   throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
 }
 
-function readBytes(request: IncomingMessage, limit: number, timeout: number): Promise<Buffer> {
+interface BodyLimits {
+  limit: number
+  timeout: number
+  tooLarge: () => Failure
+}
+
+/** Reads a file that a request carries as its body. One that says it is too large is not read at all. */
+export async function readFileBody(
+  request: IncomingMessage,
+  limit: number,
+  tooLarge: () => Failure,
+): Promise<Buffer<ArrayBuffer>> {
+  if (Number(request.headers['content-length']) > limit) throw tooLarge()
+  return readBytes(request, { limit, timeout: transferTimeout(limit, BODY_TIMEOUT), tooLarge })
+}
+
+function readBytes(request: IncomingMessage, { limit, timeout, tooLarge }: BodyLimits): Promise<Buffer<ArrayBuffer>> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = []
     let size = 0
@@ -34,7 +52,7 @@ function readBytes(request: IncomingMessage, limit: number, timeout: number): Pr
       size += chunk.length
       if (size <= limit) return void chunks.push(chunk)
       request.pause()
-      settle(() => reject(new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')))
+      settle(() => reject(tooLarge()))
     }
     const end = () => settle(() => resolve(Buffer.concat(chunks)))
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))

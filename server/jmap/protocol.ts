@@ -89,8 +89,9 @@ export async function fetchJson(
   url: string,
   options: RequestOptions = {},
   fetcher: Fetcher = fetch,
+  limits: ByteLimits = {},
 ): Promise<unknown> {
-  const bytes = await fetchBytes(server, url, options, fetcher)
+  const bytes = await fetchBytes(server, url, options, fetcher, limits)
   try {
     return JSON.parse(bytes.toString('utf8'))
   } catch {

@@ -1,0 +1,231 @@
+import type { SendStatus } from '../../shared/drafts.ts'
+import { type JsonObject, object, text } from '../../shared/json.ts'
+import { MAIL, SUBMISSION } from '../jmap/capabilities.ts'
+import { Failure } from '../jmap/failure.ts'
+import { type MethodOutcome, methodOutcome, postMethods } from '../jmap/method-call.ts'
+import { outcomeOf } from '../jmap/patches.ts'
+import { deliveryHeader, receiptHeader } from './delivery-options.ts'
+import { isId } from './draft-file-list.ts'
+import { DraftJmap } from './draft-jmap.ts'
+import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
+import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
+import { draftChanged, draftIdHeader, SEND_PENDING } from './stored-draft.ts'
+
+const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
+const DRAFT_ID = /^[0-9a-f-]{36}$/i
+/** Names the submission in the request that creates it. */
+const SEND = 'send'
+const MOST_RELEASES = 3
+/** Errors that a server gives before it looks at what is to be sent. */
+const REFUSALS = [
+  'unknownMethod',
+  'invalidArguments',
+  'forbidden',
+  'accountNotFound',
+  'accountNotSupportedByMethod',
+  'accountReadOnly',
+  'requestTooLarge',
+]
+
+/** What became of the one attempt to submit a reserved revision. */
+type Attempt =
+  | { kind: 'submitted'; id: string; filed: boolean }
+  /** The server has judged the message and will not send it. */
+  | { kind: 'rejected' }
+  /** The request was turned away before anything happened. */
+  | { kind: 'turned away' }
+  | { kind: 'unknown' }
+
+/**
+ * Sends saved drafts, each revision at most once. A keyword on the revision, written under the mail's state, reserves
+ * it for one attempt, whatever tabs, computers or restarts there are; what cannot be confirmed is read, never repeated.
+ */
+export class SubmissionJmap extends DraftJmap {
+  submissionAvailable(accountId: unknown): asserts accountId is string {
+    if (!this.#offersSubmission(accountId))
+      throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'Submission status is unavailable for this account.')
+  }
+
+  sendingEnabled(accountId: unknown): asserts accountId is string {
+    this.enabled(accountId)
+    if (this.server.sending !== true || !this.#offersSubmission(accountId))
+      throw new Failure(403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.')
+  }
+
+  /** The answer to one submission method. */
+  async submissionCall(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
+    const { outcome } = await this.#post(method, accountId, args)
+    if (outcome.kind !== 'answer') throw sendUncertain()
+    return outcome.args
+  }
+
+  /** The message of a draft, wherever it is kept by now. */
+  async owned(accountId: string, id: unknown, draftId: unknown): Promise<JsonObject> {
+    if (!isId(id) || !isDraftId(draftId)) throw new Failure(400, 'INVALID_DRAFT', 'Choose a saved Tavro draft.')
+    const properties = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
+    const email = await this.email(accountId, id, { properties })
+    if (email?.[draftIdHeader] !== draftId)
+      throw draftChanged('The saved message is no longer available. Refresh before continuing.')
+    return email
+  }
+
+  async status(accountId: unknown, id: unknown, draftId: unknown, now = Date.now()): Promise<SendStatus> {
+    this.submissionAvailable(accountId)
+    const email = await this.owned(accountId, id, draftId)
+    const { ids } = await this.submissionCall('EmailSubmission/query', accountId, {
+      filter: { emailIds: [id] },
+      limit: 2,
+    })
+    if (!Array.isArray(ids)) throw sendUncertain()
+    if (ids.length === 0) return unsubmittedStatus(email)
+    const { list } = await this.submissionCall('EmailSubmission/get', accountId, {
+      ids,
+      properties: ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope'],
+    })
+    const submission = Array.isArray(list) && list.filter(object).find(({ emailId }) => emailId === id)
+    if (!submission) throw sendUncertain()
+    return submittedStatus(email, submission, now)
+  }
+
+  async send(accountId: unknown, input: unknown, now = Date.now()): Promise<SendStatus> {
+    this.sendingEnabled(accountId)
+    const request: JsonObject = object(input) ? input : {}
+    const before = await this.status(accountId, request.id, request.draftId, now)
+    if (before.status === 'unknown') throw sendUncertain()
+    if (before.status !== 'not-started') return before
+
+    const account = { server: this.server, session: this.session, accountId }
+    const heldUntil = request.sendAt === undefined ? undefined : holdUntil(request.sendAt, account, now)
+    const { email: draft, state } = await this.record(accountId, request.id)
+    if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
+    const { submission, filing } = sendPlan(draft, await this.writingOptions(accountId), account, heldUntil)
+    const revisions = await this.revisions(accountId, draft.draftId)
+    if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
+      throw draftChanged(
+        'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
+      )
+
+    await this.#reserve(accountId, draft, state)
+    const attempt = await this.#submit(accountId, draft.id, {
+      create: { [SEND]: submission },
+      onSuccessUpdateEmail: { [`#${SEND}`]: filing },
+    })
+    if (attempt.kind === 'submitted')
+      return heldUntil || needsConfirmation(draft.deliveryOptions)
+        ? this.#confirmed(accountId, draft, now)
+        : accepted(attempt)
+    const released = attempt.kind !== 'unknown' && (await this.#release(accountId, draft))
+    if (attempt.kind === 'rejected' && released)
+      throw new Failure(
+        400,
+        'SEND_REJECTED',
+        'The server rejected this message before sending. Check the sender, recipients and account permissions, then retry.',
+      )
+    throw sendUncertain()
+  }
+
+  /** Wins the right to the one attempt to send a revision, or throws. */
+  async #reserve(accountId: string, draft: { id: string; draftId: string }, state: string): Promise<void> {
+    const { id, draftId } = draft
+    const answer = await this.set(accountId, {
+      ifInState: state,
+      update: { [id]: { [`keywords/${SEND_PENDING}`]: true } },
+    })
+    if (!outcomeOf(answer, 'updated', id))
+      throw draftChanged('The draft changed before sending. Refresh before continuing.')
+    // Some servers accept a keyword and do not keep it; then it would stop nobody else.
+    const now = await this.marks(accountId, id, draftId).catch(() => undefined)
+    const holds =
+      now?.state === answer.newState && [SEND_PENDING, '$draft'].every((each) => now?.keywords.includes(each))
+    if (holds) return
+    await this.#release(accountId, draft)
+    throw sendUncertain()
+  }
+
+  /** Gives a reservation back. Only its holder may, and only when nothing was submitted. */
+  async #release(accountId: string, { id, draftId }: { id: string; draftId: string }): Promise<boolean> {
+    for (let tries = 0; tries < MOST_RELEASES; tries++) {
+      try {
+        const now = await this.marks(accountId, id, draftId)
+        if (!now?.keywords.includes(SEND_PENDING)) return true
+        const update = { [id]: { [`keywords/${SEND_PENDING}`]: null } }
+        const answer = await this.set(accountId, { ifInState: now.state, update })
+        return outcomeOf(answer, 'updated', id) !== undefined
+      } catch {
+        // Mail that arrives meanwhile or a lost answer: the next read tells how the revision stands.
+      }
+    }
+    return false
+  }
+
+  async #submit(accountId: string, emailId: string, args: JsonObject): Promise<Attempt> {
+    try {
+      const { outcome, responses } = await this.#post('EmailSubmission/set', accountId, args)
+      return attempted(outcome, filedAsSent(responses, accountId, emailId))
+    } catch (error) {
+      return { kind: turnedAway(error) ? 'turned away' : 'unknown' }
+    }
+  }
+
+  /** Reads a new submission back where the answer to its creation does not say enough. */
+  async #confirmed(accountId: string, { id, draftId }: { id: string; draftId: string }, now: number) {
+    const status = await this.status(accountId, id, draftId, now).catch(() => undefined)
+    if (!status || status.status === 'unknown' || status.status === 'not-started') throw sendUncertain()
+    return status
+  }
+
+  async #post(
+    method: string,
+    accountId: string,
+    args: JsonObject,
+  ): Promise<{ outcome: MethodOutcome; responses: unknown[] }> {
+    if (!METHODS.includes(method)) throw new Failure(405, 'METHOD_NOT_ALLOWED', 'Submission operation unavailable.')
+    // What was sent can be looked up even where sending is off by now.
+    if (method === 'EmailSubmission/set') this.sendingEnabled(accountId)
+    else this.submissionAvailable(accountId)
+    const callId = 'submission'
+    const responses = await postMethods(this, [MAIL, SUBMISSION], [[method, { ...args, accountId }, callId]])
+    return { outcome: methodOutcome(responses, method, accountId, callId), responses }
+  }
+
+  #offersSubmission(accountId: unknown): boolean {
+    const { capabilities } = this.mailAccount(accountId)
+    return capabilities.includes(SUBMISSION) && this.session.capabilities.includes(SUBMISSION)
+  }
+}
+
+export function isDraftId(value: unknown): value is string {
+  return typeof value === 'string' && DRAFT_ID.test(value)
+}
+
+function attempted(outcome: MethodOutcome, filed: boolean): Attempt {
+  if (outcome.kind === 'error' && REFUSALS.includes(outcome.type)) return { kind: 'turned away' }
+  if (outcome.kind !== 'answer') return { kind: 'unknown' }
+  const created = outcomeOf(outcome.args, 'created', SEND)?.value
+  if (object(created) && text(created.id)) return { kind: 'submitted', id: created.id, filed }
+  return { kind: outcomeOf(outcome.args, 'notCreated', SEND) ? 'rejected' : 'unknown' }
+}
+
+/** The update that follows a submission is answered under the same call id, after it. */
+function filedAsSent(responses: unknown[], accountId: string, emailId: string): boolean {
+  const updates = responses.filter((response) => Array.isArray(response) && response[0] === 'Email/set')
+  const update = methodOutcome(updates, 'Email/set', accountId, 'submission')
+  return update.kind === 'answer' && outcomeOf(update.args, 'updated', emailId) !== undefined
+}
+
+/** Whether the mail server refused the whole request, so that nothing in it was done. */
+function turnedAway(error: unknown): boolean {
+  if (!(error instanceof Failure)) return false
+  const { status, upstreamStatus = 0 } = error
+  return status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
+}
+
+function accepted({ id, filed }: { id: string; filed: boolean }): SendStatus {
+  return {
+    status: 'accepted',
+    submissionId: id,
+    ...(!filed && {
+      warning: 'Submitted, but the Sent-folder update was not confirmed. Do not send it again.',
+    }),
+  }
+}
