@@ -113,7 +113,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
           fit={fit}
           onWide={setWide}
           onFailedImages={setFailed}
-          onMailLink={(fields) => compose?.(fields)}
+          onMailLink={compose}
         />
       )}
     </div>

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useRef, useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { useScopedState } from '../../app/use-scoped-state.ts'
 import { useScrollMemory } from '../../app/use-scroll-memory.ts'
@@ -12,6 +12,7 @@ import { ReaderAttachments } from './ReaderAttachments.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
+import { SampleBody } from './SampleBody.tsx'
 
 interface PaneState {
   header: HeaderState
@@ -82,28 +83,21 @@ function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLE
     <div className="letter">
       {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}
       <ReaderAttachments key={`${scope}:${message.id}`} />
+      {message.editableDraft && <EditDraft />}
     </div>
   )
 }
 
-function SampleBody({ message: { body, sign } }: { message: MailMessage }) {
+function EditDraft() {
+  const enabled = useMail((mail) => mail.replyEnabled)
+  const edit = useMail((mail) => mail.editDraft)
   return (
-    <div className="live-body">
-      {body.map((paragraph) => (
-        <p key={paragraph}>
-          <StrongText>{paragraph}</StrongText>
-        </p>
-      ))}
-      {sign && <p className="signoff">{sign}</p>}
-    </div>
+    enabled && (
+      <button type="button" className="primary" onClick={edit}>
+        Edit draft
+      </button>
+    )
   )
-}
-
-/** A text in which `<strong>` marks what is bold. */
-function StrongText({ children }: { children: string }): ReactNode {
-  const pieces = children.split(/<\/?strong>/)
-  // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a fixed text
-  return pieces.map((piece, index) => (index % 2 ? <strong key={index}>{piece}</strong> : piece))
 }
 
 function NoMessage() {

@@ -85,7 +85,7 @@ function unsubscribeMethod({ id, unsubscribe }: MailMessage, mail: MailControlle
     }
   }
   const fields = parseMailtoUrl(mailto ?? '')
-  if (!fields || !replyEnabled || !composeEmailLink) return null
+  if (!fields || !replyEnabled) return null
   return {
     title: (name) => `Opens a new message to ${name}. Nothing is sent until you press Send.`,
     run: () => composeEmailLink(fields),

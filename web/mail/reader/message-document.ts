@@ -59,7 +59,8 @@ export function messageFrameSandbox(userAgent: string): string {
 }
 
 export function hasRemoteImages(html: string): boolean {
-  const images = sanitizeToFragment(html, ['img'], ['src']).querySelectorAll('img')
+  // Parsed without a window, so nothing loads.
+  const { images } = new DOMParser().parseFromString(html, 'text/html')
   return [...images].some((image) => safeRemoteImageUrl(image.getAttribute('src') ?? ''))
 }
 

@@ -56,11 +56,12 @@ export function useReaderActions(): Record<'trash' | 'archive' | 'read' | 'star'
   }
 }
 
-/** Answering the open message; nothing where nothing can be written. */
+/** Answering the open message; the sample mailbox sends nothing. */
 export function useReplies() {
+  const live = useMail((mail) => mail.readOnly)
   const respond = useMail((mail) => mail.respond)
   const enabled = useMail(({ replyEnabled, message, actionBusy }) => {
-    return Boolean(replyEnabled && message && !message.isDraft && !actionBusy)
+    return replyEnabled && message !== undefined && !message.isDraft && !actionBusy
   })
-  return respond && { respond, enabled }
+  return live ? { respond, enabled } : null
 }
