@@ -1,5 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { encodeTnef } from '../mailserver/samples/tnef.ts'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
@@ -35,6 +36,18 @@ const RICH = [
 
 const letter = (subject: string, more = '') =>
   `From: Ada <ada@shop.example>\r\nSubject: ${subject}\r\n${more}\r\nHello\r\n`
+
+const wrapped = encodeTnef([{ name: 'Plan.txt', type: 'text/plain', content: 'Two rooms' }], new Date())
+const WINMAIL = [
+  'From: Ada <ada@shop.example>',
+  'Subject: Floor plan',
+  'Content-Type: application/ms-tnef; name="winmail.dat"',
+  'Content-Disposition: attachment',
+  'Content-Transfer-Encoding: base64',
+  '',
+  wrapped.toString('base64'),
+  '',
+].join('\r\n')
 
 /** Her one conversation is longer than what is read for a page of a folder. */
 const ada: SeedAccount = {
@@ -211,6 +224,22 @@ describe('a message', () => {
     mail.faults.add({ at: 'download', effect: 'resize', by: -1 })
     const short = await file('api/attachment', { partId: part('a (1).txt') })
     expect([short.status, short.body]).toMatchObject([502, { code: 'INCOMPLETE_ATTACHMENT' }])
+  })
+
+  test('and the files inside an Outlook attachment are listed and fetched', async () => {
+    const { client, accountId, read } = await signIn(ben)
+    mail.deliver(ben.login, WINMAIL)
+    const { id } = (await read<MessagePage>('api/messages')).items[0]!
+    const { partId } = messageFiles(await read<MessageRecord>('api/message', { id }))[0]!
+    const query = { id, partId: partId! }
+    expect(await read('api/tnef', query)).toEqual({
+      status: 200,
+      files: [{ index: 0, name: 'Plan.txt', mediaType: 'text/plain', size: 9 }],
+    })
+    const file = await client.get('api/tnef-file', { accountId, ...query, index: '0' })
+    expect([file.body, file.headers.get('content-type')]).toEqual(['Two rooms', 'application/octet-stream'])
+    expect(await read('api/tnef-file', { ...query, index: '1' })).toMatchObject({ code: 'ATTACHMENT_UNAVAILABLE' })
+    expect(await read('api/tnef-file', { ...query, index: '1000' })).toMatchObject({ code: 'INVALID_ID' })
   })
 
   test('resumes a broken download, unless the file has changed', async () => {

@@ -11,7 +11,10 @@ export function attachmentName(value?: unknown): string {
     .replace(/^.*[/\\]/s, '')
     .replace(UNSAFE, '_')
     .replace(/^[. ]+/, '')
-    .replace(/[. ]+$/, '')
-  const short = Array.from(name).slice(0, LONGEST_NAME).join('') || 'Attachment'
+    .replace(/(?<![. ])[. ]+$/, '') // looking behind, or a long row of dots within the name takes forever
+  const short =
+    Array.from(name.slice(0, 2 * LONGEST_NAME))
+      .slice(0, LONGEST_NAME)
+      .join('') || 'Attachment'
   return DEVICE_NAME.test(short) ? `_${short}` : short
 }

@@ -5,7 +5,7 @@ import { MailNotifications } from './mail-notifications.ts'
 import { messageRecord } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
-const attachmentGate = downloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
+export const attachmentGate = downloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
 
 export const readingRoutes: Route[] = [
   read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes(account(exchange))),

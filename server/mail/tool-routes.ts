@@ -1,12 +1,19 @@
 import { text } from '../../shared/json.ts'
-import { body, csrf, downloadGate, downloadGateCheck, origin } from '../http/guards.ts'
-import { type Route, read, write } from '../http/route.ts'
+import { body, csrf, downloadGate, downloadGateCheck, noIdleLimit, origin } from '../http/guards.ts'
+import { sendFile } from '../http/reply.ts'
+import { type Guard, type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { sendDownload } from '../http/send-download.ts'
 import { Failure } from '../jmap/failure.ts'
 import { MailDownloads } from './mail-downloads.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
+import { attachmentGate } from './reading-routes.ts'
+import { readTnef, type TnefFile } from './tnef.ts'
 import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
+
+const fileIndex: Guard = ({ query }) => {
+  if (!/^\d{1,3}$/.test(query.get('index') ?? '')) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
+}
 
 export const mailToolRoutes: Route[] = [
   read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async ({ service, query }) => {
@@ -24,6 +31,15 @@ export const mailToolRoutes: Route[] = [
   read('api/push/latest', [], ({ service, query, app }) =>
     new MailNotifications(...service).latest(query.get('accountId') ?? '', app.now()),
   ),
+  read('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
+    const files = await wrappedFiles(exchange)
+    return { files: files.map(({ name, mediaType, data }, index) => ({ index, name, mediaType, size: data.length })) }
+  }),
+  read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], async (exchange) => {
+    const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
+    if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
+    sendFile(exchange.response, 'Attachment', { name: file.name, bytes: file.data })
+  }),
   write(
     'api/unsubscribe',
     [origin, csrf('Reconnect before unsubscribing.'), body(8192)],
@@ -40,4 +56,10 @@ export const mailToolRoutes: Route[] = [
 
 function downloadQuery(query: URLSearchParams) {
   return { accountId: query.get('accountId') ?? '', id: query.get('id') ?? '', partId: query.get('partId') }
+}
+
+async function wrappedFiles({ service, query }: SignedInExchange): Promise<TnefFile[]> {
+  const { accountId, id, partId } = downloadQuery(query)
+  const { bytes } = await new ReadOnlyJmap(...service).attachment(accountId, id, partId ?? '')
+  return readTnef(bytes)
 }
