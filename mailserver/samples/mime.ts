@@ -91,12 +91,8 @@ function encodedWord(characters: string[], charset: string): string {
 export function suitableEncoding(bytes: Buffer): TransferEncoding {
   const eightBit = bytes.filter((byte) => byte > 0x7e).length
   if (eightBit > bytes.length / 4) return 'base64'
-  const longest = Math.max(
-    ...bytes
-      .toString('latin1')
-      .split('\r\n')
-      .map((line) => line.length),
-  )
+  const lines = bytes.toString('latin1').split('\r\n')
+  const longest = lines.reduce((most, line) => Math.max(most, line.length), 0)
   return eightBit > 0 || longest > 78 ? 'quoted-printable' : '7bit'
 }
 

@@ -61,7 +61,7 @@ export class DraftFiles extends ReadOnlyJmap {
       throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are not available for this connection.')
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
-    const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type })
+    const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
     const { uploads } = this.#memory()
     if (uploads.size >= MOST_UPLOADS)
       throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
@@ -157,6 +157,16 @@ export class DraftFiles extends ReadOnlyJmap {
     memories.set(this.session, memory)
     return memory
   }
+}
+
+/**
+ * The type under which a file arrives unchanged. Messages must not be encoded inside a message (RFC 2046, section
+ * 5.2.1), so one with other line ends would be rewritten; and a file that is several parts is none for a mail server.
+ */
+function carriedType(type: unknown, bytes: Buffer): unknown {
+  const several = /^multipart\//i.test(String(type))
+  const rewritten = /^message\/rfc822$/i.test(String(type)) && /\0|\r(?!\n)|(?<!\r)\n/.test(bytes.toString('latin1'))
+  return several || rewritten ? 'application/octet-stream' : type
 }
 
 function evidenceOf(type: string, bytes: Uint8Array): FileEvidence {

@@ -1,3 +1,4 @@
+import { domainToASCII } from 'node:url'
 import type { DeliveryOptions } from '../../shared/delivery.ts'
 import { type JsonObject, object, text } from '../../shared/json.ts'
 import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from '../../shared/mail.ts'
@@ -78,9 +79,9 @@ export function draftInput(given: unknown): DraftInput {
     identityId,
     fromEmail: input.fromEmail,
     mailboxId,
-    subject,
-    body: plainBody(body),
-    html: draftHtml(input.html, files),
+    subject: storable(subject),
+    body: storable(body).replace(/\r\n?/g, '\n'),
+    html: draftHtml(typeof input.html === 'string' ? storable(input.html) : input.html, files),
     to: recipients(input.to),
     cc: recipients(input.cc ?? ''),
     bcc: recipients(input.bcc ?? ''),
@@ -123,7 +124,7 @@ export function recipients(value: unknown): MailAddress[] {
     throw new Failure(400, 'INVALID_RECIPIENTS', 'Check the recipient addresses.')
   const addresses = value
     .split(/[,;]/)
-    .map((address) => address.trim())
+    .map((address) => asciiDomain(address.trim()))
     .filter(Boolean)
   if (addresses.length > MOST_ADDRESSES || !addresses.every(isRecipient))
     throw new Failure(
@@ -159,7 +160,14 @@ function isMessageId(value: unknown): value is string {
   return text(value, LONGEST_MESSAGE_ID) && MESSAGE_ID.test(value)
 }
 
-/** Text as it comes back from a mail server, which keeps neither other line ends nor halves of characters. */
-export function plainBody(body: string): string {
-  return body.replace(/\r\n?/g, '\n').toWellFormed()
+/** Text without what mail servers refuse in a request: zero bytes and halves of characters. */
+function storable(value: string): string {
+  return value.replaceAll('\0', '').toWellFormed()
+}
+
+/** Not every mail server takes other letters in a domain; one was seen to cut the address short before them. */
+function asciiDomain(address: string): string {
+  const at = address.lastIndexOf('@') + 1
+  const domain = address.slice(at)
+  return /^\p{ASCII}*$/u.test(domain) ? address : address.slice(0, at) + domainToASCII(domain)
 }

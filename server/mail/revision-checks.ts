@@ -51,9 +51,6 @@ export function savedBefore(record: DraftRecord, draft: DraftInput, place: Draft
     record.draftId === draft.draftId &&
     record.mailboxId === draft.mailboxId &&
     headerText(record.subject) === headerText(draft.subject) &&
-    record.to === addressText(draft.to) &&
-    record.cc === addressText(draft.cc) &&
-    record.bcc === addressText(draft.bcc) &&
     isDeepStrictEqual(record.inReplyTo, draft.inReplyTo) &&
     isDeepStrictEqual(record.references, draft.references) &&
     record.attachmentFingerprint === fingerprint(draft.files)
@@ -61,12 +58,18 @@ export function savedBefore(record: DraftRecord, draft: DraftInput, place: Draft
 }
 
 function contents(record: DraftRecord, { identity }: DraftPlace) {
-  const { identityId, fromEmail = identity.email, replyTo, body, html, deliveryOptions } = record
-  return { identityId, sender: fromEmail, replyTo, body, html, deliveryOptions }
+  const { identityId, fromEmail = identity.email, body, html, deliveryOptions, to, cc, bcc, replyTo } = record
+  return { identityId, sender: fromEmail, body, html, deliveryOptions, addresses: [to, cc, bcc, replyTo].map(plain) }
 }
 
-function written({ body, html, deliveryOptions }: DraftInput, { identity, sender, replyTo }: DraftPlace) {
-  return { identityId: identity.id, sender, replyTo: addressText(replyTo), body, html, deliveryOptions }
+function written({ body, html, deliveryOptions, to, cc, bcc }: DraftInput, { identity, sender, replyTo }: DraftPlace) {
+  const addresses = [to, cc, bcc, replyTo].map(addressText).map(plain)
+  return { identityId: identity.id, sender, body, html, deliveryOptions, addresses }
+}
+
+/** Addresses without what mail servers may write in another way. */
+function plain(addresses: string): string {
+  return addresses.replace(/["\\]/g, '').toLowerCase()
 }
 
 /** Mail servers answer headers in composed characters and without the blanks around them (RFC 8621, section 4.1.2). */
