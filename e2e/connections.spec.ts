@@ -1,30 +1,10 @@
-import { type BrowserContext, expect, type Page, test } from '@playwright/test'
-import { sampleAccounts } from '../mailserver/samples/index.ts'
-import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { startTavro, type Tavro, testServer } from './tavro.ts'
+import { type BrowserContext, expect, type Page } from '@playwright/test'
+import { account, signIn, test } from './page.ts'
+import type { Tavro } from './tavro.ts'
 
-let mail: MailServer
-let tavro: Tavro
-
-test.beforeAll(async () => {
-  mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false })
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
-})
-test.afterAll(async () => {
-  await tavro.close()
-  await mail.close()
-})
-
-const account = (page: Page) => page.getByRole('button', { name: /^Manage account/ })
+const mailbox = (page: Page, name: string) => page.getByLabel('Signed-in mailboxes').getByRole('button', { name })
 const SIGNED_OUT = 'Signed out of every mailbox on this device.'
 const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
-
-async function signIn(page: Page, username: string): Promise<void> {
-  await page.getByLabel('Email or username').fill(username)
-  await page.getByLabel('Password').fill('tavro')
-  await page.getByRole('button', { name: 'Connect mailbox' }).click()
-  await expect(account(page)).toContainText(username)
-}
 
 async function addMailbox(page: Page, username: string): Promise<void> {
   await account(page).click()
@@ -34,31 +14,33 @@ async function addMailbox(page: Page, username: string): Promise<void> {
 
 test('two mailboxes stay signed in: switched, restored after a reload, and found again from a stale address', async ({
   page,
+  tavro,
 }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
+  await expect(account(page)).toContainText('jonas@tavro.test')
 
   await account(page).click()
-  await page.getByRole('button', { name: 'mira@tavro.test' }).click()
+  await mailbox(page, 'mira@tavro.test').click()
   await expect(account(page)).toContainText('mira@tavro.test')
-  await expect(page.getByText('Your sign-in code is 482 913')).toBeVisible()
+  await expect(page.getByText('Your sign-in code is 482 913').first()).toBeVisible()
   await page.reload()
   await expect(account(page)).toContainText('mira@tavro.test')
 
   await page.goto(`${tavro.url}?connectionId=${'x'.repeat(22)}`)
   await expect(page.getByRole('alert')).toContainText('The requested mailbox could not open.')
-  await page.getByRole('button', { name: 'jonas@tavro.test' }).click()
+  await mailbox(page, 'jonas@tavro.test').click()
   await expect(account(page)).toContainText('jonas@tavro.test')
   expect(page.url()).toBe(tavro.url)
 
   await account(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
-  await page.getByRole('button', { name: 'mira@tavro.test' }).click()
+  await mailbox(page, 'mira@tavro.test').click()
   await expect(account(page)).toContainText('mira@tavro.test')
 })
 
-test('the keyboard alone signs in, and shows where it is', async ({ page }) => {
+test('the keyboard alone signs in, and shows where it is', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await expect(page.getByLabel('Email or username')).toBeFocused()
   await page.keyboard.type('mira@tavro.test')
@@ -73,7 +55,7 @@ test('the keyboard alone signs in, and shows where it is', async ({ page }) => {
 })
 
 /** Two tabs that nobody touches, a moment before the device signs out. */
-async function idleTabs(context: BrowserContext): Promise<[Page, Page]> {
+async function idleTabs(context: BrowserContext, tavro: Tavro): Promise<[Page, Page]> {
   await context.clock.install()
   const [one, other] = [await context.newPage(), await context.newPage()]
   await one.goto(tavro.url)
@@ -86,19 +68,21 @@ async function idleTabs(context: BrowserContext): Promise<[Page, Page]> {
   return [one, other]
 }
 
-test('an idle device warns and signs out in every tab', async ({ context }) => {
-  const [one, other] = await idleTabs(context)
+test('an idle device warns and signs out in every tab', async ({ context, tavro }) => {
+  const [one, other] = await idleTabs(context, tavro)
   for (const tab of [one, other]) await expect(tab.getByRole('alertdialog', { name: 'Still there?' })).toBeVisible()
   await other.keyboard.press('Escape')
   for (const tab of [one, other]) await expect(tab.getByRole('alertdialog')).toBeHidden()
 
   await context.clock.runFor('15:01')
   for (const tab of [one, other]) await expect(tab.getByRole('heading', { name: 'Connect your mailbox' })).toBeVisible()
-  await expect(one.getByText(/You were signed out after 15 minutes without activity/)).toBeVisible()
+  // The tabs of this test do not share a clock: one finds itself signed out by the other.
+  const told = [one, other].map((tab) => tab.getByText(/You were signed out after 15 minutes without activity/).count())
+  expect(Math.max(...(await Promise.all(told)))).toBe(1)
 })
 
-test('a sign-out that the server missed hides the mail, is told, and is repeated', async ({ context }) => {
-  const [page, other] = await idleTabs(context)
+test('a sign-out that the server missed hides the mail, is told, and is repeated', async ({ context, tavro }) => {
+  const [page, other] = await idleTabs(context, tavro)
   await other.close()
   await context.route('**/api/logout*', (route) => route.abort())
   await page.getByRole('button', { name: 'Sign out now' }).click()

@@ -17,7 +17,7 @@ import {
   type SignInPreset,
   signedOut,
 } from './connection-state.ts'
-import { idleChoiceLabel, readIdleMinutes, writeIdleMinutes } from './idle-sign-out.ts'
+import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
 import { forgetNavigationMemory, openNavigationMemory } from './navigation-memory.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from './page-address.ts'
 import { keepPendingSignOuts, type PendingSignOut, readPendingSignOuts } from './pending-sign-outs.ts'
@@ -289,6 +289,9 @@ export class Connections {
 
   #notice(notice: HealthNotice | null): void {
     if (!notice) return
+    // Another tab found nobody here and signed out first.
+    const idle = idlePhase(Date.now(), readLastActivity(), readIdleMinutes()).name === 'expired'
+    if (!notice.status && idle && this.#state.sessions.length) return void this.signOutAll()
     const ended = notice.status ? [] : this.#state.sessions.filter((session) => concerns(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
     const state = noticed(this.#state, notice)

@@ -18,6 +18,7 @@ import { AccountFooter } from './AccountFooter.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
 import { cycleFocus } from './cycle-focus.ts'
 import { GlobalSearch } from './GlobalSearch.tsx'
+import { useGroundClick } from './use-ground-click.ts'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
 
@@ -28,7 +29,6 @@ interface WorkbenchShellProps {
   onSearch?: () => void
 }
 
-/** A click on empty ground between these leaves the open message. */
 const GROUND = [
   'workbench-shell',
   CLASS.workbenchMain,
@@ -43,21 +43,20 @@ const GROUND = [
 export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShellProps) {
   const section = useMail((mail) => mail.section)
   const title = useMail(pageTitle)
-  const deselect = useMail((mail) => mail.deselect)
   const narrow = useNarrow()
   const { open, show, close, closeButton, openButton } = useDrawer(narrow, section)
   const { slots, places } = useSlots(narrow, close)
+  const click = useGroundClick(GROUND)
   const navigation = useRef<HTMLElement>(null)
   const place = section === 'mail' ? 'mailbox' : section
   const inMail = section === 'mail'
 
   const keyDown = (event: KeyboardEvent) => {
     if (!open || event.defaultPrevented || document.querySelector('dialog[open]')) return
+    const used = event.key === 'Tab' && cycleFocus(navigation.current!, event.shiftKey)
     if (event.key === 'Escape') close()
-    else if (event.key === 'Tab' && cycleFocus(navigation.current!, event.shiftKey)) event.preventDefault()
-  }
-  const click = ({ target }: MouseEvent) => {
-    if (inMail && target instanceof Element && GROUND.some((name) => target.classList.contains(name))) deselect()
+    // The shortcuts of the page must not act on the same key.
+    if (used || event.key === 'Escape') event.preventDefault()
   }
   const actionClick = ({ target }: MouseEvent) => {
     if (target instanceof Element && target.closest('button:enabled')) close()

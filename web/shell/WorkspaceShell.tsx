@@ -4,6 +4,7 @@ import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusToast } from '../ui/StatusToast.tsx'
+import { ClassicFrame } from './ClassicFrame.tsx'
 import { storePage } from './store-page.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
@@ -16,12 +17,18 @@ interface WorkspaceShellProps {
 /** The workspaces of one mailbox, and what floats above them. */
 export function WorkspaceShell({ source, onAccount }: WorkspaceShellProps) {
   const store = useMailStore(source, storePage)
-  useWorkspaceStyle()
+  const [style] = useWorkspaceStyle()
   return (
     <MailControllerContext value={store}>
-      <WorkbenchShell onAccount={onAccount}>
-        <MailWorkspace />
-      </WorkbenchShell>
+      {style === 'classic' ? (
+        <ClassicFrame>
+          <MailWorkspace />
+        </ClassicFrame>
+      ) : (
+        <WorkbenchShell onAccount={onAccount}>
+          <MailWorkspace />
+        </WorkbenchShell>
+      )}
       <StatusToast />
       <ActionError />
     </MailControllerContext>

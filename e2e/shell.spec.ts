@@ -1,0 +1,31 @@
+import { expect } from '@playwright/test'
+import { signIn, test } from './page.ts'
+
+test.use({ viewport: { width: 1000, height: 800 } })
+
+test('the navigation drawer holds the focus, and gives it back without leaving the open message', async ({
+  page,
+  tavro,
+}) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: /Re: Willow Park/ }).click()
+  const heading = page.getByRole('heading', { name: 'Re: Willow Park: planting plan' })
+  await expect(heading).toBeVisible()
+
+  const opener = page.getByRole('button', { name: 'Show mailbox navigation' })
+  await opener.click()
+  const drawer = page.getByRole('dialog', { name: 'Mailbox navigation' })
+  const close = drawer.getByRole('button', { name: 'Close navigation' })
+  await expect(close).toBeFocused()
+  await page.keyboard.press('Shift+Tab')
+  await expect(close).not.toBeFocused()
+  await expect(drawer.locator(':focus')).toBeVisible()
+  await page.keyboard.press('Tab')
+  await expect(close).toBeFocused()
+
+  await page.keyboard.press('Escape')
+  await expect(drawer).toBeHidden()
+  await expect(opener).toBeFocused()
+  await expect(heading).toBeVisible()
+})
