@@ -2,8 +2,8 @@ import { useCallback, useEffect, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailConversationPage } from '../../api/source.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { messageOf } from '../../ui/message-of.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { messageOf } from '../store/core.ts'
 import { useMail } from '../useMail.ts'
 
 /** The other messages of the open message's conversation, wherever they lie. */

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { messageOf } from '../../ui/message-of.ts'
 import { useMail } from '../useMail.ts'
 import { DOWNLOAD_STARTED, startDownload } from './start-download.ts'
 
@@ -41,7 +42,7 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
       notify(DOWNLOAD_STARTED, 'nav')
     } catch (failure) {
       if (signal.aborted) return
-      const message = (failure instanceof Error && failure.message) || 'The original message could not be downloaded.'
+      const message = messageOf(failure, 'The original message could not be downloaded.')
       if (compact) notify(message, 'nav')
       else setError(message)
     }

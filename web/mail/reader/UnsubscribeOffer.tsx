@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { messageOf } from '../../ui/message-of.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../useMail.ts'
 import { parseMailtoUrl } from './mailto.ts'
@@ -44,7 +45,7 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
       if (method.oneClick) setState('done')
     } catch (failure) {
       setState('offered')
-      setError((failure instanceof Error && failure.message) || 'The unsubscribe request could not be sent.')
+      setError(messageOf(failure, 'The unsubscribe request could not be sent.'))
     }
   }
   return (

@@ -1,5 +1,6 @@
 import type { ImageTrustRules } from '../../../shared/organising.ts'
 import type { LiveSource } from '../../api/source.ts'
+import { messageOf } from '../../ui/message-of.ts'
 import {
   clearImageTrust,
   domainOfAddress,
@@ -81,7 +82,11 @@ export class ImageTrust {
       this.#set({ mode, rules: rules ?? imageTrustRulesOf(this.scope), revision, error: '' })
     } catch (failure) {
       if (signal.aborted || confirmed) return
-      this.#set({ mode: 'unavailable', rules: NONE, error: words(failure, 'Image permissions could not be checked.') })
+      this.#set({
+        mode: 'unavailable',
+        rules: NONE,
+        error: messageOf(failure, 'Image permissions could not be checked.'),
+      })
     }
   }
 
@@ -98,7 +103,11 @@ export class ImageTrust {
       const mode = saved.rules ? 'synced' : 'local'
       this.#set({ mode, rules: saved.rules ?? NONE, revision: saved.revision, error: '' })
     } catch (failure) {
-      this.#set({ mode: 'unavailable', rules: NONE, error: words(failure, 'Image permissions could not be saved.') })
+      this.#set({
+        mode: 'unavailable',
+        rules: NONE,
+        error: messageOf(failure, 'Image permissions could not be saved.'),
+      })
       throw failure
     } finally {
       this.#set({ busy: false })
@@ -154,8 +163,4 @@ export function imagePermission({ mode, rules }: ImageTrustState, address: strin
   if (rules.senders.includes(address.trim().toLowerCase())) return 'sender'
   const domain = domainOfAddress(address)
   return domain && rules.domains.includes(domain) ? 'domain' : null
-}
-
-function words(failure: unknown, otherwise: string): string {
-  return (failure instanceof Error && failure.message) || otherwise
 }

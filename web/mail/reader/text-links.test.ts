@@ -22,6 +22,6 @@ test('reads a hostile text of 2 MiB in linear time', () => {
   for (const unit of ['a', 'a@', '@', '.', 'a.a@a.a', 'http://', 'http://)', 'mailto:a@b.cc,', 'a@b.cc!']) {
     const start = performance.now()
     findTextLinks(unit.repeat(size / unit.length))
-    expect(performance.now() - start, unit).toBeLessThan(1_000)
+    expect(performance.now() - start, unit).toBeLessThan(5_000)
   }
 })

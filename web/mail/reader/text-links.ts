@@ -15,7 +15,7 @@ const LONGEST_LOCAL_PART = 64
 /** The web and mail addresses in a text. Each character is read a few times at most, however hostile the text. */
 export function findTextLinks(text: string): TextLink[] {
   const links: TextLink[] = []
-  const trigger = /https?:\/\/|mailto:|@/gi
+  const trigger = /https?:\/\/|mailto:|(?<=\S)@(?=[a-z\d])/gi
   let free = 0
   let found = 0
   for (let match = trigger.exec(text); match && found < MOST_LINKS; match = trigger.exec(text)) {

@@ -1,0 +1,88 @@
+import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { onQuickReplyChange, quickReplyKey, readQuickReply, writeQuickReply } from '../quick-replies.ts'
+import { readingPreferences, readQuickReplyEnabled } from '../reading-preferences.ts'
+import { useMail } from '../useMail.ts'
+
+/** A reply that is begun under the message; the composer takes it over to send it or to go on with it. */
+export function QuickReplyBox({ message }: { message: MailMessage }) {
+  const scope = useMail((mail) => mail.imageScope ?? '')
+  const allowed = useMail((mail) => mail.replyEnabled) && !message.isDraft
+  const wanted = useSyncExternalStore(readingPreferences.subscribe, () => readQuickReplyEnabled(scope))
+  if (!scope || !allowed || !wanted) return null
+  return <QuickReply key={`${scope}:${message.id}`} message={message} scope={scope} />
+}
+
+function QuickReply({ message, scope }: { message: MailMessage; scope: string }) {
+  const replyKey = quickReplyKey(scope, message.id)
+  const [body, setBody] = useState(() => readQuickReply(replyKey))
+  const [open, setOpen] = useState(body !== '')
+  const disabled = useMail((mail) => mail.actionBusy || mail.composeOpen)
+  const respond = useMail((mail) => mail.respond)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const hint = useId()
+  const sender = message.from || message.email || 'sender'
+  const blank = !body.trim()
+
+  useEffect(() => {
+    return onQuickReplyChange(() => {
+      const kept = readQuickReply(replyKey)
+      setBody(kept)
+      if (!kept && document.activeElement !== field.current) setOpen(false)
+    })
+  }, [replyKey])
+
+  const write = (text: string) => {
+    setBody(text)
+    writeQuickReply(replyKey, scope, text)
+  }
+  const handOver = (send: boolean) => {
+    if (!disabled && !(send && blank)) respond('reply', { key: replyKey, body, send })
+  }
+  const keyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault()
+      handOver(true)
+    } else if (event.key === 'Escape') {
+      // The page's own Escape would close the message.
+      event.preventDefault()
+      field.current?.blur()
+    }
+  }
+  return (
+    <div
+      className="quick-reply"
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!body && !currentTarget.contains(relatedTarget)) setOpen(false)
+      }}
+    >
+      <textarea
+        ref={field}
+        aria-label={`Quick reply to ${sender}`}
+        aria-describedby={open ? hint : undefined}
+        placeholder={`Reply to ${sender}…`}
+        rows={open ? 4 : 1}
+        maxLength={100_000}
+        value={body}
+        disabled={disabled}
+        onFocus={() => setOpen(true)}
+        onChange={(event) => write(event.target.value)}
+        onKeyDown={keyDown}
+      />
+      {open && (
+        <footer>
+          <button type="button" className="primary" disabled={disabled || blank} onClick={() => handOver(true)}>
+            <Icon name="send" />
+            Send
+          </button>
+          <button type="button" className="quiet quick-reply-expand" disabled={disabled} onClick={() => handOver(false)}>
+            <Icon name="maximize-2" />
+            Open in editor
+          </button>
+          <span id={hint}>Ctrl+Enter sends. Your signature and the quoted message are added.</span>
+        </footer>
+      )}
+    </div>
+  )
+}
