@@ -17,7 +17,17 @@ export function useMail(): MailController
 /** The selector must give the same object for the same state: a field, or a plain value made from fields. */
 export function useMail<T>(selector: (mail: MailController) => T): T
 export function useMail(selector: (mail: MailController) => unknown = everything): unknown {
+  const store = useStore()
+  return useSyncExternalStore(store.subscribe, () => selector(store.read()))
+}
+
+/** For handlers, which need the record only when something happens: nothing renders when it changes. */
+export function useMailReader(): () => MailController {
+  return useStore().read
+}
+
+function useStore(): ReadableMailStore {
   const store = useContext(MailControllerContext)
   if (!store) throw new Error('Mail provider missing')
-  return useSyncExternalStore(store.subscribe, () => selector(store.read()))
+  return store
 }

@@ -11,6 +11,7 @@ import { SettingsButton } from './SettingsButton.tsx'
 import { useGroundClick } from './use-ground-click.ts'
 
 interface ClassicFrameProps {
+  sidebar: ReactNode
   /** The workspaces. */
   children: ReactNode
   onSearch?: () => void
@@ -28,7 +29,7 @@ const GROUND = [
 ]
 
 /** The frame before the workbench, for those who keep it. */
-export function ClassicFrame({ children, onSearch }: ClassicFrameProps) {
+export function ClassicFrame({ sidebar, children, onSearch }: ClassicFrameProps) {
   const inMail = useMail((mail) => mail.section === 'mail')
   const accountName = useMail((mail) => mail.accountName)
   const place = useMail(placeName)
@@ -40,6 +41,7 @@ export function ClassicFrame({ children, onSearch }: ClassicFrameProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same */}
       <div className={CLASS.app} onClick={click}>
+        {sidebar}
         <main className={CLASS.workspace}>
           <header className={CLASS.topBar}>
             <IconButton name="panel-left" label="Show folders" className="mobile-menu" onClick={toggleSidebar} />

@@ -1,5 +1,6 @@
 import type { MailSource } from '../api/source.ts'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
+import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -21,11 +22,12 @@ export function WorkspaceShell({ source, onAccount }: WorkspaceShellProps) {
   return (
     <MailControllerContext value={store}>
       {style === 'classic' ? (
-        <ClassicFrame>
+        <ClassicFrame sidebar={<MailSidebar onAccount={onAccount} />}>
           <MailWorkspace />
         </ClassicFrame>
       ) : (
         <WorkbenchShell onAccount={onAccount}>
+          <MailSidebar />
           <MailWorkspace />
         </WorkbenchShell>
       )}

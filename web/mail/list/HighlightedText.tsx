@@ -1,0 +1,24 @@
+const MOST_WORDS = 8
+
+/** Finds the words of a search in a text; null when none is long enough to be worth showing. */
+export function searchTermPattern(query: string): RegExp | null {
+  const words = query
+    .split(/\s+/)
+    .filter((word) => word.length > 1)
+    .slice(0, MOST_WORDS)
+  return words.length > 0 ? new RegExp(`(${words.map(RegExp.escape).join('|')})`, 'gi') : null
+}
+
+interface HighlightedTextProps {
+  text: string
+  terms: RegExp | null
+}
+
+export function HighlightedText({ text, terms }: HighlightedTextProps) {
+  if (!terms || !text) return text
+  // With a capturing group every second piece is a match.
+  return text.split(terms).map((piece, index) => {
+    // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no other identity
+    return index % 2 ? <mark key={index}>{piece}</mark> : piece
+  })
+}

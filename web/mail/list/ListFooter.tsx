@@ -1,0 +1,40 @@
+import { CLASS } from '../../ui/class-names.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import type { MailController } from '../store/record.ts'
+import { useMail } from '../useMail.ts'
+import { BulkBar } from './BulkBar.tsx'
+import type { Organize } from './row-actions.ts'
+
+interface ListFooterProps {
+  onOrganize: Organize
+  onCleared(): void
+}
+
+export function ListFooter({ onOrganize, onCleared }: ListFooterProps) {
+  const place = useMail(placeText)
+  const rows = useMail((mail) => mail.rows.length)
+  const total = useMail((mail) => mail.total)
+  const choosing = useMail((mail) => mail.checkedRows.length > 0)
+  if (choosing) {
+    return (
+      <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`}>
+        <BulkBar onOrganize={onOrganize} onCleared={onCleared} />
+      </footer>
+    )
+  }
+  const shown =
+    typeof total === 'number' ? `${rows.toLocaleString()} of ${total.toLocaleString()}` : rows.toLocaleString()
+  return (
+    <footer className={CLASS.listFooter}>
+      <Icon name="mail" />
+      <span>{place}</span>
+      <span>{shown} messages</span>
+    </footer>
+  )
+}
+
+function placeText({ searching, searchLocation, readOnly: live, organizationEnabled }: MailController): string {
+  if (searching) return searchLocation
+  if (!live) return 'Personal mailbox'
+  return organizationEnabled ? 'Connected mail' : 'Read only'
+}

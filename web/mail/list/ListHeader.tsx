@@ -1,0 +1,80 @@
+import { type RefObject, useEffect } from 'react'
+import type { MessageFilter } from '../../../shared/mail.ts'
+import type { MailController } from '../store/record.ts'
+import { threadHasUnread } from '../threads.ts'
+import { useMail } from '../useMail.ts'
+import { ListTools } from './ListTools.tsx'
+
+const FILTERS: [MessageFilter, string][] = [
+  ['all', 'All mail'],
+  ['unread', 'Unread'],
+  ['attachments', 'Attachments'],
+]
+
+export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElement | null> }) {
+  const live = useMail((mail) => mail.readOnly)
+  const title = useMail((mail) => (mail.searching ? 'Search' : mail.folderName))
+  const unread = useMail(unreadText)
+  const filter = useMail((mail) => mail.filter)
+  const setFilter = useMail((mail) => mail.setFilter)
+  const selectable = useMail((mail) => mail.selectionEnabled)
+  return (
+    <>
+      <header className="list-header">
+        <p className="list-greeting">{live ? 'Your mailbox' : 'Good evening, Nora'}</p>
+        <h1>{title}</h1>
+        <span className="unread-count">{unread}</span>
+        <div className="list-filters">
+          {/* biome-ignore lint/a11y/useSemanticElements: buttons, not form fields */}
+          <div className="filter-segments" role="group" aria-label="Show">
+            {FILTERS.map(([value, label]) => (
+              <button key={value} type="button" aria-pressed={value === filter} onClick={() => setFilter(value)}>
+                {label}
+              </button>
+            ))}
+          </div>
+          {!selectable && <ListTools />}
+        </div>
+      </header>
+      {selectable && (
+        <div className="selection-strip">
+          <SelectLoaded input={selectAll} />
+          <ListTools />
+        </div>
+      )}
+    </>
+  )
+}
+
+function SelectLoaded({ input }: { input: RefObject<HTMLInputElement | null> }) {
+  const loaded = useMail((mail) => mail.rows.length)
+  const checked = useMail((mail) => mail.checkedRows.length)
+  const disabled = useMail((mail) => mail.actionBusy || mail.loading || mail.loadingMore || mail.rows.length === 0)
+  const selectLoaded = useMail((mail) => mail.selectLoaded)
+  useEffect(() => {
+    if (input.current) input.current.indeterminate = checked > 0 && checked < loaded
+  }, [input, checked, loaded])
+  return (
+    <label>
+      <input
+        ref={input}
+        type="checkbox"
+        aria-label="Select loaded messages"
+        checked={loaded > 0 && checked === loaded}
+        disabled={disabled}
+        onChange={selectLoaded}
+      />
+      Select loaded
+    </label>
+  )
+}
+
+/** The server counts the unread mail of a folder; a search, a filter and half a combined inbox are counted by the rows. */
+function unreadText(mail: MailController): string {
+  const { readOnly: live, sourceErrors, searching, filter, mailboxes, folder, rows, hasMore } = mail
+  const whole = live && sourceErrors.length === 0 && !searching && filter === 'all'
+  const counted = whole ? mailboxes.find(({ id }) => id === folder)?.unreadEmails : undefined
+  if (counted !== undefined) return `${counted.toLocaleString()} unread`
+  const partly = live && (hasMore || sourceErrors.length > 0)
+  return `${rows.filter(threadHasUnread).length.toLocaleString()} unread${partly ? ' loaded' : ''}`
+}

@@ -1,0 +1,130 @@
+import { useMemo, useRef, useState } from 'react'
+import { useScrollMemory } from '../../app/use-scroll-memory.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { EmptyState } from '../../ui/EmptyState.tsx'
+import { LoadMore } from '../../ui/LoadMore.tsx'
+import type { MailController } from '../store/record.ts'
+import { useMail } from '../useMail.ts'
+import { searchTermPattern } from './HighlightedText.tsx'
+import { ListFooter } from './ListFooter.tsx'
+import { ListHeader } from './ListHeader.tsx'
+import { MessageRow } from './MessageRow.tsx'
+import { MoveLabelDialog } from './MoveLabelDialog.tsx'
+import type { Organize } from './row-actions.ts'
+
+export function MessageList() {
+  const mail = useMail()
+  const scroller = useRef<HTMLDivElement>(null)
+  const selectAll = useRef<HTMLInputElement>(null)
+  const [organizing, organize] = useState<'move' | 'label' | null>(null)
+  useListScroll(scroller, mail)
+  return (
+    <section className={CLASS.inboxPane} aria-label="Message list">
+      <ListHeader selectAll={selectAll} />
+      {/* biome-ignore lint/a11y/useSemanticElements: it holds more than rows */}
+      <div
+        ref={scroller}
+        role="list"
+        className={`${CLASS.mailList} scroller`}
+        aria-label="Messages"
+        aria-busy={mail.loading}
+      >
+        <ListBody mail={mail} scroller={scroller} onOrganize={organize} />
+      </div>
+      <ListFooter onOrganize={organize} onCleared={() => selectAll.current?.focus()} />
+      {organizing && mail.checkedRows.length > 0 && (
+        <MoveLabelDialog bulk mode={organizing} onClose={() => organize(null)} />
+      )}
+    </section>
+  )
+}
+
+interface ListBodyProps {
+  mail: MailController
+  scroller: { current: HTMLElement | null }
+  onOrganize: Organize
+}
+
+function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
+  const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
+  const chosen = useMemo(() => new Set(checked), [checked])
+  const search = useMemo(() => (searching ? { terms: searchTermPattern(query) } : undefined), [searching, query])
+
+  if (loading) {
+    return (
+      <EmptyState icon="mail" role="status" title={mail.readOnly ? 'Loading mail…' : 'Loading your sample mailbox…'} />
+    )
+  }
+  if (error) {
+    return (
+      <EmptyState icon="mail-x" role="alert" title={error}>
+        <button type="button" data-scroll-preserve onClick={mail.retry}>
+          Try again
+        </button>
+      </EmptyState>
+    )
+  }
+  return (
+    <>
+      {mail.sourceErrors.length > 0 && <SourceErrors mail={mail} />}
+      {rows.map((row, index) => (
+        <MessageRow
+          key={row.id}
+          message={row}
+          day={row.day === rows[index - 1]?.day ? undefined : row.day}
+          selected={row.id === selected}
+          checked={chosen.has(row.id)}
+          selectable={selectionEnabled}
+          search={search}
+          onOrganize={onOrganize}
+        />
+      ))}
+      {rows.length === 0 && (
+        <EmptyState
+          icon={searching ? 'search' : 'inbox'}
+          title={searching ? 'No messages match your search.' : 'No messages in this view.'}
+        />
+      )}
+      {mail.hasMore && (
+        <LoadMore
+          busy={mail.loadingMore}
+          disabled={mail.actionBusy}
+          count={rows.length}
+          scroller={scroller}
+          onLoad={mail.loadMore}
+        >
+          Load more messages
+        </LoadMore>
+      )}
+    </>
+  )
+}
+
+/** Some accounts of the combined inbox fail; the mail of the others is shown. */
+function SourceErrors({ mail }: { mail: MailController }) {
+  return (
+    <div role="status" className="alert list-alert">
+      <strong>Some mailboxes need attention</strong>
+      {mail.sourceErrors.map(({ name, message }) => (
+        <p key={name}>
+          <strong>{name}</strong> {message}
+        </p>
+      ))}
+      <button type="button" onClick={mail.retry}>
+        Refresh inboxes
+      </button>
+    </div>
+  )
+}
+
+function useListScroll(scroller: { current: HTMLElement | null }, mail: MailController): void {
+  const { draftScope = '', folder, query, searchCriteria, filter, reverse, section, loading, error } = mail
+  const key = JSON.stringify([folder, query, searchCriteria, filter, reverse])
+  useScrollMemory(scroller, draftScope, 'mail-list-scroll', key, {
+    ready: section === 'mail' && !loading && !error,
+    count: mail.rows.length,
+    hasMore: mail.hasMore,
+    loadingMore: mail.loadingMore,
+    loadMore: mail.loadMore,
+  })
+}

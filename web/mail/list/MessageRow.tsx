@@ -1,0 +1,156 @@
+import { type KeyboardEvent, type MouseEvent, memo } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { openContextMenu } from '../../ui/context-menu.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
+import { findOneTimeCode } from '../reader/one-time-code.ts'
+import { threadBadgeCount, threadHasUnread } from '../threads.ts'
+import { useMail, useMailReader } from '../useMail.ts'
+import { HighlightedText } from './HighlightedText.tsx'
+import { type Organize, rowActions } from './row-actions.ts'
+
+interface MessageRowProps {
+  message: MailMessage
+  /** Its day, where it is the first of one. */
+  day?: string
+  selected: boolean
+  checked: boolean
+  selectable: boolean
+  /** The words that were searched for; absent while no search is shown. */
+  search?: { terms: RegExp | null }
+  onOrganize: Organize
+}
+
+/** A list can hold thousands of rows: each renders only when something of its own changes. */
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { message, day, selected, checked, selectable, search, onOrganize } = props
+  const read = useMailReader()
+  const { id, from, subject, preview, origin } = message
+  const unread = threadHasUnread(message)
+  const count = threadBadgeCount(message)
+  const terms = search?.terms ?? null
+  const classes = [
+    CLASS.messageRow,
+    unread && 'unread',
+    count > 0 && 'grouped',
+    selected && CLASS.selected,
+    checked && 'checked',
+  ]
+
+  const keyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
+    event.preventDefault()
+    read().select(id)
+  }
+  const contextMenu = (event: MouseEvent) => openContextMenu(event, rowActions(read(), message, onOrganize))
+  return (
+    <>
+      {day !== undefined && <div className={CLASS.dayLabel}>{day}</div>}
+      {/* biome-ignore lint/a11y/useSemanticElements: the list scrolls itself and holds more than rows */}
+      <div
+        role="listitem"
+        className={classes.filter(Boolean).join(' ')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter opens the message
+        tabIndex={0}
+        data-id={id}
+        data-scroll-id={id}
+        aria-label={`${from}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
+        aria-description={unread ? 'Unread' : undefined}
+        aria-current={selected || undefined}
+        onClick={() => read().select(id)}
+        onKeyDown={keyDown}
+        onContextMenu={contextMenu}
+      >
+        {selectable && <RowCheck message={message} checked={checked} />}
+        {unread && <span className="unread-dot" />}
+        <span className="row-sender">
+          <span>{from}</span>
+          {count > 0 && (
+            <span className="thread-count" title={`${count} messages in this conversation`}>
+              {count}
+            </span>
+          )}
+        </span>
+        <time className="row-time">{message.time}</time>
+        <span className="row-subject">
+          <HighlightedText text={subject} terms={terms} />
+        </span>
+        <span className="row-preview">
+          <HighlightedText text={preview} terms={terms} />
+        </span>
+        {search && (
+          <span className="row-folder">
+            <Icon name="folder" />
+            {read().messageFolderName(message)}
+          </span>
+        )}
+        {origin && <span className="message-source">{origin.name}</span>}
+        <RowExtras message={message} labels={read().messageLabels(message)} />
+        <StarButton message={message} />
+      </div>
+    </>
+  )
+})
+
+/** A code to copy, labels, files: the line is there only when one of them is. */
+function RowExtras({ message, labels }: { message: MailMessage; labels: string[] }) {
+  const { subject, preview, files, hasAttachment } = message
+  const code = findOneTimeCode(subject, preview)
+  const attached = files.length > 0 || hasAttachment
+  if (!code && !attached && labels.length === 0) return null
+  return (
+    <div className="row-extras">
+      {code && <CopyCodeButton code={code} compact />}
+      {labels.map((label) => (
+        <span key={label} className="row-label">
+          {label}
+        </span>
+      ))}
+      {attached && (
+        <span className="row-files">
+          <Icon name="paperclip" />
+          {files.length === 0 ? 'Attachment' : `${files.length} ${files.length === 1 ? 'file' : 'files'}`}
+        </span>
+      )}
+    </div>
+  )
+}
+
+function RowCheck({ message, checked }: { message: MailMessage; checked: boolean }) {
+  const disabled = useMail((mail) => mail.actionBusy || mail.loadingMore)
+  const toggle = useMail((mail) => mail.toggleChecked)
+  return (
+    <input
+      type="checkbox"
+      className="row-check"
+      aria-label={`Select message from ${message.from}: ${message.subject}`}
+      checked={checked}
+      disabled={disabled}
+      onChange={() => toggle(message.id)}
+      onClick={(event) => event.stopPropagation()}
+    />
+  )
+}
+
+const star = <Icon name="star" />
+
+function StarButton({ message }: { message: MailMessage }) {
+  const disabled = useMail((mail) => mail.actionBusy || mail.loadingMore || !mail.permittedFlag(message, '$flagged'))
+  const setFlag = useMail((mail) => mail.setFlag)
+  const press = (event: MouseEvent) => {
+    event.stopPropagation()
+    setFlag('$flagged', !message.star, message.id)
+  }
+  return (
+    <button
+      type="button"
+      className={message.star ? 'row-star starred' : 'row-star'}
+      aria-label={`${message.star ? 'Unstar' : 'Star'} message from ${message.from}`}
+      disabled={disabled}
+      onClick={press}
+    >
+      {star}
+    </button>
+  )
+}

@@ -1,0 +1,224 @@
+import { type KeyboardEvent, useRef, useState } from 'react'
+import type { MailFolder } from '../../api/source.ts'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useSaving } from '../../ui/use-saving.ts'
+import type { MailController } from '../store/record.ts'
+import { useMail } from '../useMail.ts'
+
+interface MoveLabelDialogProps {
+  mode: 'move' | 'label'
+  /** For the checked messages instead of the open one. */
+  bulk?: boolean
+  onClose(): void
+}
+
+const EXPLANATIONS = {
+  move: 'Move out of the chosen folder and into the destination. Other labels stay attached.',
+  label: 'Add a label without moving the message out of its current folder.',
+}
+const BULK_EXPLANATIONS = {
+  move: 'Each selected message leaves the folder you are viewing and goes to the destination. Other labels stay attached.',
+  label: 'Add a label to every selected message without moving them.',
+}
+
+export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialogProps) {
+  const mail = useMail()
+  const moves = mode === 'move'
+  const memberships = bulk || !mail.message ? [] : mail.messageMemberships(mail.message)
+  const candidates = bulk ? mail.bulkOrganizeMailboxes : mail.messageMailboxes
+  const inside = candidates.filter(({ id }) => memberships.includes(id))
+  const removable = inside.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
+
+  const [from, setFrom] = useState(() => (bulk ? mail.folder : folderToLeave(mail, inside)))
+  const [target, setTarget] = useState('')
+  const [newLabel, setNewLabel] = useState<string | null>(null)
+  const created = useRef({ name: '', id: '' })
+  const { busy, error, save } = useSaving()
+
+  const targets = candidates.filter((box) => isTarget(box) && (moves ? box.id !== from : !memberships.includes(box.id)))
+  const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
+    bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
+  const run = async (change: () => Promise<void>, otherwise: string) => {
+    if (await save(change, otherwise)) onClose()
+  }
+  const choose = () => run(() => apply(moves ? 'move' : 'add', target), 'The change could not be saved.')
+  const createAndAdd = () => {
+    const name = newLabel?.trim()
+    if (!name) return
+    run(async () => {
+      // A second attempt adds the label that the first one made.
+      if (created.current.name !== name) {
+        const [first] = bulk ? mail.checkedRows : [mail.message]
+        created.current = { name, id: await mail.createLabel(name, first?.origin?.key) }
+      }
+      await apply('add', created.current.id)
+    }, 'The label could not be applied.')
+  }
+
+  const title = titleOf(mode, bulk, mail.checkedRows.length)
+  const writes = newLabel !== null
+  const ready = writes ? newLabel.trim() !== '' : targets.some(({ id }) => id === target)
+  const leaves = bulk || !moves || removable.some(({ id }) => id === from)
+  const submit = !bulk && !moves ? 'Add label' : title
+  return (
+    <Dialog
+      title={title}
+      closeLabel="Close organization dialog"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" disabled={busy} onClick={onClose}>
+            Cancel
+          </button>
+          <button
+            type="button"
+            className="primary"
+            aria-busy={busy}
+            disabled={busy || !ready || !leaves}
+            onClick={writes ? createAndAdd : choose}
+          >
+            {busy ? 'Saving…' : writes ? 'Create and add label' : submit}
+          </button>
+        </>
+      }
+    >
+      <p>{(bulk ? BULK_EXPLANATIONS : EXPLANATIONS)[mode]}</p>
+      {!bulk && moves && (
+        <FolderSelect
+          label="Move from"
+          folders={removable}
+          value={from}
+          disabled={busy}
+          onChange={(id) => {
+            setFrom(id)
+            setTarget('')
+          }}
+        />
+      )}
+      {!writes && targets.length > 0 && (
+        <FolderSelect
+          label={moves ? 'Destination' : 'Add label'}
+          placeholder={moves ? 'Choose a folder' : 'Choose a label'}
+          folders={targets}
+          value={target}
+          disabled={busy}
+          onChange={setTarget}
+        />
+      )}
+      {!writes && targets.length === 0 && <p>No additional writable {moves ? 'folders' : 'labels'} are available.</p>}
+      {!moves && mail.mailboxManagementEnabled && (
+        <NewLabel name={newLabel} disabled={busy} onChange={setNewLabel} onEnter={createAndAdd} />
+      )}
+      {!bulk && !moves && inside.length > 1 && (
+        <AppliedLabels
+          labels={removable.filter(({ role }) => !role)}
+          disabled={busy}
+          onRemove={(id) => run(() => apply('remove', id), 'The change could not be saved.')}
+        />
+      )}
+      <StatusLine error={error} />
+    </Dialog>
+  )
+}
+
+function titleOf(mode: 'move' | 'label', bulk: boolean, count: number): string {
+  if (!bulk) return mode === 'move' ? 'Move message' : 'Labels'
+  return `${mode === 'move' ? 'Move' : 'Label'} ${count} ${count === 1 ? 'message' : 'messages'}`
+}
+
+function isTarget({ role, myRights }: MailFolder): boolean {
+  return role !== 'drafts' && myRights.mayReadItems && myRights.mayAddItems
+}
+
+/** Where the user sees the message, else its place among the folders, else any label. */
+function folderToLeave({ folder }: MailController, inside: MailFolder[]): string {
+  const from = inside.find(({ id }) => id === folder) ?? inside.find(({ role }) => role) ?? inside[0]
+  return from?.id ?? ''
+}
+
+interface FolderSelectProps {
+  label: string
+  placeholder?: string
+  folders: MailFolder[]
+  value: string
+  disabled: boolean
+  onChange(id: string): void
+}
+
+function FolderSelect({ label, placeholder, folders, value, disabled, onChange }: FolderSelectProps) {
+  return (
+    <label className="field">
+      <span>{label}</span>
+      <select value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
+        {placeholder && <option value="">{placeholder}</option>}
+        {folders.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </label>
+  )
+}
+
+interface NewLabelProps {
+  /** Null while an existing label is chosen. */
+  name: string | null
+  disabled: boolean
+  onChange(name: string | null): void
+  onEnter(): void
+}
+
+function NewLabel({ name, disabled, onChange, onEnter }: NewLabelProps) {
+  if (name === null) {
+    return (
+      <button type="button" disabled={disabled} onClick={() => onChange('')}>
+        Create new label
+      </button>
+    )
+  }
+  const keyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) onEnter()
+  }
+  return (
+    <>
+      <label className="field">
+        <span>New label name</span>
+        <input
+          // biome-ignore lint/a11y/noAutofocus: the button before it asked for this field
+          autoFocus
+          type="text"
+          maxLength={255}
+          value={name}
+          disabled={disabled}
+          onChange={(event) => onChange(event.target.value)}
+          onKeyDown={keyDown}
+        />
+      </label>
+      <button type="button" className="quiet" disabled={disabled} onClick={() => onChange(null)}>
+        Use an existing label
+      </button>
+    </>
+  )
+}
+
+interface AppliedLabelsProps {
+  labels: MailFolder[]
+  disabled: boolean
+  onRemove(id: string): void
+}
+
+function AppliedLabels({ labels, disabled, onRemove }: AppliedLabelsProps) {
+  return (
+    <fieldset className="applied-labels" disabled={disabled}>
+      <legend>Applied labels</legend>
+      {labels.map(({ id, name }) => (
+        <button key={id} type="button" aria-label={`Remove label ${name}`} onClick={() => onRemove(id)}>
+          {name} ×
+        </button>
+      ))}
+    </fieldset>
+  )
+}

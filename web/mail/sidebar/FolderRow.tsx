@@ -1,0 +1,60 @@
+import type { MouseEvent, ReactNode } from 'react'
+import { CLASS } from '../../ui/class-names.ts'
+import { Icon, type IconName } from '../../ui/Icon.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { useMail } from '../useMail.ts'
+
+const DEEPEST = 5
+
+const ROLE_ICONS: Record<string, IconName> = {
+  inbox: 'inbox',
+  sent: 'send',
+  trash: 'trash-2',
+  drafts: 'file-pen-line',
+}
+
+export function folderIcon(role: string | null): IconName {
+  return ROLE_ICONS[role ?? ''] ?? 'folder'
+}
+
+interface FolderRowProps {
+  id: string
+  name: string
+  icon: IconName
+  /** Unread mail; absent for none. */
+  count?: number
+  depth?: number
+  onContextMenu?(event: MouseEvent): void
+  /** The button that folds what is inside. */
+  children?: ReactNode
+}
+
+export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, children }: FolderRowProps) {
+  const shown = useMail((mail) => mail.section === 'mail' && !mail.searching && mail.folder === id)
+  const changeFolder = useMail((mail) => mail.changeFolder)
+  const slots = useShellSlots()
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the key for the menu works on the button inside
+    <div
+      className="nav-row"
+      style={depth > 0 ? { paddingInlineStart: 15 + Math.min(depth, DEEPEST) * 12 } : undefined}
+      onContextMenu={onContextMenu}
+    >
+      {children}
+      <button
+        type="button"
+        className={shown ? `${CLASS.navigationItem} ${CLASS.selected}` : CLASS.navigationItem}
+        aria-current={shown ? 'page' : undefined}
+        title={name}
+        onClick={() => {
+          changeFolder(id)
+          slots?.closeNavigation()
+        }}
+      >
+        <Icon name={icon} />
+        <span>{name}</span>
+        {count !== undefined && <b>{count.toLocaleString()}</b>}
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,102 @@
+import { BrandLockup } from '../../shell/BrandLockup.tsx'
+import { ComposeButton } from '../../shell/ComposeButton.tsx'
+import { useOpenSettings } from '../../shell/open-settings.ts'
+import { WORKSPACES } from '../../shell/workspaces.ts'
+import { Avatar } from '../../ui/Avatar.tsx'
+import { CLASS } from '../../ui/class-names.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { ShellSlot, useShellSlots } from '../../ui/ShellSlot.tsx'
+import { StorageMeter } from '../../ui/StorageMeter.tsx'
+import { useMail } from '../useMail.ts'
+import { MailboxNavigation } from './MailboxNavigation.tsx'
+import { SavedSearches } from './SavedSearches.tsx'
+
+interface MailSidebarProps {
+  /** Absent in the sample mailbox. */
+  onAccount?(): void
+  /** Given where there are several inboxes that are not shown together yet. */
+  onAllInboxes?(): void
+}
+
+/** Folders and searches. The workbench has a place for them; the classic frame gets a whole column. */
+export function MailSidebar({ onAccount, onAllInboxes }: MailSidebarProps) {
+  const inMail = useMail((mail) => mail.section === 'mail')
+  const scope = useMail((mail) => mail.workspaceScope ?? 'sample')
+  const framed = useShellSlots() !== null
+  const navigation = (
+    <div className={framed ? 'workspace-mail-navigation' : 'navscroll scroller'}>
+      <MailboxNavigation key={scope} scope={scope} onAllInboxes={onAllInboxes} />
+      <SavedSearches />
+      <StorageMeter />
+    </div>
+  )
+  if (framed) {
+    return (
+      <ShellSlot area="navigation" active={inMail}>
+        {navigation}
+      </ShellSlot>
+    )
+  }
+  return (
+    <aside className={CLASS.sidebar} aria-label="Mailbox navigation">
+      <SidebarHead onAccount={onAccount} />
+      {navigation}
+      <SectionBar />
+    </aside>
+  )
+}
+
+function SidebarHead({ onAccount }: Pick<MailSidebarProps, 'onAccount'>) {
+  const { accountName, username, actionBusy, collapseSidebar, notify } = useMail()
+  return (
+    <>
+      <header>
+        <BrandLockup />
+        <IconButton name="panel-left-close" label="Collapse folders" onClick={collapseSidebar} />
+      </header>
+      <button
+        type="button"
+        className="account-control"
+        disabled={actionBusy}
+        onClick={onAccount ?? (() => notify('Personal sample mailbox.'))}
+      >
+        <span className="account-action-label">Manage account:</span>
+        <Avatar name={accountName} className="self">
+          {accountName.charAt(0).toUpperCase()}
+        </Avatar>
+        <strong title={accountName}>{accountName}</strong>
+        <small title={username}>{username}</small>
+        <Icon name="chevrons-up-down" />
+      </button>
+      <ComposeButton placement="sidebar" />
+    </>
+  )
+}
+
+function SectionBar() {
+  const section = useMail((mail) => mail.section)
+  const changeSection = useMail((mail) => mail.changeSection)
+  const openSettings = useOpenSettings()
+  return (
+    <nav className={CLASS.appNavigation} aria-label="Applications">
+      {WORKSPACES.map(({ id, name, icon }) => (
+        <button
+          key={id}
+          type="button"
+          aria-label={name}
+          title={name}
+          aria-current={id === section ? 'page' : undefined}
+          onClick={() => changeSection(id)}
+        >
+          <Icon name={icon} />
+        </button>
+      ))}
+      {openSettings && (
+        <button type="button" aria-label="Settings" title="Settings" onClick={() => openSettings()}>
+          <Icon name="settings-2" />
+        </button>
+      )}
+    </nav>
+  )
+}

@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react'
+import type { MailFolder } from '../../api/source.ts'
+import { Icon, type IconName } from '../../ui/Icon.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { useMail } from '../useMail.ts'
+import { FolderRow } from './FolderRow.tsx'
+import { MailboxTree } from './MailboxTree.tsx'
+import { NavigationHeading } from './NavigationHeading.tsx'
+import { type MailboxNavigationState, readMailboxNavigation, saveMailboxNavigation } from './navigation-state.ts'
+
+export const SAMPLE_NAVIGATION_FOLDERS: [name: string, icon: IconName][] = [
+  ['Inbox', 'inbox'],
+  ['Starred', 'star'],
+  ['Snoozed', 'clock-3'],
+  ['Sent', 'send'],
+  ['Drafts', 'file-pen-line'],
+  ['Archive', 'archive'],
+  ['Trash', 'trash-2'],
+]
+
+interface MailboxNavigationProps {
+  /** Whose folds these are. */
+  scope: string
+  onAllInboxes?(): void
+}
+
+export function MailboxNavigation({ scope, onAllInboxes }: MailboxNavigationProps) {
+  const live = useMail((mail) => mail.readOnly)
+  const mailboxes = useMail((mail) => mail.mailboxes)
+  const [state, setState] = useState(() => readMailboxNavigation(scope))
+  useEffect(() => saveMailboxNavigation(scope, state), [scope, state])
+
+  const change = (changes: Partial<MailboxNavigationState>) => setState((last) => ({ ...last, ...changes }))
+  const tree = (folders: MailFolder[], icon?: IconName) => (
+    <MailboxTree
+      folders={folders}
+      icon={icon}
+      collapsed={state.collapsed}
+      onCollapse={(collapsed) => change({ collapsed })}
+    />
+  )
+  return (
+    <>
+      <NavigationHeading
+        name="mailboxes"
+        open={!state.foldersHidden}
+        onToggle={() => change({ foldersHidden: !state.foldersHidden })}
+      />
+      {!state.foldersHidden && (
+        <>
+          {onAllInboxes && <AllInboxes onOpen={onAllInboxes} />}
+          {live ? tree(mailboxes) : <SampleFolders mailboxes={mailboxes} />}
+        </>
+      )}
+      {!live && (
+        <>
+          <NavigationHeading
+            name="labels"
+            open={!state.labelsHidden}
+            onToggle={() => change({ labelsHidden: !state.labelsHidden })}
+          />
+          {!state.labelsHidden &&
+            tree(
+              mailboxes.filter(({ role, virtual }) => !role && !virtual),
+              'hash',
+            )}
+        </>
+      )}
+    </>
+  )
+}
+
+function AllInboxes({ onOpen }: { onOpen(): void }) {
+  const busy = useMail((mail) => mail.actionBusy)
+  const slots = useShellSlots()
+  return (
+    <div className="nav-row">
+      <button
+        type="button"
+        className="navitem"
+        disabled={busy}
+        onClick={() => {
+          onOpen()
+          slots?.closeNavigation()
+        }}
+      >
+        <Icon name="inbox" />
+        <span>All inboxes</span>
+      </button>
+    </div>
+  )
+}
+
+function SampleFolders({ mailboxes }: { mailboxes: MailFolder[] }) {
+  const unread = mailboxes.find(({ id }) => id === 'Inbox')?.unreadEmails ?? 0
+  return SAMPLE_NAVIGATION_FOLDERS.map(([name, icon]) => (
+    <FolderRow key={name} id={name} name={name} icon={icon} count={name === 'Inbox' ? unread : undefined} />
+  ))
+}

@@ -1,0 +1,70 @@
+import type { MailFolder } from '../../api/source.ts'
+import { type ContextMenuAction, openContextMenu } from '../../ui/context-menu.ts'
+import { Icon, type IconName } from '../../ui/Icon.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { type VisibleMailboxRow, visibleMailboxRows } from '../mailboxes.ts'
+import { useMailReader } from '../useMail.ts'
+import { FolderRow, folderIcon } from './FolderRow.tsx'
+
+interface MailboxTreeProps {
+  folders: MailFolder[]
+  /** For labels; folders show what they are for. */
+  icon?: IconName
+  /** The folders whose own folders are hidden. */
+  collapsed: string[]
+  onCollapse(collapsed: string[]): void
+}
+
+export function MailboxTree({ folders, icon, collapsed, onCollapse }: MailboxTreeProps) {
+  const actionsOf = useFolderActions()
+  const rows = visibleMailboxRows(folders, new Set(collapsed))
+  const toggle = (id: string) =>
+    onCollapse(collapsed.includes(id) ? collapsed.filter((other) => other !== id) : [...collapsed, id])
+
+  return rows.map((row, index) => {
+    const { box, depth, hasChildren } = row
+    const folded = collapsed.includes(box.id)
+    const begins = box.originKey !== undefined && box.originKey !== rows[index - 1]?.box.originKey
+    const fold = { label: `${folded ? 'Expand' : 'Collapse'} subfolders`, run: () => toggle(box.id) }
+    return [
+      begins && (
+        <h3 key={box.originKey} className="nav-heading">
+          {box.originName}
+        </h3>
+      ),
+      <FolderRow
+        key={box.id}
+        id={box.id}
+        name={box.name}
+        icon={icon ?? folderIcon(box.role)}
+        count={box.unreadEmails || undefined}
+        depth={depth}
+        onContextMenu={(event) => openContextMenu(event, [...(hasChildren ? [fold] : []), ...actionsOf(row)])}
+      >
+        {hasChildren && (
+          <button
+            type="button"
+            className="nav-fold"
+            aria-label={`${folded ? 'Expand' : 'Collapse'} ${box.name} folders`}
+            aria-expanded={!folded}
+            onClick={() => toggle(box.id)}
+          >
+            <Icon name={folded ? 'chevron-right' : 'chevron-down'} />
+          </button>
+        )}
+      </FolderRow>,
+    ]
+  })
+}
+
+function useFolderActions(): (row: VisibleMailboxRow) => ContextMenuAction[] {
+  const read = useMailReader()
+  const slots = useShellSlots()
+  const search = (id: string) => {
+    const { applySearch, searchInput } = read()
+    applySearch('', { mailboxId: id })
+    slots?.closeNavigation()
+    requestAnimationFrame(() => searchInput.current?.focus())
+  }
+  return ({ box }) => [{ label: 'Search this folder', disabled: read().actionBusy, run: () => search(box.id) }]
+}

@@ -1,0 +1,31 @@
+import { Icon } from '../../ui/Icon.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { useMail } from '../useMail.ts'
+
+export function SavedSearches() {
+  const searches = useMail((mail) => mail.savedSearches)
+  const applySearch = useMail((mail) => mail.applySearch)
+  const slots = useShellSlots()
+  if (searches.length === 0) return null
+  return (
+    <>
+      <h2 className="nav-heading">SAVED SEARCHES</h2>
+      {searches.map(({ id, name, query, criteria }) => (
+        <div key={id} className="nav-row">
+          <button
+            type="button"
+            className="navitem"
+            title={name}
+            onClick={() => {
+              applySearch(query, criteria)
+              slots?.closeNavigation()
+            }}
+          >
+            <Icon name="search" />
+            <span>{name}</span>
+          </button>
+        </div>
+      ))}
+    </>
+  )
+}
