@@ -9,7 +9,7 @@ test('the navigation drawer holds the focus, and gives it back without leaving t
 }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  await page.getByRole('button', { name: /Re: Willow Park/ }).click()
+  await page.getByText('Re: Willow Park: planting plan').first().click()
   const heading = page.getByRole('heading', { name: 'Re: Willow Park: planting plan' })
   await expect(heading).toBeVisible()
 

@@ -113,7 +113,7 @@ export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShell
         </aside>
         {open && <button type="button" className="wb-nav-overlay" aria-label="Dismiss navigation" onClick={close} />}
         <div className={CLASS.workbenchMain} inert={open}>
-          {narrow && !open && (
+          {narrow && (
             <div className="wb-mobile-apps">
               <WorkspaceSwitcher />
             </div>
