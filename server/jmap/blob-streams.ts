@@ -5,7 +5,7 @@ import type { ServerEntry } from '../config-types.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { Failure } from './failure.ts'
 import { type Fetcher, followRedirects, REDIRECTS, trustedUrl, USER_AGENT } from './protocol.ts'
-import { unlessAborted } from './unless-aborted.ts'
+import { unlessAborted } from '../../shared/unless-aborted.ts'
 
 const IDLE_TIMEOUT = 30_000
 const BUFFER = 65_536

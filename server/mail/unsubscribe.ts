@@ -6,7 +6,7 @@ import type { UnsubscribeOptions } from '../../shared/unsubscribe.ts'
 import { publicFeedAddress } from '../http/public-address.ts'
 import { Failure } from '../jmap/failure.ts'
 import { USER_AGENT } from '../jmap/protocol.ts'
-import { unlessAborted } from '../jmap/unless-aborted.ts'
+import { unlessAborted } from '../../shared/unless-aborted.ts'
 
 export const UNSUBSCRIBE_HEADERS = ['header:List-Unsubscribe:asURLs', 'header:List-Unsubscribe-Post:asText'] as const
 

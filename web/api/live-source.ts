@@ -3,7 +3,7 @@ import { object, text, whole } from '../../shared/json.ts'
 import type { ConversationPage, MessagePage, MessageRecord } from '../../shared/mail.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
-import { hasSearchCriteria } from '../mail/saved-searches.ts'
+import { hasSearchCriteria, isSearch } from '../mail/saved-searches.ts'
 import { draftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
@@ -138,7 +138,7 @@ function query(parameters: Parameters): URLSearchParams {
 /** Folders leave out what also lies in the trash; the trash itself and searches show it. */
 function pageParameters({ search, ...rest }: MailQuery, folders: MailFolder[]): Parameters {
   const trash = folders.find(({ role }) => role === 'trash')
-  const searching = rest.query.trim() !== '' || hasSearchCriteria(search)
+  const searching = isSearch(rest.query, search)
   return {
     excludeMailboxId: searching || trash?.id === rest.mailboxId ? undefined : trash?.id,
     search: hasSearchCriteria(search) ? JSON.stringify(search) : undefined,

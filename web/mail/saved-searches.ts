@@ -35,6 +35,11 @@ export function hasSearchCriteria(criteria: SearchFields): boolean {
   return Object.values(criteria).some(Boolean)
 }
 
+/** Words or criteria look through all mail; without them a folder is listed. */
+export function isSearch(words: string, criteria: SearchFields): boolean {
+  return words.trim() !== '' || hasSearchCriteria(criteria)
+}
+
 export function readSavedSearches(scope: string): SavedSearch[] {
   try {
     const all = readAll()

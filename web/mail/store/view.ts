@@ -1,6 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailFolder, MailPage, MailQuery, MailSource } from '../../api/source.ts'
-import { hasSearchCriteria } from '../saved-searches.ts'
+import { isSearch } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'
 import type { MailState, StoreCore } from './core.ts'
 
@@ -12,7 +12,7 @@ export function viewKey({ folder, query, searchCriteria, filter, reverse, groupe
 }
 
 export function isSearching({ query, searchCriteria }: View): boolean {
-  return query.trim() !== '' || hasSearchCriteria(searchCriteria)
+  return isSearch(query, searchCriteria)
 }
 
 export function firstPageQuery({ folder, query, searchCriteria, filter, reverse, grouped }: View): MailQuery {

@@ -1,0 +1,103 @@
+import { text } from '../../shared/json.ts'
+import type { KeywordAction, MailboxAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
+import type { FolderAction, LiveSource } from './source.ts'
+import { partsOf, type UnifiedAccount, type UnifiedAccounts, unifiedId, unifiedKeys } from './unified-accounts.ts'
+import type { UnifiedPages } from './unified-pages.ts'
+
+type FolderSharing = NonNullable<LiveSource['mailboxSharing']>
+
+/** Changes a message at the account that holds it. */
+export function changer<Action extends KeywordAction | MembershipAction>(
+  accounts: UnifiedAccounts,
+  member: (source: LiveSource) => ((action: Action) => Promise<MessageActionResult>) | undefined,
+  refusal: string,
+) {
+  return async (action: Action): Promise<MessageActionResult> => {
+    const { account, id } = accounts.owner(action.id)
+    const change = member(account.source)
+    if (!change || !account.options.mailActionsEnabled) throw new Error(refusal)
+    const result = await change({ ...action, ...ownFolders(accounts, account, action), id })
+    const mailboxIds = unifiedKeys(account.key, result.mailboxIds)
+    return { ...result, id: unifiedId(account.key, result.id), mailboxIds }
+  }
+}
+
+export function folderManager(accounts: UnifiedAccounts, pages: UnifiedPages) {
+  return async (action: FolderAction) => {
+    await accounts.load()
+    const account = accounts.byKey(action.kind === 'create' ? action.originKey : partsOf(action.id)[0])
+    const manage = account?.source.manageMailbox
+    if (!manage || account.error !== undefined || !account.options.mailActionsEnabled)
+      throw new Error('Choose an available account that permits folder management.')
+    const own = (folderId: string) => ownFolder(accounts, account, folderId)
+    try {
+      const { id, ...result } = await manage(ownAction(action, own))
+      if (!text(id) || (action.kind !== 'create' && id !== own(action.id)))
+        throw new Error('The server returned a different folder. Refresh to check the result.')
+      return { ...result, id: unifiedId(account.key, id) }
+    } finally {
+      // Also a failed change may have happened.
+      accounts.forget()
+      pages.forget()
+    }
+  }
+}
+
+export function folderSharing(accounts: UnifiedAccounts): FolderSharing {
+  const sharingOf = async (folderId: string, signal?: AbortSignal) => {
+    await accounts.load(signal)
+    const [key, id = ''] = partsOf(folderId)
+    const account = accounts.byKey(key)
+    const sharing = account?.source.mailboxSharing
+    if (!sharing || account.error !== undefined || !account.options.mailActionsEnabled)
+      throw new Error('Folder sharing is unavailable for this account.')
+    return { sharing, id }
+  }
+  return {
+    async load(folderId, signal) {
+      const { sharing, id } = await sharingOf(folderId, signal)
+      const detail = await sharing.load(id, signal)
+      if (detail.id !== id) throw new Error('The server returned a different folder. Refresh sharing.')
+      return { ...detail, id: folderId }
+    },
+    async people(folderId, words, signal) {
+      const { sharing, id } = await sharingOf(folderId, signal)
+      return sharing.people(id, words, signal)
+    },
+    async save(action) {
+      const { sharing, id } = await sharingOf(action.id)
+      const result = await sharing.save({ ...action, id })
+      if (result.id !== id)
+        throw new Error('The server returned a different folder. Refresh sharing to check the result.')
+      return { ...result, id: action.id }
+    },
+  }
+}
+
+/** The folders that an action names, under their ids at the account. */
+function ownFolders(accounts: UnifiedAccounts, account: UnifiedAccount, action: KeywordAction | MembershipAction) {
+  if ('keyword' in action) return {}
+  const own = (folderId: string) => ownFolder(accounts, account, folderId)
+  return {
+    expectedMailboxIds: action.expectedMailboxIds.map(own),
+    ...('targetId' in action && { targetId: own(action.targetId) }),
+    ...('sourceId' in action && { sourceId: own(action.sourceId) }),
+    ...('targetIds' in action && { targetIds: action.targetIds.map(own) }),
+  }
+}
+
+function ownAction(action: FolderAction, own: (folderId: string) => string): MailboxAction {
+  const parent = (id: string | null) => (id === null ? null : own(id))
+  const { kind } = action
+  if (kind === 'create') return { kind, name: action.name, parentId: parent(action.parentId) }
+  const { id, expectedName, expectedParentId } = action
+  const expected = { id: own(id), expectedName, expectedParentId: parent(expectedParentId) }
+  if (kind === 'delete') return { kind, ...expected }
+  return { kind, name: action.name, parentId: parent(action.parentId), ...expected }
+}
+
+function ownFolder(accounts: UnifiedAccounts, { key }: UnifiedAccount, folderId: string): string {
+  const { account, id } = accounts.owner(folderId)
+  if (account.key !== key) throw new Error('Choose a folder in this message’s mailbox.')
+  return id
+}

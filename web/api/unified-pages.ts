@@ -1,0 +1,175 @@
+import { randomId } from '../app/random-id.ts'
+import { isSearch } from '../mail/saved-searches.ts'
+import { messageOf } from '../ui/message-of.ts'
+import type { MailMessage } from './message.ts'
+import { ApiError } from './request.ts'
+import { runWithConcurrency } from './run-with-concurrency.ts'
+import type { MailPage, MailQuery, SourceError } from './source.ts'
+import { UNIFIED_INBOX_ID, type UnifiedAccount, type UnifiedAccounts } from './unified-accounts.ts'
+
+const MOST_CURSORS = 4
+const MOST_EMPTY_PAGES = 32
+
+export const NO_MAILBOX = 'None of the connected mailboxes could load. Refresh or reconnect in account settings.'
+
+/** How far one merged list has been handed out. */
+interface Cursor {
+  /** The query that it belongs to. */
+  options: string
+  position: number
+  queues: Queue[]
+}
+
+/** The part of one account in a list. */
+interface Queue {
+  account: UnifiedAccount
+  query: MailQuery
+  /** Fetched, but not handed out yet. */
+  buffer: MailMessage[]
+  /** Where its next page begins; null at its end. */
+  next: number | null
+  /** What its first page answered. */
+  state?: string
+  total: number | null
+  failed?: string
+}
+
+/** Merges the lists of several accounts by date, page by page. */
+export class UnifiedPages {
+  readonly #accounts: UnifiedAccounts
+  readonly #pageSize: number
+  #cursors = new Map<string, Cursor>()
+
+  constructor(accounts: UnifiedAccounts, pageSize: number) {
+    this.#accounts = accounts
+    this.#pageSize = pageSize
+  }
+
+  /** Ends all lists: their next pages are refused. */
+  forget(): void {
+    this.#cursors = new Map()
+  }
+
+  async page({ position, queryState, ...view }: MailQuery, signal?: AbortSignal): Promise<MailPage> {
+    const cursors = this.#cursors
+    await this.#accounts.load(signal)
+    const first = position === undefined
+    const key = first || queryState === undefined ? randomId() : queryState
+    const cursor = first ? this.#begin(view) : this.#resume(key, view, position)
+
+    const items = await this.#take(cursor, view.reverse, signal)
+    const working = cursor.queues.filter(({ failed }) => failed === undefined)
+    if (cursor.queues.length && !working.length) throw new Error(NO_MAILBOX)
+    cursor.position += items.length
+    cursors.set(key, cursor)
+    if (cursors.size > MOST_CURSORS) cursors.delete(cursors.keys().next().value ?? '')
+
+    const more = working.some(({ buffer, next }) => buffer.length > 0 || next !== null)
+    const sourceErrors = errorsOf(cursor.queues)
+    const total = sourceErrors.length ? null : sum(cursor.queues.map((queue) => queue.total))
+    return { items, queryState: key, nextPosition: more ? cursor.position : null, total, sourceErrors }
+  }
+
+  #begin(view: MailQuery): Cursor {
+    const queues = this.#accounts.all.flatMap((account): Queue[] => {
+      const query = this.#queryFor(account, view)
+      const failed = account.error
+      return query ? [{ account, query, buffer: [], next: failed === undefined ? 0 : null, total: null, failed }] : []
+    })
+    return { options: JSON.stringify(view), position: 0, queues }
+  }
+
+  /** A copy: when the page fails or is not wanted any more, the same page can be asked for again. */
+  #resume(key: string, view: MailQuery, position: number): Cursor {
+    const cursor = this.#cursors.get(key)
+    if (!cursor || cursor.options !== JSON.stringify(view) || cursor.position !== position)
+      throw new ApiError(409, 'UNIFIED_PAGE_CHANGED', 'The combined inbox changed. Refresh to continue.')
+    return { ...cursor, queues: cursor.queues.map((queue) => ({ ...queue, buffer: [...queue.buffer] })) }
+  }
+
+  async #take({ queues }: Cursor, oldestFirst: boolean, signal?: AbortSignal): Promise<MailMessage[]> {
+    const rows: MailMessage[] = []
+    while (rows.length < this.#pageSize) {
+      const drained = queues.filter(({ buffer, next }) => !buffer.length && next !== null)
+      if (drained.length) await runWithConcurrency(drained, (queue) => this.#fill(queue, signal))
+      signal?.throwIfAborted()
+      const [next] = queues.filter(({ buffer }) => buffer.length).sort(byHead(oldestFirst))
+      const row = next?.buffer.shift()
+      if (!row) break
+      rows.push(row)
+    }
+    return rows
+  }
+
+  async #fill(queue: Queue, signal?: AbortSignal): Promise<void> {
+    try {
+      for (let pages = 0; queue.next !== null && !queue.buffer.length; pages++) {
+        if (pages > MOST_EMPTY_PAGES) throw new Error('This mailbox has too many empty pages. Refresh to retry.')
+        await this.#fetch(queue, queue.next, signal)
+      }
+    } catch (error) {
+      if (signal?.aborted || concernsList(error)) throw error
+      queue.failed = messageOf(error, 'This mailbox could not load.')
+      queue.next = null
+    }
+  }
+
+  async #fetch(queue: Queue, position: number, signal?: AbortSignal): Promise<void> {
+    const { account, query, state } = queue
+    const paging = state === undefined ? {} : { position, queryState: state }
+    const answer = await account.source.page({ ...query, ...paging }, signal)
+    const { items, queryState, nextPosition, total } = answer
+    if ((state !== undefined && queryState !== state) || (nextPosition !== null && nextPosition <= position))
+      throw new ApiError(409, 'UNIFIED_PAGE_CHANGED', 'A mailbox changed while loading. Refresh the combined inbox.')
+    queue.state = queryState
+    queue.total = total
+    queue.next = nextPosition
+    queue.buffer.push(...items.map((item) => this.#accounts.message(account, item)))
+  }
+
+  /** What the account is asked for; nothing when it has no part in the list. */
+  #queryFor(account: UnifiedAccount, view: MailQuery): MailQuery | undefined {
+    const inbox = account.boxes.find(({ role }) => role === 'inbox')?.id
+    const folder = (id: string): string | undefined => {
+      // An account without folders because it failed takes part, to be named.
+      if (id === UNIFIED_INBOX_ID) return inbox ?? (account.error === undefined ? undefined : '')
+      const owner = this.#accounts.owner(id)
+      return owner.account === account ? owner.id : undefined
+    }
+    const { mailboxId, ...search } = view.search
+    const searched = mailboxId ? folder(mailboxId) : ''
+    const listed = isSearch(view.query, view.search) ? (inbox ?? '') : folder(view.mailboxId)
+    if (searched === undefined || listed === undefined) return undefined
+    return { ...view, mailboxId: listed, search: searched ? { ...search, mailboxId: searched } : search }
+  }
+}
+
+/** Somebody changed the list while it was read. A sign-in that has ended is the trouble of its account only. */
+function concernsList(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 409 && error.code !== 'CONNECTION_CHANGED'
+}
+
+function byHead(oldestFirst: boolean): (one: Queue, other: Queue) => number {
+  return (one, other) => {
+    const later = headTime(other) - headTime(one)
+    return (oldestFirst ? -later : later) || one.account.key.localeCompare(other.account.key)
+  }
+}
+
+function headTime({ buffer }: Queue): number {
+  return Date.parse(buffer[0]?.receivedAt ?? '') || 0
+}
+
+function errorsOf(queues: Queue[]): SourceError[] {
+  const failures = queues.flatMap(({ account, failed }) =>
+    failed === undefined ? [] : [{ name: account.name, message: failed }],
+  )
+  const warnings = queues.flatMap(({ account: { name, warning }, failed }) =>
+    failed === undefined && warning ? [{ name, message: warning }] : [],
+  )
+  return [...failures, ...warnings]
+}
+
+function sum(totals: (number | null)[]): number | null {
+  return totals.reduce((all, total) => (all === null || total === null ? null : all + total), 0)
+}

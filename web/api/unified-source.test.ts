@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest'
+import { createMailStore } from '../mail/store/mail-store.ts'
+import { settled, TestClock, TestServer, testPage } from '../mail/store/test-source.ts'
+import type { MailMessage } from './message.ts'
+import { ApiError } from './request.ts'
+import type { LiveSource, MailPage, MailQuery, Peer } from './source.ts'
+import { UNIFIED_INBOX_ID } from './unified-accounts.ts'
+import { createUnifiedSource } from './unified-source.ts'
+
+const ALL: MailQuery = { mailboxId: UNIFIED_INBOX_ID, query: '', search: {}, filter: 'all', reverse: false }
+
+/** Two accounts whose messages arrived in turns. */
+function twoAccounts(count = 120) {
+  const servers = [new TestServer(count), new TestServer(count)] as const
+  servers.forEach((server, late) => {
+    server.change((messages) => messages.map((one, index) => ({ ...one, receivedAt: minutesAgo(2 * index + late) })))
+  })
+  const peers = servers.map((server, index): Peer => {
+    const name = ['Home', 'Work'][index]!
+    return { key: name, name, username: name.toLowerCase(), source: server.source() }
+  })
+  return { home: servers[0], work: servers[1], peers, source: createUnifiedSource(peers, 'Home') }
+}
+
+function minutesAgo(minutes: number): string {
+  return new Date(Date.UTC(2026, 0, 31) - minutes * 60_000).toISOString()
+}
+
+async function readAll(source: LiveSource, query = ALL): Promise<{ rows: MailMessage[]; last: MailPage }> {
+  const rows: MailMessage[] = []
+  for (let next: Partial<MailQuery> = {}; ; ) {
+    const last = await source.page({ ...query, ...next })
+    rows.push(...last.items)
+    if (last.nextPosition === null) return { rows, last }
+    next = { position: last.nextPosition, queryState: last.queryState }
+  }
+}
+
+test('two inboxes of 120 messages are one of 240, newest first', async () => {
+  const { source } = twoAccounts()
+  const { rows, last } = await readAll(source)
+  expect(rows.map(({ receivedAt }) => receivedAt)).toEqual(Array.from({ length: 240 }, (_, index) => minutesAgo(index)))
+  expect(new Set(rows.map(({ id }) => id)).size).toBe(240)
+  expect(last).toMatchObject({ total: 240, sourceErrors: [] })
+})
+
+test('a page that was cancelled can be asked for again, and one that came cannot', async () => {
+  const { source, work } = twoAccounts()
+  const first = await source.page(ALL)
+  const second = { ...ALL, position: 50, queryState: first.queryState }
+  const third = { ...second, position: 100 }
+  await source.page(second)
+
+  const leave = new AbortController()
+  work.before.page = () => leave.abort()
+  await expect(source.page(third, leave.signal)).rejects.toThrow(leave.signal.reason)
+  work.before.page = () => {}
+  expect((await source.page(third)).items[0]?.receivedAt).toBe(minutesAgo(100))
+  await expect(source.page(third)).rejects.toMatchObject({ status: 409, code: 'UNIFIED_PAGE_CHANGED' })
+})
+
+test.each([
+  ['that cannot be reached', new ApiError(503, 'CONNECTION_FAILED', 'No way.')],
+  ['signed in again elsewhere', new ApiError(409, 'CONNECTION_CHANGED', 'Signed in elsewhere.')],
+])('an account %s is named, and the others go on', async (_, error) => {
+  const { source, work } = twoAccounts()
+  const fail = () => Promise.reject(error)
+  work.before.page = fail
+  const { rows, last } = await readAll(source)
+  expect(rows).toHaveLength(120)
+  expect(last).toMatchObject({ total: null, sourceErrors: [{ name: 'Work', message: error.message }] })
+
+  work.before.mailboxes = fail
+  const folders = await source.mailboxes()
+  expect(folders.filter(({ originKey }) => originKey === 'Work')).toEqual([])
+  expect(source.unified?.folderAccounts()[1]).toMatchObject({ canManage: false, error: error.message })
+  expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
+})
+
+test('a list that changed while it was read is begun anew', async () => {
+  const { source, work } = twoAccounts()
+  const first = await source.page(ALL)
+  const next = { ...ALL, position: 50, queryState: first.queryState }
+  const second = await source.page(next)
+  work.arrive(500)
+  await expect(source.page({ ...next, position: second.nextPosition! })).rejects.toMatchObject({ status: 409 })
+})
+
+test('what is done to a message is done in its account', async () => {
+  const { source, work } = twoAccounts(3)
+  const folders = await source.mailboxes()
+  const folderOf = (account: string, role: string) =>
+    folders.find((box) => box.originKey === account && box.role === role)!.id
+  const message = (await source.page(ALL)).items.find(({ origin }) => origin?.key === 'Work')!
+  const action = { kind: 'restore', id: message.id, expectedMailboxIds: [folderOf('Work', 'inbox')] } as const
+
+  const elsewhere = source.membership!({ ...action, targetIds: [folderOf('Home', 'archive')] })
+  await expect(elsewhere).rejects.toThrow('Choose a folder in this message’s mailbox.')
+  const archived = folderOf('Work', 'archive')
+  const result = await source.membership!({ ...action, targetIds: [archived] })
+  expect(result).toMatchObject({ id: message.id, mailboxIds: { [archived]: true } })
+  expect(work.messages.filter(({ mailboxIds }) => mailboxIds.archive)).toHaveLength(1)
+  expect(source.unified?.inMailbox({ ...message, mailboxIds: result.mailboxIds }, UNIFIED_INBOX_ID)).toBe(false)
+  expect((await readAll(source, { ...ALL, mailboxId: archived })).rows.map(({ id }) => id)).toEqual([message.id])
+})
+
+test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
+  const { source, home, work } = twoAccounts()
+  const clock = new TestClock()
+  const store = createMailStore(source, testPage(clock))
+  const stop = store.start()
+  await settled()
+  expect(store.read()).toMatchObject({ folderName: 'All inboxes', total: 240, loading: false })
+  await store.read().loadMore()
+  work.arrive(500)
+  await clock.pass(10_000)
+  home.remove('m100')
+  while (store.read().hasMore) await store.read().loadMore()
+  const { rows } = store.read()
+  expect(new Set(rows.map(({ id }) => id)).size).toBe(rows.length)
+  expect(rows).toHaveLength(240)
+  stop()
+})

@@ -1,0 +1,102 @@
+import type { DraftScope } from './draft-scope.ts'
+import type { LiveSource, Peer } from './source.ts'
+import { NO_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
+import { changer, folderManager, folderSharing } from './unified-changes.ts'
+import { NO_MAILBOX, UnifiedPages } from './unified-pages.ts'
+
+const NO_ACTIONS = 'This mailbox does not allow mail actions.'
+const NO_TAGS = 'This mailbox does not allow tag changes.'
+const NO_ATTACHMENTS = 'Attachment downloads are unavailable.'
+
+/**
+ * The mail of all signed-in accounts as one: every inbox merged by date, every folder beside the others. Ids name the
+ * account that they belong to, and what is done to a message is done there.
+ */
+export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pageSize = 50): LiveSource {
+  const keys = entries.map(({ key }) => key)
+  const sizeFits = Number.isInteger(pageSize) && pageSize >= 1 && pageSize <= 100
+  if (!keys.length || new Set(keys).size < keys.length || !sizeFits)
+    throw new Error('Choose valid mailbox connections.')
+  const defaultSource = entries.find(({ key }) => key === defaultKey)?.source
+  if (!defaultSource) throw new Error('The default mailbox is unavailable.')
+
+  const accounts = new UnifiedAccounts(entries)
+  const pages = new UnifiedPages(accounts, pageSize)
+  const { accountId, accountName, username } = defaultSource
+  const routed = router(accounts)
+  const message = routed(({ message }) => message, '')
+  const conversation = routed(({ conversation }) => conversation, 'Conversation history is unavailable.')
+
+  return {
+    mode: 'live',
+    draftScope: JSON.stringify(['unified', defaultKey, ...keys.toSorted()]),
+    accountId,
+    accountName,
+    username,
+    peers: entries,
+    unified: {
+      defaultSource,
+      sources: entries.map(({ source }) => source),
+      owner(id) {
+        const { account, id: own } = accounts.owner(id)
+        return { source: account.source, id: own }
+      },
+      inMailbox: (wanted, folderId) => accounts.inMailbox(wanted, folderId),
+      folderAccounts: () => accounts.describe(defaultKey),
+      defaultMessageId: (id) => unifiedId(defaultKey, id),
+    },
+
+    async mailState(signal) {
+      const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
+      return states.map((state) => (state.status === 'fulfilled' ? state.value : 'unavailable')).join('|')
+    },
+    async mailboxes(signal) {
+      await accounts.reload(signal)
+      if (accounts.all.every(({ error }) => error !== undefined)) throw new Error(NO_MAILBOX)
+      return accounts.folders()
+    },
+    async writingOptions(signal) {
+      await accounts.load(signal)
+      const mailActionsEnabled = accounts.all.some(({ options }) => options.mailActionsEnabled)
+      const { options = NO_OPTIONS } = accounts.byKey(defaultKey) ?? {}
+      return { ...options, identityEditingEnabled: false, mailActionsEnabled }
+    },
+    page: (query, signal) => pages.page(query, signal),
+    async message(id, signal, preview) {
+      return accounts.message(accounts.owner(id).account, await message(id, signal, preview))
+    },
+    async conversation(id, position, state, signal) {
+      const page = await conversation(id, position, state, signal)
+      const { account } = accounts.owner(id)
+      return { ...page, items: page.items.map((item) => accounts.message(account, item)) }
+    },
+    inlineImage: routed(({ inlineImage }) => inlineImage, 'Inline images are unavailable.'),
+    attachment: routed(({ attachment }) => attachment, NO_ATTACHMENTS),
+    attachmentDownload: routed(({ attachmentDownload }) => attachmentDownload, NO_ATTACHMENTS),
+    tnefFiles: routed(({ tnefFiles }) => tnefFiles, NO_ATTACHMENTS),
+    tnefFile: routed(({ tnefFile }) => tnefFile, NO_ATTACHMENTS),
+    originalMessage: routed(({ originalMessage }) => originalMessage, 'Original message downloads are unavailable.'),
+    unsubscribe: routed(({ unsubscribe }) => unsubscribe, 'Unsubscribe is unavailable.'),
+
+    flag: changer(accounts, ({ flag }) => flag, NO_ACTIONS),
+    tag: changer(accounts, ({ tag }) => tag, NO_TAGS),
+    membership: changer(accounts, ({ membership }) => membership, NO_ACTIONS),
+    manageMailbox: folderManager(accounts, pages),
+    ...(entries.some(({ source }) => source.mailboxSharing) && { mailboxSharing: folderSharing(accounts) }),
+  }
+}
+
+/** Calls a member of the account that holds the message, under the message's id there. */
+function router(accounts: UnifiedAccounts) {
+  return <Rest extends unknown[], Result>(
+    member: (source: LiveSource) => ((id: string, ...rest: Rest) => Promise<Result>) | undefined,
+    refusal: string,
+  ) => {
+    return async (id: string, ...rest: Rest): Promise<Result> => {
+      const { account, id: own } = accounts.owner(id)
+      const call = member(account.source)
+      if (!call) throw new Error(refusal)
+      return call(own, ...rest)
+    }
+  }
+}
