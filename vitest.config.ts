@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { draftHtml } from './server/mail/draft-html.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
 const ignored = ['**/node_modules/**', 'web/dist/**']
@@ -28,6 +29,8 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            // What the editor writes is judged by the server's own rules.
+            commands: { draftHtml: (_, ...body: Parameters<typeof draftHtml>) => draftHtml(...body) },
             provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
             instances: [{ browser: 'chromium' }],
           },

@@ -7,6 +7,8 @@ const SIGNATURES = new Map([
   ['image/webp', /^RIFF.{4}WEBP/s],
 ])
 const LONGEST_SIGNATURE = 12
+/** Most bytes of an image shown inside a message: it travels inside JSON. */
+export const INLINE_IMAGE_LIMIT = 1_048_576
 
 /** The images that may be shown inside a message: none of them can hold anything that runs. */
 export const rasterTypes: ReadonlySet<string> = new Set(SIGNATURES.keys())

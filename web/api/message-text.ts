@@ -1,4 +1,5 @@
-import { htmlSanitizer } from './html-sanitizer.ts'
+import { sanitizeToFragment } from './html-sanitizer.ts'
+import { htmlText, withoutGaps } from './html-text.ts'
 import { webAddress } from './web-address.ts'
 
 const TEXT_TAGS =
@@ -10,19 +11,11 @@ const DOCUMENT_START = /^<(?:!doctype|html|head|body|meta|style|title|link)\b/i
 
 /** The text of an HTML body, with a line end after each block and the address after each link. */
 export function htmlToPlainText(html: string): string {
-  const fragment = htmlSanitizer.sanitize(html, {
-    ALLOWED_TAGS: TEXT_TAGS,
-    ALLOWED_ATTR: ['href'],
-    RETURN_DOM_FRAGMENT: true,
+  const text = htmlText(sanitizeToFragment(html, TEXT_TAGS, ['href']), {
+    address: (href, shown) => webAddress(href) && href !== shown && href,
+    ends: { 'td, th': '\t', [LINE_ENDS]: '\n' },
   })
-  if (!fragment) return ''
-  for (const link of fragment.querySelectorAll('a[href]')) {
-    const address = link.getAttribute('href') ?? ''
-    if (webAddress(address) && address !== link.textContent) link.after(` (${address})`)
-  }
-  for (const cell of fragment.querySelectorAll('td, th')) cell.append('\t')
-  for (const block of fragment.querySelectorAll(LINE_ENDS)) block.append('\n')
-  return (fragment.textContent ?? '').replace(/\n{3,}/g, '\n\n').trim()
+  return withoutGaps(text)
 }
 
 /** Some servers cut the preview out of the HTML source. */

@@ -1,0 +1,21 @@
+/**
+ * What a date-and-time field shows for an instant; an absent one gives the empty text. Like everything that reads
+ * `Temporal`, call it after `loadTemporal`.
+ */
+export function localReplyDate(instant: string | null | undefined, timeZone: string): string {
+  if (!instant) return ''
+  const local = Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDateTime()
+  return local.toString({ smallestUnit: 'second' })
+}
+
+/** The instant that a date-and-time field means. A field left as it was gives back the very instant it was filled from. */
+export function utcReplyDate(text: string, timeZone: string, before?: string | null): string | null {
+  if (!text) return null
+  if (before && text === localReplyDate(before, timeZone)) return before
+  try {
+    const local = Temporal.PlainDateTime.from(text).toZonedDateTime(timeZone, { disambiguation: 'reject' })
+    return local.toInstant().toString({ smallestUnit: 'second' })
+  } catch {
+    throw new Error('That time is missing or occurs twice when the clocks change. Choose another time.')
+  }
+}

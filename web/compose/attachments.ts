@@ -1,0 +1,65 @@
+import { INLINE_IMAGE_LIMIT, rasterSignature, rasterTypes } from '../../shared/raster-signature.ts'
+import type { ComposerAttachment } from './composer-draft.ts'
+
+/** After the "@" of every content id that the page makes. It can never belong to anybody. */
+const CONTENT_ID_DOMAIN = 'tavro.invalid'
+
+export function contentId(name: string = crypto.randomUUID()): string {
+  return `${name}@${CONTENT_ID_DOMAIN}`
+}
+
+/** How the formatted body names an attached image, also while the body does not show it. */
+export function composerImageKey({ cid, editorImageId }: ComposerAttachment): string | undefined {
+  return cid || editorImageId
+}
+
+/** Says where the bytes of an attachment are, and so tells attachments apart. */
+export function attachmentKey({ blobId, uploadId, sourceId, partId }: ComposerAttachment): string {
+  return JSON.stringify([blobId, uploadId ?? null, sourceId ?? null, partId ?? null])
+}
+
+/** Whether a file may be shown inside a message, as far as its type and size tell. */
+export function isInlineImageFile({ type, size }: { type: string; size: number }): boolean {
+  return rasterTypes.has(type) && size <= INLINE_IMAGE_LIMIT
+}
+
+/** The same, with a look at how the file begins. */
+export async function sniffInlineImageFile(file: Blob, type = file.type): Promise<boolean> {
+  if (!isInlineImageFile({ type, size: file.size })) return false
+  return rasterSignature(type, new Uint8Array(await file.slice(0, 12).arrayBuffer()))
+}
+
+/**
+ * Brings the files of a draft together with what a save made of them. `saved` is what the server holds now, `current`
+ * the same with the changes that the user made meanwhile.
+ */
+export function mergeSavedAttachments(
+  sent: readonly ComposerAttachment[],
+  returned: readonly ComposerAttachment[],
+  current: readonly ComposerAttachment[],
+): { saved: ComposerAttachment[]; current: ComposerAttachment[] } {
+  const left = [...returned]
+  const saved = sent.map((attachment) => {
+    const index = left.findIndex((other) => isSameFile(attachment, other))
+    const [match] = index < 0 ? [] : left.splice(index, 1)
+    return match ? withImageKey(match, attachment) : attachment
+  })
+  const keys = sent.map(attachmentKey)
+  return {
+    saved,
+    current: current.map((attachment) => {
+      const now = saved[keys.indexOf(attachmentKey(attachment))]
+      return now ? withImageKey({ ...now, cid: attachment.cid }, attachment) : attachment
+    }),
+  }
+}
+
+function isSameFile(sent: ComposerAttachment, returned: ComposerAttachment): boolean {
+  if (sent.cid || returned.cid) return sent.cid === returned.cid
+  return sent.name === returned.name && sent.type === returned.type && sent.size === returned.size
+}
+
+function withImageKey(attachment: ComposerAttachment, from: ComposerAttachment): ComposerAttachment {
+  const key = composerImageKey(from)
+  return key ? { ...attachment, editorImageId: key } : attachment
+}

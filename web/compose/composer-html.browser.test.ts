@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { mergeSavedAttachments, sniffInlineImageFile } from './attachments.ts'
+import type { ComposerAttachment } from './composer-draft.ts'
+import { markReferencedImages, sanitizeComposerHtml } from './composer-html.ts'
+import { isStoredUnchanged } from './server-rules.ts'
+
+const file = { blobId: 'b1', size: 3, name: 'photo.png', type: 'image/png' }
+const photo: ComposerAttachment = { ...file, cid: 'photo@tavro.test' }
+
+test.each([
+  ['', ''],
+  ['<div onclick="x"><h1>Big</h1><script>alert(1)</script></div>', 'Big'],
+  ['<a href="ftp://tavro.test/a">ftp</a> <a href="https://me:pw@tavro.test">login</a>', 'ftp login'],
+  ['<a href="MAILTO:mira@tavro.test" target="_blank">m</a>', '<a href="MAILTO:mira@tavro.test">m</a>'],
+  ['<a href="https://tavro.test/a b">a b</a>', 'a b'],
+  ['<p style="color:red;background-color:#ABC;position:fixed">x</p>', '<p style="background-color: #aabbcc">x</p>'],
+  ['<img src="https://track.test/x.png"><img src="data:image/png;base64,AA"><img src="x.png">', ''],
+  ['<img src="cid:other@tavro.test">', ''],
+  [
+    `<img alt="${'a'.repeat(600)}" style="width:9px" width="600" src="cid:photo@tavro.test">`,
+    `<img src="cid:photo@tavro.test" alt="${'a'.repeat(500)}" width="600">`,
+  ],
+  ['<img src="cid:photo@tavro.test" width="1201">', '<img src="cid:photo@tavro.test" alt="">'],
+])('%s becomes %s', async (html, clean) => {
+  expect(sanitizeComposerHtml(html, [photo])).toBe(clean)
+  expect(await isStoredUnchanged(clean, clean.includes('cid:') ? [photo] : [])).toBe(true)
+})
+
+test('an image that left the body keeps its place in the editor, and its order of fields', () => {
+  const [hidden] = markReferencedImages([photo], '<p></p>')
+  expect(hidden).toEqual({ ...file, editorImageId: photo.cid })
+  expect(sanitizeComposerHtml(`<img src="cid:${photo.cid}">`, [hidden!])).toContain('<img')
+  const shown = markReferencedImages([photo], `<img src="cid:${photo.cid}" alt="">`)
+  // Drafts are compared as text.
+  expect(JSON.stringify(markReferencedImages(shown, `<img src="cid:${photo.cid}">`))).toBe(JSON.stringify(shown))
+})
+
+test.each([
+  ['image/png', '\x89PNG\r\n\x1a\n', true],
+  ['image/webp', 'RIFF0000WAVE', false],
+  ['image/webp', 'RIFF\r\n00WEBP', true],
+  ['image/gif', 'GIF88a', false],
+  ['image/svg+xml', '<svg>', false],
+  ['image/png', `\x89PNG\r\n\x1a\n${'0'.repeat(1_048_569)}`, false],
+])('a file called %s that begins %j: %s', async (type, content, expected) => {
+  const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0))
+  expect(await sniffInlineImageFile(new Blob([bytes], { type }))).toBe(expected)
+})
+
+test('a save brings new places for the files; what changed meanwhile stays', () => {
+  const twin = (blobId: string) => ({ ...file, name: 'twin.txt', type: 'text/plain', blobId })
+  const added = twin('late')
+  const sent = [twin('1'), twin('2'), photo]
+  const returned = [{ ...photo, blobId: 'r3' }, twin('r1'), twin('r2')]
+  const { saved, current } = mergeSavedAttachments(sent, returned, [
+    added,
+    twin('2'),
+    { ...photo, cid: undefined, editorImageId: photo.cid },
+  ])
+  expect(saved.map(({ blobId, cid }) => [blobId, cid])).toEqual([
+    ['r1', undefined],
+    ['r2', undefined],
+    ['r3', photo.cid],
+  ])
+  expect(current).toEqual([added, twin('r2'), { ...file, blobId: 'r3', cid: undefined, editorImageId: photo.cid }])
+})

@@ -1,0 +1,98 @@
+import { validContentId } from '../../shared/content-id.ts'
+import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
+import { sanitizeToFragment } from '../api/html-sanitizer.ts'
+import { composerImageKey } from './attachments.ts'
+import type { ComposerAttachment } from './composer-draft.ts'
+
+const LONGEST_ALT = 500
+const WIDEST_IMAGE = 1200
+
+/**
+ * Leaves nothing in HTML but what a formatted message may hold; the server accepts the result as it is. Of the images,
+ * those of the given attachments stay.
+ */
+export function sanitizeComposerHtml(html: string, attachments: readonly ComposerAttachment[] = []): string {
+  return html && markupOf(composerFragment(html, attachments))
+}
+
+/** The same, for those who change it further. It belongs to a document whose images never load. */
+export function composerFragment(html: string, attachments: readonly ComposerAttachment[]): DocumentFragment {
+  const known = new Set(attachments.map(composerImageKey))
+  const fragment = sanitizeToFragment(html, richTags, richAttributeNames)
+  for (const element of fragment.querySelectorAll('*')) {
+    const given = Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value]))
+    setAttributes(element, richAttributes(element.localName, given))
+  }
+  for (const link of fragment.querySelectorAll('a'))
+    if (!isAllowedComposerLink(link.getAttribute('href') ?? '')) link.replaceWith(...link.childNodes)
+  for (const image of fragment.querySelectorAll('img')) {
+    const cid = imageCid(image)
+    if (cid && known.has(cid)) setAttributes(image, imageAttributes(image, cid))
+    else image.remove()
+  }
+  return fragment
+}
+
+export function markupOf(fragment: DocumentFragment): string {
+  const holder = fragment.ownerDocument.createElement('div')
+  holder.append(fragment)
+  return holder.innerHTML
+}
+
+/** The content id that an image of a message names; nothing for images from anywhere else. */
+export function imageCid(image: Element): string | undefined {
+  const source = image.getAttribute('src') ?? ''
+  const cid = source.slice('cid:'.length)
+  return source.startsWith('cid:') && validContentId(cid) ? cid : undefined
+}
+
+/** The width that an image asks for, when it is one that a message may carry. */
+export function imageWidth(image: Element): number | null {
+  const width = image.getAttribute('width') ?? ''
+  const pixels = /^\d{1,4}$/.test(width) ? Number(width) : 0
+  return pixels >= 1 && pixels <= WIDEST_IMAGE ? pixels : null
+}
+
+/**
+ * The content ids that the images of a body name. It runs at every keystroke, so the body is only parsed, in a document
+ * where nothing loads or runs.
+ */
+export function cidReferencesOf(html: string): Set<string> {
+  if (!html.includes('cid:')) return new Set()
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  return new Set(Array.from(body.querySelectorAll('img'), imageCid).filter((cid) => cid !== undefined))
+}
+
+/** An image keeps its content id only while the body shows it; without one it is sent as an ordinary file. */
+export function markReferencedImages(attachments: readonly ComposerAttachment[], html = ''): ComposerAttachment[] {
+  const shown = cidReferencesOf(html)
+  return attachments.map((attachment) => {
+    const key = composerImageKey(attachment)
+    return key ? { ...attachment, cid: shown.has(key) ? key : undefined, editorImageId: key } : attachment
+  })
+}
+
+/** Whether a composed message may link there. */
+export function isAllowedComposerLink(address: string): boolean {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
+  if (!/^(https?:\/\/|mailto:)/i.test(address) || /[\u0000-\u0020\u007f]/.test(address)) return false
+  const url = URL.parse(address)
+  return !!url && !url.username && !url.password
+}
+
+/** Plain text as a paragraph that shows it line by line. */
+export function textToHtmlParagraph(text: string): string {
+  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  return `<p>${escaped.replace(/\r?\n/g, '<br>')}</p>`
+}
+
+function imageAttributes(image: Element, src: string): Record<string, string> {
+  const width = imageWidth(image)
+  const alt = (image.getAttribute('alt') ?? '').slice(0, LONGEST_ALT).toWellFormed()
+  return { src: `cid:${src}`, alt, ...(width && { width: String(width) }) }
+}
+
+function setAttributes(element: Element, attributes: Record<string, string>): void {
+  for (const name of element.getAttributeNames()) element.removeAttribute(name)
+  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value)
+}

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest'
+import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
+import type { MailMessage } from '../api/message.ts'
+import type { ReplyMode } from '../mail/store/record.ts'
+import { buildReplyDraft } from './reply-draft.ts'
+
+const identity = (id: string, email: string): SenderIdentity => ({
+  id,
+  email,
+  name: '',
+  replyTo: [],
+  bcc: [{ email: `archive-${id}@tavro.test` }],
+  textSignature: '',
+  htmlSignature: '',
+})
+const senders = [identity('all', '*@team.test'), identity('me', 'Me@tavro.test')]
+
+const message = {
+  from: 'Mara',
+  email: 'mara@far.test',
+  subject: 'Budget',
+  day: '1 May 2030',
+  time: '09:15',
+  body: ['Hello', 'there'],
+  files: [],
+  hasAttachment: false,
+  forwardAttachments: [],
+  messageIds: ['own@far.test'],
+  references: [],
+  inReplyTo: [],
+  addresses: { from: ['mara@far.test'], to: ['me@tavro.test'], cc: [], replyTo: [] },
+} as Partial<MailMessage> as MailMessage
+
+function answer(mode: ReplyMode, parts: Partial<MailMessage> = {}, identities = senders) {
+  return buildReplyDraft({ mode, message: { ...message, ...parts } }, { identities } as WritingOptions)
+}
+
+const addressed = (addresses: Partial<MailMessage['addresses']>) => ({
+  addresses: { ...message.addresses, ...addresses },
+})
+
+test('a reply quotes the message and goes to its writer', () => {
+  expect(answer('reply')).toEqual({
+    draft: {
+      attachments: [],
+      identityId: 'me',
+      replyTo: '',
+      bcc: 'archive-me@tavro.test',
+      to: 'mara@far.test',
+      cc: '',
+      subject: 'Re: Budget',
+      body: '\n\nOn 1 May 2030 at 09:15, Mara <mara@far.test> wrote:\n> Hello\n> \n> there',
+      inReplyTo: ['own@far.test'],
+      references: ['own@far.test'],
+    },
+    warning: '',
+  })
+  expect(answer('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
+})
+
+test.each([
+  ['reply', { from: ['me@tavro.test'], to: ['ann@far.test'] }, { to: 'ann@far.test', cc: '', identityId: 'me' }],
+  [
+    'reply-all',
+    { to: ['me@tavro.test', 'ann@far.test'], cc: ['ANN@far.test', 'ben@far.test'], replyTo: ['list@far.test'] },
+    { to: 'list@far.test, ann@far.test', cc: 'ben@far.test' },
+  ],
+  [
+    'reply-all',
+    { to: ['Sales@team.test', 'help@team.test'] },
+    { identityId: 'all', fromEmail: 'Sales@team.test', to: 'mara@far.test, help@team.test' },
+  ],
+  ['forward', { cc: ['ben@far.test'] }, { to: '', cc: '', inReplyTo: [], references: [], subject: 'Fwd: Budget' }],
+] as const)('%s to %j', (mode, addresses, draft) => {
+  expect(answer(mode, addressed(structuredClone(addresses) as never)).draft).toMatchObject(draft)
+})
+
+test('an address of the own domain that is no sender is offered as one', () => {
+  const alias = addressed({ to: ['ann@far.test', 'shop@tavro.test'] })
+  expect(answer('reply', alias).suggestedSender).toBe('shop@tavro.test')
+  expect(answer('forward', alias).suggestedSender).toBeUndefined()
+  expect(answer('reply', addressed({ to: ['shop@tavro.test'], cc: ['me@tavro.test'] })).suggestedSender).toBeUndefined()
+})
+
+test.each([
+  ['reply', 'RE: Budget', 'RE: Budget'],
+  ['reply', 'Aw: Budget', 'Re: Aw: Budget'],
+  ['forward', 'Re: Budget', 'Fwd: Re: Budget'],
+  ['forward', ' fw: Budget', ' fw: Budget'],
+  ['reply', 'x'.repeat(1000), `Re: ${'x'.repeat(994)}`],
+] as const)('%s to the subject %.20s', (mode, subject, expected) => {
+  expect(answer(mode, { subject }).draft.subject).toBe(expected)
+})
+
+test('a formatted message is quoted as text, with the addresses that its links hide', () => {
+  const html = `<p>See <a href="https://a.test">here</a> or <a href="https://b.test/">https://b.test/</a></p>
+<script>x</script><a href="mailto:m@far.test">mail</a>`
+  expect(answer('reply', { body: [], html }).draft.body).toContain(
+    '> See here (https://a.test/) or https://b.test/\n> \n> mail',
+  )
+})
+
+test('a forward takes the files along, or says that they are missing', () => {
+  const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'a.pdf', type: 'application/pdf', size: 5 }
+  const whole = answer('forward', { hasAttachment: true, forwardAttachments: [file] })
+  expect(whole).toMatchObject({ draft: { attachments: [file] }, warning: '' })
+  expect(whole.draft.body).toBe(
+    `\n\n---------- Forwarded message ----------\nFrom: Mara <mara@far.test>\nDate: 1 May 2030 09:15
+Subject: Budget\nTo: me@tavro.test\nHello\n\nthere`,
+  )
+  const { draft, warning } = answer('forward', { hasAttachment: true, body: ['😀'.repeat(20_001)] })
+  expect(warning).toBe(
+    'Attachments could not be loaded for this forward. Reopen the original message before forwarding. The quoted original is shortened.',
+  )
+  expect(draft.body).toMatch(/😀\n\[Original message shortened\. Open the original for the full text\.\]$/u)
+})
+
+test('a long thread keeps its latest references', () => {
+  const references = ['no id', ...Array.from({ length: 150 }, (_, index) => `${index}@far.test`)]
+  const { draft } = answer('reply', { references })
+  expect(draft.references).toHaveLength(100)
+  expect(draft.references?.at(-1)).toBe('own@far.test')
+})

@@ -1,0 +1,182 @@
+import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
+import { validAddress, wildcardIdentity } from '../../shared/mail-address.ts'
+import { sanitizeToFragment } from '../api/html-sanitizer.ts'
+import { htmlText } from '../api/html-text.ts'
+import type { MailMessage } from '../api/message.ts'
+import { webAddress } from '../api/web-address.ts'
+import type { DraftIntent } from '../mail/store/record.ts'
+import type { ComposerDraft } from './composer-draft.ts'
+import { matchesIdentityAddress } from './sender.ts'
+
+type ReplyFields =
+  | 'attachments'
+  | 'replyTo'
+  | 'identityId'
+  | 'fromEmail'
+  | 'bcc'
+  | 'to'
+  | 'cc'
+  | 'subject'
+  | 'body'
+  | 'inReplyTo'
+  | 'references'
+
+export interface ReplyDraft {
+  draft: Pick<ComposerDraft, ReplyFields>
+  /** The message came to this address of the user's domain, which is no sender yet. */
+  suggestedSender?: string
+  /** Empty when there is nothing to say. */
+  warning: string
+}
+
+const LONGEST_SUBJECT = 998
+const LONGEST_QUOTE = 40_000
+const LONGEST_MESSAGE_ID = 998
+const MOST_REFERENCES = 100
+
+const QUOTED_TAGS = ['p', 'div', 'br', 'li', 'tr', 'td', 'blockquote', 'pre', 'span', 'a', 'strong', 'em']
+const SHORTENED = '[Original message shortened. Open the original for the full text.]'
+const FILES_MISSING = '[Original attachments could not be loaded.]'
+
+/** What a reply or a forwarded message starts from. */
+export function buildReplyDraft({ mode, message }: DraftIntent, { identities }: WritingOptions): ReplyDraft {
+  const forward = mode === 'forward'
+  const { addresses } = message
+  const identity = answeringIdentity(identities, message)
+  const fromEmail = wildcardIdentity(identity)
+    ? [addresses.to, addresses.cc, addresses.from].flat().find((address) => matchesIdentityAddress(identity, address))
+    : undefined
+  const own = [...identities.map(({ email }) => email), fromEmail ?? '']
+  const { text, shortened } = quotedText(message, forward)
+  const filesMissing = forward && lacksFiles(message)
+  const suggestedSender = forward ? undefined : unknownAlias(identities, [...addresses.to, ...addresses.cc])
+
+  return {
+    draft: {
+      attachments: forward ? message.forwardAttachments : [],
+      identityId: identity.id,
+      ...(fromEmail && { fromEmail }),
+      replyTo: joined(identity.replyTo.map(({ email }) => email)),
+      bcc: joined(identity.bcc.map(({ email }) => email)),
+      ...recipients(mode, addresses, own),
+      subject: answeredSubject(message.subject, forward),
+      body: forward ? `\n\n${forwardedBlock(message)}\n${text}` : `\n\n${quoted(message, text)}`,
+      ...(forward ? { inReplyTo: [], references: [] } : thread(message)),
+    },
+    ...(suggestedSender && { suggestedSender }),
+    warning: [
+      filesMissing &&
+        'Attachments could not be loaded for this forward. Reopen the original message before forwarding.',
+      shortened && 'The quoted original is shortened.',
+    ]
+      .filter(Boolean)
+      .join(' '),
+  }
+}
+
+/** The sender that the message was sent to, else the one that wrote it. */
+function answeringIdentity(identities: SenderIdentity[], { addresses }: MailMessage): SenderIdentity {
+  const plain = identities.filter((identity) => !wildcardIdentity(identity))
+  const matching = (candidates: SenderIdentity[], list: string[]) =>
+    candidates.find((identity) => list.some((address) => matchesIdentityAddress(identity, address)))
+  for (const list of [addresses.to, addresses.cc, addresses.from]) {
+    const identity = matching(plain, list) ?? matching(identities, list)
+    if (identity) return identity
+  }
+  // Drafts need a sender: without any, the composer does not open.
+  return plain[0] ?? identities[0]!
+}
+
+function unknownAlias(identities: SenderIdentity[], received: string[]): string | undefined {
+  const isKnown = (address: string) => identities.some((identity) => matchesIdentityAddress(identity, address))
+  if (received.some(isKnown)) return undefined
+  const domains = new Set(
+    identities.filter((identity) => !wildcardIdentity(identity)).map(({ email }) => domainOf(email)),
+  )
+  return received.find(
+    (address) => validAddress(address) && !wildcardIdentity({ email: address }) && domains.has(domainOf(address)),
+  )
+}
+
+function recipients(mode: DraftIntent['mode'], addresses: MailMessage['addresses'], own: string[]) {
+  if (mode === 'forward') return { to: '', cc: '' }
+  const placed = new Set(['', ...own.map(comparable)])
+  const place = (list: string[]) =>
+    list.filter((address) => !placed.has(comparable(address)) && placed.add(comparable(address)))
+
+  const writers = addresses.replyTo.length ? addresses.replyTo : addresses.from
+  if (mode === 'reply-all') return { to: joined(place([...writers, ...addresses.to])), cc: joined(place(addresses.cc)) }
+  const to = place(writers)
+  // An answer to one's own message goes on to those whom it was for.
+  return { to: joined(to.length ? to : place(addresses.to)), cc: '' }
+}
+
+function answeredSubject(subject: string, forward: boolean): string {
+  const answered = forward ? /^\s*fwd?:/i : /^\s*re:/i
+  return cut(answered.test(subject) ? subject : `${forward ? 'Fwd' : 'Re'}: ${subject}`, LONGEST_SUBJECT)
+}
+
+function quotedText(message: MailMessage, forward: boolean): { text: string; shortened: boolean } {
+  const written = message.body.join('\n\n') || textOfHtml(message.html ?? '')
+  const whole = forward && lacksFiles(message) ? `${written}\n${FILES_MISSING}` : written
+  const shortened = message.truncated || whole.length > LONGEST_QUOTE
+  const text = cut(whole, LONGEST_QUOTE).trim()
+  return { text: shortened ? `${text}\n${SHORTENED}` : text, shortened }
+}
+
+function textOfHtml(html: string): string {
+  return htmlText(sanitizeToFragment(html, QUOTED_TAGS, ['href']), {
+    address(href, text) {
+      const address = webAddress(href)?.href
+      return !!address && text !== address && text !== href && address
+    },
+    ends: { 'p, div, br, li, tr, blockquote': '\n' },
+  })
+}
+
+function lacksFiles({ hasAttachment, files, forwardAttachments }: MailMessage): boolean {
+  return (hasAttachment || files.length > 0) && forwardAttachments.length === 0
+}
+
+function forwardedBlock({ from, email, day, time, subject, addresses }: MailMessage): string {
+  const lines = [
+    '---------- Forwarded message ----------',
+    `From: ${from} <${email}>`,
+    `Date: ${day} ${time}`,
+    `Subject: ${subject}`,
+    `To: ${joined(addresses.to)}`,
+  ]
+  if (addresses.cc.length) lines.push(`Cc: ${joined(addresses.cc)}`)
+  return lines.join('\n')
+}
+
+function quoted({ from, email, day, time }: MailMessage, text: string): string {
+  return `On ${day} at ${time}, ${from} <${email}> wrote:\n> ${text.replaceAll('\n', '\n> ')}`
+}
+
+function thread({ messageIds, references, inReplyTo }: MailMessage) {
+  const own = messageIdsOf(messageIds)
+  return { inReplyTo: own, references: messageIdsOf([...(references.length ? references : inReplyTo), ...own]) }
+}
+
+function messageIdsOf(ids: string[]): string[] {
+  const sound = ids.filter((id) => id.length <= LONGEST_MESSAGE_ID && /^[^\s<>]+@[^\s<>]+$/.test(id))
+  return [...new Set(sound)].slice(-MOST_REFERENCES)
+}
+
+/** A cut inside a character would leave half of it, which cannot be sent. */
+function cut(text: string, length: number): string {
+  return text.length > length ? text.slice(0, length).replace(/\p{Surrogate}$/u, '') : text
+}
+
+function comparable(address: string): string {
+  return address.trim().toLowerCase()
+}
+
+function domainOf(address: string): string {
+  return address.slice(address.lastIndexOf('@') + 1).toLowerCase()
+}
+
+function joined(addresses: string[]): string {
+  return addresses.join(', ')
+}

@@ -1,0 +1,117 @@
+import { richAttributeNames, richTags } from '../../../shared/rich-text.ts'
+import {
+  SIGNATURE_IMAGE_COUNT,
+  SIGNATURE_IMAGES_LIMIT,
+  type SignatureImage,
+  signatureImageData,
+} from '../../../shared/signature-images.ts'
+import { sanitizeToFragment } from '../../api/html-sanitizer.ts'
+import { htmlText, withoutGaps } from '../../api/html-text.ts'
+import { contentId } from '../attachments.ts'
+import type { ComposerAttachment } from '../composer-draft.ts'
+import { composerFragment, imageCid, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
+
+/** A formatted signature as the editor and messages take it: its images stand beside it, named by content id. */
+export interface SignatureImageSet {
+  html: string
+  images: ComposerAttachment[]
+  files: Map<string, File>
+  /** The images as `data:` addresses. */
+  data: Map<string, string>
+}
+
+const BLOCKS = 'table, p, ul, ol, blockquote, h2, h3, pre, hr'
+const LONGEST_NAME = 200
+
+/** A signature, perhaps written by another program, as a part of a formatted message. */
+export function normalizeSignatureHtml(html?: string, images: readonly ComposerAttachment[] = []): string {
+  return normalized(signatureFragment(html), images)
+}
+
+export function signatureHtmlToText(html: string): string {
+  const text = htmlText(composerFragment(normalizeSignatureHtml(html), []), {
+    address: (href, shown) => href !== shown && href,
+    ends: { 'td, th': '\t', 'p, br, li, h2, h3, blockquote, pre, hr, tr': '\n' },
+  })
+  return withoutGaps(text)
+}
+
+export function hasSignatureImages(html: string): boolean {
+  const images = sanitizeToFragment(html, ['img'], ['src']).querySelectorAll('img')
+  return Array.from(images).some((image) => signatureImageData(image.getAttribute('src')))
+}
+
+/** Takes the embedded images out of a stored signature, because messages carry none. */
+export function extractSignatureImages(html?: string): SignatureImageSet {
+  const fragment = signatureFragment(html)
+  const set: Omit<SignatureImageSet, 'html'> = { images: [], files: new Map(), data: new Map() }
+  let bytes = 0
+  for (const element of fragment.querySelectorAll('img')) {
+    const image = signatureImageData(element.getAttribute('src'))
+    if (!image) {
+      element.remove()
+      continue
+    }
+    bytes += image.bytes.length
+    if (set.images.length === SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
+      throw new Error('Use up to four signature images, totaling no more than 256 KiB.')
+    const cid = addSignatureImage(set, image, element.getAttribute('alt') ?? '')
+    element.setAttribute('src', `cid:${cid}`)
+  }
+  return { ...set, html: normalized(fragment, set.images) }
+}
+
+/** Adds an image under a content id of its own, and gives that. */
+export function addSignatureImage(
+  { images, files, data }: Omit<SignatureImageSet, 'html'>,
+  { type, bytes, dataUrl }: SignatureImage,
+  named: string,
+): string {
+  const cid = contentId()
+  const name = (named || `Signature.${type.slice('image/'.length)}`).slice(0, LONGEST_NAME)
+  images.push({ name, size: bytes.length, type, blobId: cid, cid, editorImageId: cid })
+  files.set(cid, new File([bytes], name, { type }))
+  data.set(cid, dataUrl)
+  return cid
+}
+
+/** Puts the images back into the signature, as the mail server stores it. */
+export function inlineSignatureImages(html: string, { images, data }: Pick<SignatureImageSet, 'images' | 'data'>) {
+  const fragment = composerFragment(normalizeSignatureHtml(html, images), images)
+  for (const image of fragment.querySelectorAll('img')) {
+    const source = data.get(imageCid(image) ?? '')
+    if (source) image.setAttribute('src', source)
+    else image.remove()
+  }
+  return markupOf(fragment)
+}
+
+/** A stored signature, fit to be shown. */
+export function storedSignatureHtml(html: string): string {
+  try {
+    const set = extractSignatureImages(html)
+    return inlineSignatureImages(set.html, set)
+  } catch {
+    return normalizeSignatureHtml(html)
+  }
+}
+
+function signatureFragment(html = ''): DocumentFragment {
+  return sanitizeToFragment(html, ['div', ...richTags], richAttributeNames)
+}
+
+/** Messages know no div: one around blocks goes, one around text becomes a paragraph. */
+function normalized(fragment: DocumentFragment, images: readonly ComposerAttachment[]): string {
+  for (const division of Array.from(fragment.querySelectorAll('div')).reverse()) {
+    if (division.querySelector(BLOCKS)) {
+      division.replaceWith(...division.childNodes)
+      continue
+    }
+    const paragraph = fragment.ownerDocument.createElement('p')
+    const style = division.getAttribute('style')
+    if (style) paragraph.setAttribute('style', style)
+    paragraph.append(...division.childNodes)
+    division.replaceWith(paragraph)
+  }
+  return sanitizeComposerHtml(markupOf(fragment), images)
+}

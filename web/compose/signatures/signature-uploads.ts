@@ -1,0 +1,103 @@
+import type { DraftUpload } from '../../../shared/drafts.ts'
+import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import { contentId } from '../attachments.ts'
+import type { ComposerAttachment } from '../composer-draft.ts'
+import { extractSignatureImages, type SignatureImageSet } from './signature-html.ts'
+
+export type UploadImage = (file: File, signal?: AbortSignal) => Promise<DraftUpload>
+
+interface SignatureUploads<Identity> extends SignatureImageSet {
+  /** The draft held every image of the signature before. */
+  alreadyPresent: boolean
+  /** The sender with the signature in its new form. */
+  identity: Identity
+}
+
+const MOST_ATTACHMENTS = 20
+const ATTACHMENT_LIMIT = 26_214_400
+const REUSED_FOR = 30 * 60_000
+
+/** A logo would use up the uploads of a sign-in, so each uploader keeps its latest answers. */
+const uploaded = new WeakMap<UploadImage, Map<string, { answer: DraftUpload; time: number }>>()
+
+/**
+ * Makes the images of a sender's signature files of a draft. The same image always gets the same content id, and so
+ * stays one file. `upload` has to be the same function for as long as account and sign-in are the same.
+ */
+export async function uploadSignatureImages<Identity extends Pick<SenderIdentity, 'htmlSignature'> | undefined>(
+  identity: Identity,
+  upload: UploadImage | undefined,
+  signal: AbortSignal,
+  attachments: readonly ComposerAttachment[] = [],
+  limits: Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'> = {
+    uploadBytes: ATTACHMENT_LIMIT,
+    attachmentsBytes: ATTACHMENT_LIMIT,
+  },
+): Promise<SignatureUploads<Identity>> {
+  const set = await namedByContent(extractSignatureImages(identity?.htmlSignature), signal)
+  const attached = (image: ComposerAttachment) =>
+    attachments.find(({ cid, type, size }) => cid === image.cid && type === image.type && size === image.size)
+  const missing = set.images.filter((image) => !attached(image))
+  if (missing.length && !upload)
+    throw new Error('Signature images require attachment uploads. Retry or open this draft without a signature.')
+  if (exceeds(limits, attachments, missing))
+    throw new Error(
+      'The signature images exceed the attachment limit for this message. Remove an attachment or open without a signature.',
+    )
+
+  const images: ComposerAttachment[] = []
+  for (const image of set.images) {
+    signal.throwIfAborted()
+    const cid = image.cid!
+    const record = attached(image) ?? (await uploadOnce(upload!, set.files.get(cid)!, cid, signal))
+    signal.throwIfAborted()
+    images.push({ ...record, cid, editorImageId: cid })
+  }
+  return {
+    ...set,
+    images,
+    alreadyPresent: images.length > 0 && missing.length === 0,
+    identity: identity && { ...identity, htmlSignature: set.html },
+  }
+}
+
+/** Names each image by what it shows, and keeps one of those that are the same. */
+async function namedByContent(set: SignatureImageSet, signal: AbortSignal): Promise<SignatureImageSet> {
+  const named: SignatureImageSet = { html: set.html, images: [], files: new Map(), data: new Map() }
+  for (const image of set.images) {
+    signal.throwIfAborted()
+    const before = image.cid!
+    const file = set.files.get(before)!
+    const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', await file.arrayBuffer()))
+    signal.throwIfAborted()
+    const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+    const cid = contentId(`signature-${hex}`)
+    // Both are unique texts of the page's own making, so that no parser is needed to find them.
+    named.html = named.html.replaceAll(`cid:${before}`, `cid:${cid}`)
+    if (!named.files.has(cid)) named.images.push({ ...image, cid, editorImageId: cid })
+    named.files.set(cid, file)
+    named.data.set(cid, set.data.get(before)!)
+  }
+  return named
+}
+
+function exceeds(
+  { uploadBytes, attachmentsBytes }: Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>,
+  attachments: readonly ComposerAttachment[],
+  missing: ComposerAttachment[],
+): boolean {
+  if (!missing.length) return false
+  const all = [...attachments, ...missing]
+  const bytes = all.reduce((sum, { size }) => sum + size, 0)
+  return all.length > MOST_ATTACHMENTS || bytes > attachmentsBytes || missing.some(({ size }) => size > uploadBytes)
+}
+
+async function uploadOnce(upload: UploadImage, file: File, cid: string, signal: AbortSignal): Promise<DraftUpload> {
+  const answers = uploaded.get(upload) ?? new Map()
+  uploaded.set(upload, answers)
+  const known = answers.get(cid)
+  if (known && Date.now() - known.time < REUSED_FOR) return known.answer
+  const answer = await upload(file, signal)
+  answers.set(cid, { answer, time: Date.now() })
+  return answer
+}
