@@ -70,7 +70,7 @@ test('a list on the server replaces the one on the device, and a refused save bl
   const save = vi.fn().mockImplementation(async (action) => ({ ...action, revision: 'b'.repeat(64) }))
   const trust = new ImageTrust(SCOPE, { writable: true, read, save })
   await trust.refresh()
-  expect(trust.read()).toMatchObject({ mode: 'local', rules: { senders: ['cy@example.org'] } })
+  expect(trust.read()).toMatchObject({ mode: 'local', value: { senders: ['cy@example.org'] } })
   await trust.save(rules)
   await trust.change('sender', 'Di@example.org', true)
   expect(save.mock.lastCall![0]).toEqual({
@@ -81,7 +81,7 @@ test('a list on the server replaces the one on the device, and a refused save bl
 
   save.mockRejectedValueOnce(new Error('Image permissions changed on another device. Reload before saving.'))
   await expect(trust.change('domain', 'example.org', true)).rejects.toThrow('changed on another device')
-  expect(trust.read()).toMatchObject({ mode: 'unavailable', rules: { senders: [] } })
+  expect(trust.read()).toMatchObject({ mode: 'unavailable', value: { senders: [] } })
 })
 
 test.each([
