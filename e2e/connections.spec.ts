@@ -1,6 +1,7 @@
 import { type BrowserContext, expect, type Page } from '@playwright/test'
+import { registerClient } from './oauth.ts'
 import { account, signIn, test } from './page.ts'
-import type { Tavro } from './tavro.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const mailbox = (page: Page, name: string) => page.getByLabel('Signed-in mailboxes').getByRole('button', { name })
 const SIGNED_OUT = 'Signed out of every mailbox on this device.'
@@ -95,4 +96,31 @@ test('a sign-out that the server missed hides the mail, is told, and is repeated
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect(page.getByText(SIGNED_OUT)).toBeVisible()
   expect((await context.request.get(`${tavro.url}api/connections`)).status()).toBe(401)
+})
+
+test('who signs in on the mail server’s own page comes back to the mailbox, which stays the one to start with', async ({
+  context,
+  page,
+  mail,
+}) => {
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`, { oauth: await registerClient(mail) })])
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+  await account(page).click()
+  const startup = page.getByLabel('Open Tavro with')
+  await startup.selectOption({ label: 'jonas@tavro.test · jonas@tavro.test' })
+  await context.clearCookies()
+  await page.reload()
+  await expect(page.getByRole('alert')).toContainText('Your mailbox could not open.')
+
+  await page.getByRole('button', { name: 'Sign in with your browser' }).click()
+  await page.locator('[name=login]').fill('jonas@tavro.test')
+  await page.locator('[name=password]').fill('tavro')
+  await page.keyboard.press('Enter')
+  await expect(account(page)).toContainText('jonas@tavro.test')
+  await account(page).click()
+  await expect(startup).toHaveValue(/"connectionId":"default"/)
+  await expect(startup.locator('option')).toHaveText(['Last used mailbox', 'jonas@tavro.test · jonas@tavro.test'])
+  await tavro.close()
 })

@@ -30,8 +30,9 @@ export function account(page: Page): Locator {
 }
 
 export async function signIn(page: Page, username: string): Promise<void> {
-  await page.getByLabel('Email or username').fill(username)
-  await page.getByLabel('Password').fill('tavro')
-  await page.getByRole('button', { name: 'Connect mailbox' }).click()
-  await expect(page.getByRole('dialog')).toBeHidden()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Email or username').fill(username)
+  await dialog.getByLabel('Password').fill('tavro')
+  await dialog.getByRole('button', { name: 'Connect mailbox' }).click()
+  await expect(dialog).toBeHidden()
 }

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import type { PublicSession } from '../../shared/session.ts'
 import { AccountTransfer } from '../app/AccountTransfer.tsx'
 import { MOST_CONNECTIONS } from '../app/connection-state.ts'
@@ -25,6 +26,10 @@ interface PanelProps {
 /** The signed-in mailboxes, as a section of the settings. */
 export function AccountSettingsPanel({ connections }: PanelProps) {
   const { active, busy, signInError, startupError } = useConnections(connections)
+  useEffect(() => {
+    // The names of the servers may never have been asked for.
+    if (!connections.read().config) connections.loadConfig()
+  }, [connections])
   if (!active) return null
   return (
     <>
