@@ -12,7 +12,7 @@ function letter(subject: string, html: string): string {
 }
 
 async function open(page: Page, subject: string) {
-  await page.getByRole('button', { name: subject }).click()
+  await page.getByText(subject).first().click()
   await expect(page.getByRole('heading', { name: subject })).toBeVisible()
   return page.frameLocator('iframe[title="Email content"]').locator('body')
 }

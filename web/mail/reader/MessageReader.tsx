@@ -4,6 +4,7 @@ import { useScopedState } from '../../app/use-scoped-state.ts'
 import { useScrollMemory } from '../../app/use-scroll-memory.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
+import { MoveLabelDialog } from '../list/MoveLabelDialog.tsx'
 import { useMail } from '../useMail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 import { MessageBodyView } from './MessageBodyView.tsx'
@@ -12,28 +13,34 @@ import { ReaderAttachments } from './ReaderAttachments.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
+import { ReplySlot } from './ReplySlot.tsx'
 import { SampleBody } from './SampleBody.tsx'
+import type { OrganizeMode } from './useReaderActions.ts'
 
 interface PaneState {
   header: HeaderState
   /** The button that the menu hangs from while it is open. */
   menu: HTMLElement | null
+  /** The dialog for other folders or labels. */
+  organizing: OrganizeMode | null
 }
 
-const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null }
+const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null, organizing: null }
 
 /** The right-hand pane of the mail workspace. */
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
-  const [{ header, menu }, setPane] = useScopedState(account, message?.id, CLOSED)
+  const bulk = useMail((mail) => mail.checkedRows.length > 0)
+  const [{ header, menu, organizing }, setPane] = useScopedState(account, message?.id, CLOSED)
   const [tools, setTools] = useState<HTMLElement | null>(null)
   const detailsToggle = useRef<HTMLButtonElement>(null)
   useReaderScrollMemory(scroller)
 
   const showHeader = (next: HeaderState) => setPane((pane) => ({ ...pane, header: next }))
   const showMenu = (anchor: HTMLElement | null) => setPane((pane) => ({ ...pane, menu: anchor }))
+  const organize = (mode: OrganizeMode | null) => setPane((pane) => ({ ...pane, organizing: mode }))
   const showSenderDetails = () => {
     showHeader({ ...header, addresses: true })
     scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
@@ -49,20 +56,23 @@ export function MessageReader() {
           <article key={message.id} className={`${CLASS.reading} animate`}>
             <MessageHeader message={message} shown={header} onShow={showHeader} detailsToggle={detailsToggle} />
             <Letter message={message} toolsSlot={tools} />
+            <ReplySlot message={message} />
           </article>
         ) : (
           <NoMessage />
         )}
       </div>
-      {message && <ReaderFooter />}
+      {message && <ReaderFooter onOrganize={organize} />}
       {message && menu && (
         <ReaderMenu
           message={message}
           anchor={menu}
           onClose={() => showMenu(null)}
+          onOrganize={organize}
           onSenderDetails={showSenderDetails}
         />
       )}
+      {message && organizing && <MoveLabelDialog mode={organizing} bulk={bulk} onClose={() => organize(null)} />}
     </section>
   )
 }

@@ -1,11 +1,12 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useMail } from '../useMail.ts'
-import { useReaderActions, useReplies } from './useReaderActions.ts'
+import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './useReaderActions.ts'
 
-export function ReaderFooter() {
+export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): void }) {
   const { trash, archive } = useReaderActions()
   const replies = useReplies()
+  const { disabled, titles } = useOrganizing()
   const checked = useMail((mail) => mail.checkedRows.length)
   const count = checked ? ` (${checked})` : ''
 
@@ -44,6 +45,26 @@ export function ReaderFooter() {
             <span>Forward</span>
           </button>
         )}
+        <button
+          type="button"
+          title={titles.move}
+          aria-label="Move"
+          disabled={disabled}
+          onClick={() => onOrganize('move')}
+        >
+          <Icon name="folder-input" />
+          <span>Move{count}</span>
+        </button>
+        <button
+          type="button"
+          title={titles.label}
+          aria-label="Labels"
+          disabled={disabled}
+          onClick={() => onOrganize('label')}
+        >
+          <Icon name="tag" />
+          <span>Labels{count}</span>
+        </button>
       </div>
       {replies && (
         <button

@@ -3,19 +3,21 @@ import { Icon, type IconProps } from '../../ui/Icon.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { printMessage } from './print-message.ts'
-import { useReaderActions, useReplies } from './useReaderActions.ts'
+import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './useReaderActions.ts'
 
 interface ReaderMenuProps {
   message: MailMessage
   anchor: HTMLElement
   onClose(): void
+  onOrganize(mode: OrganizeMode): void
   onSenderDetails(): void
 }
 
 /** "More message actions". */
-export function ReaderMenu({ message, anchor, onClose, onSenderDetails }: ReaderMenuProps) {
+export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetails }: ReaderMenuProps) {
   const { read, star } = useReaderActions()
   const replies = useReplies()
+  const organizing = useOrganizing()
 
   const close = (returnFocus = false) => {
     onClose()
@@ -47,6 +49,8 @@ export function ReaderMenu({ message, anchor, onClose, onSenderDetails }: Reader
       {replies && item('forward', 'Forward', () => replies.respond('forward'), !replies.enabled)}
       {item('star', star.label, star.run, star.disabled)}
       {item('mail', read.label, read.run, read.disabled)}
+      {item('folder-input', organizing.labels.move, () => onOrganize('move'), organizing.disabled)}
+      {item('tag', organizing.labels.label, () => onOrganize('label'), organizing.disabled)}
       <button type="button" onClick={senderDetails}>
         <Icon name="contact-round" />
         View sender details

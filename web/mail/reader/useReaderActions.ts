@@ -56,6 +56,32 @@ export function useReaderActions(): Record<'trash' | 'archive' | 'read' | 'star'
   }
 }
 
+export type OrganizeMode = 'move' | 'label'
+
+/** Choosing other folders or labels: the words, and why it cannot be done now. */
+export function useOrganizing() {
+  const mail = useMail()
+  const { message, actionBusy } = mail
+  const checked = mail.checkedRows.length
+  if (checked) {
+    const titles = { move: `Move ${checked} selected`, label: `Label ${checked} selected` }
+    const blocked = mail.bulkOrganizeBlocked
+    return {
+      bulk: true,
+      disabled: actionBusy || !mail.canBulkOrganize,
+      labels: titles,
+      titles: blocked ? { move: blocked, label: blocked } : titles,
+    }
+  }
+  const draft = message?.isDraft || message?.editableDraft
+  return {
+    bulk: false,
+    disabled: actionBusy || !mail.organizationEnabled || !message || draft === true,
+    labels: { move: 'Move message', label: 'Labels' },
+    titles: { move: 'Move', label: 'Labels' },
+  }
+}
+
 /** Answering the open message; the sample mailbox sends nothing. */
 export function useReplies() {
   const live = useMail((mail) => mail.readOnly)
