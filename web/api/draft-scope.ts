@@ -9,3 +9,13 @@ export function draftScope(serverId: string, username: string, accountId: string
 export function connectionKey({ serverId, username }: { serverId: string; username: string }): string {
   return JSON.stringify([serverId, username])
 }
+
+/** The mailbox identity that an account belongs to, as `connectionKey` gives it; empty for other texts. */
+export function identityOf(scope: DraftScope): string {
+  try {
+    const parts: unknown = JSON.parse(scope)
+    return Array.isArray(parts) && parts.length === 3 ? JSON.stringify(parts.slice(0, 2)) : ''
+  } catch {
+    return ''
+  }
+}

@@ -3,6 +3,7 @@ import type { PublicConfig, PublicSession } from '../../shared/session.ts'
 import { concerns, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
+import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { messageOf } from '../ui/message-of.ts'
 import { logOut, readConnections, readSession } from './connection-requests.ts'
 import {
@@ -139,6 +140,7 @@ export class Connections {
         throw new Error(NOT_SIGNED_OUT)
       })
       forgetNavigationMemory(session.serverId, session.username)
+      forgetInTabDrafts(session.serverId, session.username)
       const { startupMailbox } = this.#state
       if (startupMailbox && sameMailboxIdentity(startupMailbox, session)) this.chooseStartupMailbox(null)
       const left = signedOut(this.#state, session)
@@ -150,7 +152,10 @@ export class Connections {
   async signOutAll(manual = false): Promise<void> {
     const { sessions } = this.#state
     const minutes = manual ? 0 : readIdleMinutes()
-    for (const { serverId, username } of sessions) forgetNavigationMemory(serverId, username)
+    for (const { serverId, username } of sessions) {
+      forgetNavigationMemory(serverId, username)
+      forgetInTabDrafts(serverId, username)
+    }
     this.#set({ ...leftAll(this.#state), idleNotice: minutes ? idleNotice(minutes) : SIGNED_OUT })
     keepPendingSignOuts(this.#state.pendingSignOuts)
     await this.finishSignOuts(sessions)

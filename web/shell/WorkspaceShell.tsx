@@ -1,5 +1,7 @@
 import type { MailSource } from '../api/source.ts'
+import { LiveComposer } from '../compose/LiveComposer.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
+import { SampleComposeDialog } from '../mail/sample/SampleComposeDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
@@ -31,10 +33,18 @@ export function WorkspaceShell({ source, onAccount }: WorkspaceShellProps) {
           <MailWorkspace />
         </WorkbenchShell>
       )}
+      <ComposerOfMailbox />
       <StatusToast />
       <ActionError />
     </MailControllerContext>
   )
+}
+
+function ComposerOfMailbox() {
+  const live = useMail((mail) => mail.readOnly)
+  const writable = useMail((mail) => mail.writingOptions?.draftsEnabled === true)
+  if (!live) return <SampleComposeDialog />
+  return writable ? <LiveComposer /> : null
 }
 
 /** A change that failed. It stays until the user has seen it. */

@@ -51,8 +51,9 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     }
   }
   return (
-    <div
+    <fieldset
       className="quick-reply"
+      aria-label="Quick reply"
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!body && !currentTarget.contains(relatedTarget)) setOpen(false)
       }}
@@ -76,13 +77,18 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
             <Icon name="send" />
             Send
           </button>
-          <button type="button" className="quiet quick-reply-expand" disabled={disabled} onClick={() => handOver(false)}>
+          <button
+            type="button"
+            className="quiet quick-reply-expand"
+            disabled={disabled}
+            onClick={() => handOver(false)}
+          >
             <Icon name="maximize-2" />
             Open in editor
           </button>
           <span id={hint}>Ctrl+Enter sends. Your signature and the quoted message are added.</span>
         </footer>
       )}
-    </div>
+    </fieldset>
   )
 }

@@ -1,9 +1,9 @@
 import type { RefObject } from 'react'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { MailSource } from '../../api/source.ts'
+import type { LiveSource, MailSource } from '../../api/source.ts'
 import type { Clock } from '../../app/clock.ts'
-import type { MailController } from './record.ts'
+import type { ComposeState, MailController, OtherSenders } from './record.ts'
 
 /** What the store touches of the page. */
 export interface StorePage {
@@ -56,6 +56,8 @@ type RecordFields =
   | 'checked'
   | 'bulkProgress'
   | 'bulkTagsOpen'
+  | 'tagEditor'
+  | 'replyOpen'
   | 'readingLayout'
   | 'density'
   | 'showMessageListTags'
@@ -64,8 +66,12 @@ type RecordFields =
   | 'sidebarCollapsed'
   | 'savedSearches'
 
-export interface MailState extends Pick<MailController, RecordFields> {
+export interface MailState extends Pick<MailController, RecordFields>, ComposeState {
   writingOptions?: WritingOptions
+  /** The account that the composer writes with, where it is not the one that is shown. */
+  composeSource?: LiveSource
+  composeOptions?: WritingOptions
+  otherSenders: OtherSenders[]
   /** Absent until the first page of the view has come. */
   list: ListPosition | null
   /** The open message that was marked read and so left the list; its row stays while it is selected. */
@@ -106,6 +112,8 @@ export class StoreCore {
   /** The running load of the longer body. */
   bodyLoad: AbortController | null = null
   cancelNotice = () => {}
+  /** Looks for changes of the mail at once; set while the store polls. */
+  checkMail = () => {}
   /** Ends with the store; a new one begins when it starts again. */
   lifetime = AbortSignal.abort()
   /** Set by the reader and the shell. */

@@ -4,6 +4,7 @@ import { openNavigationMemory } from '../../app/navigation-memory.ts'
 import type { ReadableMailStore } from '../useMail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
+import * as composing from './composing.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
@@ -12,7 +13,15 @@ import { keepMarkingRead } from './mark-read.ts'
 import { keepFresh } from './polling.ts'
 import * as reading from './reading.ts'
 import type { MailController, WorkspaceSection } from './record.ts'
-import { canRoleMove, canTag, membershipsOf, organizationEnabled, ownerSource, permittedFlag } from './rights.ts'
+import {
+  accountSources,
+  canRoleMove,
+  canTag,
+  membershipsOf,
+  organizationEnabled,
+  ownerSource,
+  permittedFlag,
+} from './rights.ts'
 import { isSearching, viewKey } from './view.ts'
 
 export interface MailStore extends ReadableMailStore {
@@ -50,6 +59,7 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
   keepMarkingRead(core)
   keepFresh(core)
   changes.keepToastShort(core)
+  composing.keepOtherSenders(core)
   layout.keepPreferences(core)
   core.effect(
     () => Object.values(savedView(core)),
@@ -116,6 +126,10 @@ function initialState(source: MailSource, saved: SavedView | undefined, section?
     checked: [],
     bulkProgress: '',
     bulkTagsOpen: false,
+    tagEditor: null,
+    ...composing.NOT_COMPOSING,
+    otherSenders: [],
+    replyOpen: false,
     reloads: 0,
     detailReloads: 0,
     preferenceChanges: 0,
@@ -185,6 +199,7 @@ function commandsOf(core: StoreCore) {
     organize: (kind, targetId, sourceId) => changes.organize(core, kind, targetId, sourceId),
     setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
     canTag: (message) => canTag(core, message),
+    editTags: (messageId) => core.set({ tagEditor: messageId === false ? null : { messageId } }),
 
     toggleChecked: (id) => bulk.toggleChecked(core, id),
     selectLoaded: () => bulk.selectLoaded(core),
@@ -197,6 +212,22 @@ function commandsOf(core: StoreCore) {
     closeBulkTags: () => core.set({ bulkTagsOpen: false }),
     createLabel: (name, originKey) => folders.createLabel(core, name, originKey),
     manageMailbox: (action) => folders.manageMailbox(core, action),
+
+    setReplyOpen: (replyOpen) => core.set({ replyOpen }),
+    setComposeOpen: (open) => composing.setComposeOpen(core, open),
+    newDraft: () => composing.newDraft(core),
+    composeTo: (newRecipient) => composing.newDraft(core, { newRecipient }),
+    composeEmailLink: (fields) => composing.composeEmailLink(core, fields),
+    composeWithAttachment: (file, subject, body) => composing.composeWithAttachment(core, file, subject, body),
+    respond: (mode, quick) => composing.respond(core, mode, quick),
+    forward: () => composing.respond(core, 'forward'),
+    editDraft: () => composing.editDraft(core),
+    editScheduledDraft: (source, id) => composing.editScheduledDraft(core, source, id),
+    switchComposeAccount: (key, identityId, draft, notice) =>
+      composing.switchComposeAccount(core, key, identityId, draft, notice),
+    refreshWritingOptions: () => composing.refreshWritingOptions(core),
+    createIdentity: (action) => composing.createIdentity(core, action),
+    saveIdentity: (action) => composing.saveIdentity(core, action),
 
     imageTrustForScope: (scope) => accountSources(core.source).find((one) => one.draftScope === scope)?.imageTrust,
     setReadingLayout: layout.setReadingLayout,
@@ -220,6 +251,7 @@ function resetSample(core: StoreCore): void {
 /** What follows from the state. A value keeps its identity while what it is made of does. */
 function derivedFields(core: StoreCore) {
   const ofSource = remembered((source: MailSource) => sourceFields(source))
+  const ofTarget = remembered((target: LiveSource | undefined) => targetFields(target))
   const folderAccounts = remembered((source: MailSource, _mailboxes: MailFolder[]) =>
     source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : [],
   )
@@ -243,6 +275,9 @@ function derivedFields(core: StoreCore) {
     const { mailboxId } = state.searchCriteria
     return {
       ...ofSource(source),
+      ...ofTarget(composing.composeTarget(core)),
+      writingOptions: (state.composeOpen && state.composeOptions) || state.writingOptions,
+      replyEnabled: composing.replyEnabled(core),
       folderAccounts: folderAccounts(source, state.mailboxes),
       imageScope: owner.mode === 'live' ? owner.draftScope : undefined,
       mailAccountId: owner.mode === 'live' ? owner.accountId : '',
@@ -280,6 +315,7 @@ function sourceFields(source: MailSource) {
     accountName: source.accountName,
     username: source.username,
     accountSources: accountSources(source),
+    scheduledSources: accountSources(source).filter(({ scheduled, cancelScheduled }) => scheduled && cancelScheduled),
     loadConversation: source.conversation,
     loadInlineImage: source.inlineImage,
     downloadOriginalMessage: source.originalMessage,
@@ -293,9 +329,18 @@ function sourceFields(source: MailSource) {
   }
 }
 
-function accountSources(source: MailSource): LiveSource[] {
-  if (source.mode !== 'live') return []
-  return source.unified?.sources ?? [source]
+/** What the composer writes with. */
+function targetFields(target: LiveSource | undefined) {
+  return {
+    composeScope: target?.draftScope,
+    composeAccountName: target?.accountName ?? '',
+    loadDraft: target?.loadDraft,
+    saveDraft: target?.saveDraft,
+    uploadDraftFile: target?.uploadDraftFile,
+    downloadDraftAttachment: target?.attachment,
+    sendDraft: target?.sendDraft,
+    sendStatus: target?.sendStatus,
+  }
 }
 
 function remembered<Inputs extends unknown[], Result>(compute: (...inputs: Inputs) => Result) {

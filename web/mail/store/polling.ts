@@ -35,6 +35,7 @@ function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<strin
     checking = false
     if (!ended.signal.aborted) cancelNext = page.clock.after(page.visible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
   }
+  core.checkMail = check
   const stopListening = page.onReturn(check)
   check()
   return () => {

@@ -1,5 +1,6 @@
 import type { RefObject } from 'react'
-import type { MessageFilter, SearchFields, WritingOptions } from '../../../shared/mail.ts'
+import type { IdentityCreateAction, IdentitySaveAction } from '../../../shared/identities.ts'
+import type { MessageFilter, SearchFields, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
 import type { MembershipAction } from '../../../shared/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
@@ -30,7 +31,7 @@ export interface MailController
     LayoutFields,
     SavedSearchFields,
     SampleFields,
-    Partial<ComposingFields> {}
+    ComposingFields {}
 
 export type WorkspaceSection = 'mail' | 'contacts' | 'calendar' | 'files'
 export type Flag = '$seen' | '$flagged'
@@ -140,6 +141,10 @@ interface ChangeFields {
   organize(kind: 'move' | 'add' | 'remove', targetId: string, sourceId?: string): Promise<void>
   setTag(keyword: string, value: boolean, id?: string): Promise<void>
   canTag(message: MailMessage): boolean
+  /** The tag dialog is open, for one message or for all tags. */
+  tagEditor: { messageId?: string } | null
+  /** False closes it. */
+  editTags(messageId?: string | false): void
 }
 
 export interface UndoEntry {
@@ -247,18 +252,85 @@ interface SavedSearchFields {
 }
 
 interface SampleFields {
+  /** A reply is being written under a sample message. */
+  replyOpen: boolean
+  setReplyOpen(open: boolean): void
   /** Puts the sample mailbox back as it was. */
   reset?(): void
 }
 
-export interface ComposingFields {
-  composeOpen: boolean
+/** Writing mail: what the composer is opened on, and through which account it writes. */
+export interface ComposingFields extends ComposeState {
   setComposeOpen(open: boolean): void
   replyEnabled: boolean
   newDraft(): void
-  respond(mode: 'reply' | 'reply-all' | 'forward'): void
-  forward(): void
-  editDraft(): void
   composeTo(address: string): void
   composeEmailLink(fields: MailtoFields): void
+  /** Throws when another message is being written. */
+  composeWithAttachment(file: File, subject: string, body: string): void
+  /** Answers the open message. */
+  respond(mode: ReplyMode, quick?: QuickReply): void
+  forward(): void
+  /** Opens the selected draft. */
+  editDraft(): void
+  editScheduledDraft(source: LiveSource, id: string): Promise<void>
+  /** Goes on with the message in another signed-in mailbox. */
+  switchComposeAccount(key: DraftScope, identityId: string, draft: MailtoFields, notice?: string): Promise<void>
+  otherSenders: OtherSenders[]
+
+  composeScope?: DraftScope
+  composeAccountName: string
+  loadDraft?: LiveSource['loadDraft']
+  saveDraft?: LiveSource['saveDraft']
+  uploadDraftFile?: LiveSource['uploadDraftFile']
+  downloadDraftAttachment?: LiveSource['attachment']
+  sendDraft?: LiveSource['sendDraft']
+  sendStatus?: LiveSource['sendStatus']
+  /** The accounts whose scheduled mail can be listed and canceled. */
+  scheduledSources: LiveSource[]
+
+  refreshWritingOptions(): Promise<WritingOptions>
+  /** Gives the sender as the server confirmed it. */
+  createIdentity(action: IdentityCreateAction): Promise<SenderIdentity>
+  saveIdentity(action: IdentitySaveAction): Promise<void>
+}
+
+export interface ComposeState {
+  composeOpen: boolean
+  draftIntent?: DraftIntent
+  draftToEdit?: string
+  /** The To address of a new message. */
+  newRecipient: string
+  mailtoDraft?: MailtoFields
+  /** A file that another workspace hands to a new message. */
+  preparedAttachment?: File
+  /** The sender to begin with. */
+  composeIdentity: string
+  /** What the composer says when it was opened from another one. */
+  composeNotice: string
+}
+
+export type ReplyMode = 'reply' | 'reply-all' | 'forward'
+
+export interface DraftIntent {
+  mode: ReplyMode
+  message: MailMessage
+  quick?: QuickReply
+}
+
+/** A reply that was begun under the message. */
+export interface QuickReply {
+  /** Names its text in the page's memory. */
+  key: string
+  body: string
+  /** Send it as soon as it is ready. */
+  send: boolean
+}
+
+/** The senders of another signed-in mailbox. */
+export interface OtherSenders {
+  key: DraftScope
+  name: string
+  username: string
+  identities: Pick<SenderIdentity, 'id' | 'name' | 'email'>[]
 }

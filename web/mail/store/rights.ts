@@ -1,5 +1,5 @@
 import type { MailMessage } from '../../api/message.ts'
-import type { MailFolder, MailSource } from '../../api/source.ts'
+import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
 import type { StoreCore } from './core.ts'
 import type { RoleMove } from './record.ts'
 
@@ -7,6 +7,12 @@ import type { RoleMove } from './record.ts'
 export function ownerSource({ source }: StoreCore, message?: MailMessage): MailSource {
   if (source.mode !== 'live' || !source.unified) return source
   return message ? source.unified.owner(message.id).source : source.unified.defaultSource
+}
+
+/** The accounts behind what is shown: one, or all of the combined inbox. */
+export function accountSources(source: MailSource): LiveSource[] {
+  if (source.mode !== 'live') return []
+  return source.unified?.sources ?? [source]
 }
 
 /** Names an account among the reading preferences. */

@@ -1,0 +1,141 @@
+import { useMail } from '../mail/useMail.ts'
+import { FileButton } from '../ui/FileButton.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { IconButton } from '../ui/IconButton.tsx'
+import { isLocked } from './composer.ts'
+import type { ComposerAttachment } from './composer-draft.ts'
+import {
+  addFiles,
+  DEFAULT_LIMIT,
+  dropQueue,
+  isSaveOpen,
+  removeAttachment,
+  takesFiles,
+  uploadQueue,
+} from './composer-files.ts'
+import { formatFileSize } from './format-file-size.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+export function ComposerAttachments() {
+  const composer = useComposer()
+  const attachments = useComposerState((state) => state.record!.draft.attachments)
+  const waiting = useComposerState((state) => state.files.queue.length > 0)
+  // Both read the state, which must be read again after every change of it.
+  const blocked = useComposerState(
+    ({ files }) => !takesFiles(composer) || files.work !== null || isSaveOpen(composer) || waiting,
+  )
+  const limit = useMail((mail) => mail.writingOptions?.limits.attachmentsBytes ?? DEFAULT_LIMIT)
+
+  return (
+    <section className="composer-files" aria-label="Draft attachments">
+      <div className="composer-files-head">
+        <FileButton
+          label="Choose attachments"
+          className="quiet"
+          multiple
+          disabled={blocked}
+          onFiles={(files) => addFiles(composer, files)}
+        >
+          <Icon name="paperclip" />
+          Attach files
+        </FileButton>
+        <small>{Math.floor(limit / 1_048_576)} MB total · 20 files</small>
+      </div>
+      {attachments.length > 0 && (
+        <ul>
+          {attachments.map((attachment) => (
+            <AttachmentRow
+              key={attachment.uploadId ?? `${attachment.blobId} ${attachment.partId}`}
+              attachment={attachment}
+            />
+          ))}
+        </ul>
+      )}
+      <FileWorkLine />
+      <FileTrouble />
+    </section>
+  )
+}
+
+function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
+  const composer = useComposer()
+  const disabled = useComposerState((state) => {
+    return isLocked(state) || state.files.work !== null || state.busy || state.record?.save.request !== undefined
+  })
+  const { name, size, cid } = attachment
+  return (
+    <li>
+      <Icon name={cid ? 'image' : 'file-text'} />
+      <strong>{name}</strong>
+      <span>
+        {Math.ceil(size / 1024)} KB{cid && ' · In message'}
+      </span>
+      <IconButton
+        name="x"
+        label={cid ? `Remove image ${name}` : `Remove ${name}`}
+        disabled={disabled}
+        onClick={() => removeAttachment(composer, attachment)}
+      />
+    </li>
+  )
+}
+
+function FileWorkLine() {
+  const work = useComposerState((state) => state.files.work)
+  if (!work) return null
+  const { status, progress, cancel } = work
+  if (!progress) {
+    return (
+      <p role="status" className="composer-file-work">
+        {status}
+        <button type="button" className="quiet" onClick={cancel}>
+          Cancel image insertion
+        </button>
+      </p>
+    )
+  }
+  const { loaded, total, index, count } = progress
+  const [done, all] = [formatFileSize(loaded), formatFileSize(total)]
+  return (
+    <div className="composer-file-work">
+      <span role="status">{status}</span>
+      <button type="button" className="quiet" onClick={cancel}>
+        Cancel upload
+      </button>
+      <progress
+        aria-label="Attachment upload progress"
+        aria-valuetext={`${done} of ${all} transferred. ${status}`}
+        max={total || 1}
+        value={total ? loaded : 1}
+      />
+      <small>
+        File {index} of {count} · {done} / {all}
+      </small>
+    </div>
+  )
+}
+
+function FileTrouble() {
+  const composer = useComposer()
+  const { error, work, queue } = useComposerState((state) => state.files)
+  const names = useComposerState((state) => state.record!.pendingFileNames)
+  const saving = useComposerState(() => isSaveOpen(composer))
+  if (!error && (!names.length || work)) return null
+  return (
+    <div role="alert" className="alert">
+      <p>{error}</p>
+      {names.length > 0 && (
+        <div className="composer-choices">
+          {queue.length > 0 && (
+            <button type="button" disabled={work !== null || saving} onClick={() => uploadQueue(composer)}>
+              Retry upload
+            </button>
+          )}
+          <button type="button" disabled={work !== null} onClick={() => dropQueue(composer)}>
+            Remove pending files
+          </button>
+        </div>
+      )}
+    </div>
+  )
+}

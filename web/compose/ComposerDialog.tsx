@@ -1,0 +1,112 @@
+import { type ClipboardEvent, type FormEvent, useId } from 'react'
+import { Alert } from '../ui/Alert.tsx'
+import { useHeldWork } from '../ui/held-work.ts'
+import { IconButton } from '../ui/IconButton.tsx'
+import { Modal } from '../ui/Modal.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { ComposerAttachments } from './ComposerAttachments.tsx'
+import { ComposerBody } from './ComposerBody.tsx'
+import { ComposerError } from './ComposerError.tsx'
+import { ComposerFields } from './ComposerFields.tsx'
+import { ComposerFooter } from './ComposerFooter.tsx'
+import { ComposerPrompt } from './ComposerPrompt.tsx'
+import type { ComposerState } from './composer.ts'
+import { DeliveryOptionsPanel } from './DeliveryOptionsPanel.tsx'
+import { load } from './opening.ts'
+import { pasteFiles } from './paste-files.ts'
+import { close, isSaved, save } from './saving.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+export function ComposerDialog() {
+  const composer = useComposer()
+  const titleId = useId()
+  const title = useComposerState((state) => state.title)
+  const notice = useComposerState((state) => state.notice)
+  const draftId = useComposerState((state) => state.record?.draft.draftId)
+  const occupied = useComposerState(isOccupied)
+  useHeldWork(useComposerState(holdsWork))
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    // React hands on the forms of dialogs that were opened from this one, too.
+    if (event.target === event.currentTarget) save(composer, { asked: true })
+  }
+  const paste = (event: ClipboardEvent) => pasteFiles(composer, event.nativeEvent)
+
+  return (
+    <Modal className="dialog composer" labelledBy={titleId} busy={occupied} onClose={() => close(composer)}>
+      <form noValidate onSubmit={submit} onPasteCapture={paste}>
+        <header className="dialog-head">
+          <h2 id={titleId}>{title}</h2>
+          <IconButton
+            name="x"
+            label="Close composer"
+            className="dialog-close"
+            disabled={occupied}
+            onClick={() => close(composer)}
+          />
+        </header>
+        <div className="dialog-body scroller">
+          <SignatureNotice />
+          {notice && <p className="composer-notice">{notice}</p>}
+          {draftId ? (
+            <>
+              <ComposerFields key={draftId} />
+              <ComposerBody key={`${composer.scope}:${draftId}`} />
+              <ComposerAttachments />
+              <DeliveryOptionsPanel />
+              <ComposerError />
+              <ComposerPrompt />
+            </>
+          ) : (
+            <OpeningDraft />
+          )}
+        </div>
+        <ComposerFooter />
+      </form>
+    </Modal>
+  )
+}
+
+function OpeningDraft() {
+  const error = useComposerState((state) => state.error)
+  return error ? <Alert>{error}</Alert> : <StatusLine busy>Opening draft…</StatusLine>
+}
+
+/** The images of the signature are attached before the message can be written; that can take time, and fail. */
+function SignatureNotice() {
+  const composer = useComposer()
+  const signature = useComposerState((state) => state.signature)
+  const busy = useComposerState((state) => state.busy)
+  if (signature === 'loading') {
+    return (
+      <p role="status" className="composer-notice">
+        Loading signature images...{' '}
+        <button type="button" className="link" onClick={() => load(composer, { unsigned: true })}>
+          Skip signature
+        </button>
+      </p>
+    )
+  }
+  if (signature !== 'failed') return null
+  return (
+    <div className="composer-notice">
+      <p>The signature could not load. Retry, or open this draft without a signature.</p>
+      <button type="button" disabled={busy} onClick={() => load(composer)}>
+        Retry signature
+      </button>
+      <button type="button" disabled={busy} onClick={() => load(composer, { unsigned: true })}>
+        Open without signature
+      </button>
+    </div>
+  )
+}
+
+/** It cannot close now. A save is no reason: the dialog closes after it. */
+function isOccupied({ record, busy, sending, files }: ComposerState): boolean {
+  return sending || files.work !== null || (busy && !record)
+}
+
+function holdsWork({ record, countdown }: ComposerState): boolean {
+  return countdown !== null || (record !== null && (record.pendingFileNames.length > 0 || !isSaved(record)))
+}

@@ -1,0 +1,37 @@
+import { useLayoutEffect, useRef } from 'react'
+import { discard, saveAsCopy } from './saving.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+/** What failed, and the ways on. */
+export function ComposerError() {
+  const composer = useComposer()
+  const error = useComposerState((state) => state.error)
+  const asked = useComposerState((state) => state.errorAsked)
+  const busy = useComposerState((state) => state.busy || state.sending)
+  const pending = useComposerState((state) => state.record?.draft.submissionPending === true)
+  const canCopy = useComposerState((state) => state.canCopy)
+  const filesWait = useComposerState(({ files, record }) => files.work !== null || !!record?.pendingFileNames.length)
+  const element = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    if (error && asked) element.current?.scrollIntoView({ block: 'center', behavior: 'instant' })
+  }, [error, asked])
+
+  if (!error) return null
+  return (
+    <div ref={element} role="alert" className="alert composer-error">
+      <p>{error}</p>
+      {canCopy && !pending && (
+        <p>
+          <button type="button" disabled={busy || filesWait} onClick={() => saveAsCopy(composer)}>
+            Save my edits as a new draft
+          </button>{' '}
+          Keeps this text and formatting in a separate draft. Unavailable files must be attached again.
+        </p>
+      )}
+      <button type="button" disabled={busy} onClick={() => discard(composer)}>
+        {pending ? 'Close and check later' : 'Close without saving changes'}
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,96 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { isLocked } from './composer.ts'
+import type { ComposerDraft } from './composer-draft.ts'
+import { RecipientField } from './RecipientField.tsx'
+import { SenderFields } from './SenderFields.tsx'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+const RECIPIENTS = [
+  { field: 'to', label: 'To', name: 'Recipient' },
+  { field: 'cc', label: 'Cc', name: 'Cc' },
+  { field: 'bcc', label: 'Bcc', name: 'Bcc' },
+] as const
+
+/** Who the message is from and for, and what it is about. */
+export function ComposerFields() {
+  const composer = useComposer()
+  const draft = useComposerState((state) => state.record!.draft)
+  const locked = useComposerState(isLocked)
+  const fields = useRef<HTMLDivElement>(null)
+  const edit = (patch: Partial<ComposerDraft>) => composer.edit(patch)
+
+  // A new message begins with its recipient.
+  useLayoutEffect(() => {
+    const { record } = composer.state
+    if (!record?.draft.to && !record?.draft.id && !composer.mail.draftIntent)
+      fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
+  }, [composer])
+
+  return (
+    <div ref={fields} className="composer-fields">
+      <SenderFields />
+      {RECIPIENTS.map(({ field, label, name }) => (
+        <RecipientField
+          key={field}
+          label={label}
+          name={name}
+          value={draft[field]}
+          readOnly={locked}
+          onChange={(value) => edit({ [field]: value })}
+        />
+      ))}
+      <ReplyToField value={draft.replyTo} locked={locked} onChange={(replyTo) => edit({ replyTo })} />
+      <label className="composer-field composer-subject">
+        <span>Subject</span>
+        <input
+          ref={(element) => {
+            composer.fields.subject = element
+          }}
+          type="text"
+          maxLength={998}
+          value={draft.subject}
+          readOnly={locked}
+          onChange={(event) => edit({ subject: event.target.value })}
+        />
+      </label>
+    </div>
+  )
+}
+
+interface ReplyToFieldProps {
+  value: string
+  locked: boolean
+  onChange(value: string): void
+}
+
+/** Rarely needed, so it shows only once it is wanted. */
+function ReplyToField({ value, locked, onChange }: ReplyToFieldProps) {
+  const [wanted, setWanted] = useState(value !== '')
+  if (!wanted && !value) {
+    return (
+      <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setWanted(true)}>
+        Set Reply-To
+      </button>
+    )
+  }
+  return (
+    <label className="composer-field">
+      <span>Reply-To</span>
+      <input
+        type="text"
+        inputMode="email"
+        autoComplete="off"
+        aria-label="Message Reply-To"
+        maxLength={10_000}
+        placeholder="Use the sending address"
+        value={value}
+        readOnly={locked}
+        onChange={(event) => {
+          setWanted(true)
+          onChange(event.target.value)
+        }}
+      />
+      <small>Replies to this message go here. Separate addresses with commas.</small>
+    </label>
+  )
+}

@@ -1,0 +1,78 @@
+import { useMail } from '../mail/useMail.ts'
+import { Icon } from '../ui/Icon.tsx'
+import type { ComposerState } from './composer.ts'
+import { DeliveryTime } from './DeliveryTime.tsx'
+import { send, undoSend } from './sending.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+export function ComposerFooter() {
+  const sendingEnabled = useMail((mail) => mail.writingOptions?.sendingEnabled === true)
+  const hasDraft = useComposerState((state) => state.record !== null)
+  const pending = useComposerState(isPending)
+  const mayCheck = useMail((mail) => mail.sendStatus !== undefined)
+  const canSend = sendingEnabled || (pending && mayCheck)
+  return (
+    <footer className="dialog-foot composer-foot">
+      <ComposerStatus sendingEnabled={sendingEnabled} />
+      {hasDraft && sendingEnabled && <DeliveryTime />}
+      <SaveButton primary={!sendingEnabled && !pending} />
+      {canSend && <SendButton />}
+    </footer>
+  )
+}
+
+function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
+  const status = useComposerState((state) => state.status)
+  const countdown = useComposerState((state) => state.countdown)
+  const pending = useComposerState(isPending)
+  const usual = sendingEnabled
+    ? 'Drafts save automatically. Send submits the saved message.'
+    : 'Drafts save to your mail server. Sending is not enabled yet.'
+  const text = status || (pending ? 'Check send status before editing or sending again.' : usual)
+  return (
+    <p role="status" className="status-line">
+      {countdown === null ? text : `Sending in ${countdown} s. Undo keeps it as a draft.`}
+    </p>
+  )
+}
+
+function SaveButton({ primary }: { primary: boolean }) {
+  const disabled = useComposerState((state) => isOccupied(state) || isPending(state))
+  const busy = useComposerState((state) => state.busy)
+  const failed = useComposerState((state) => state.error !== '' && !isPending(state))
+  return (
+    <button type="submit" className={primary ? 'primary' : 'button'} disabled={disabled}>
+      {busy ? 'Saving...' : failed ? 'Retry save' : 'Save draft'}
+    </button>
+  )
+}
+
+function SendButton() {
+  const composer = useComposer()
+  const countdown = useComposerState((state) => state.countdown)
+  const disabled = useComposerState(isOccupied)
+  const sending = useComposerState((state) => state.sending)
+  const later = useComposerState((state) => state.sendLater)
+  const pending = useComposerState(isPending)
+  if (countdown !== null) {
+    return (
+      <button type="button" className="danger" onClick={() => undoSend(composer)}>
+        Undo send
+      </button>
+    )
+  }
+  return (
+    <button type="button" className="primary" disabled={disabled} onClick={() => send(composer)}>
+      <Icon name="send" />
+      {sending ? 'Checking...' : pending ? 'Check send status' : later ? 'Schedule send' : 'Send'}
+    </button>
+  )
+}
+
+function isPending({ record }: ComposerState): boolean {
+  return record?.draft.submissionPending === true
+}
+
+function isOccupied({ record, busy, sending, files }: ComposerState): boolean {
+  return !record || busy || sending || files.work !== null
+}

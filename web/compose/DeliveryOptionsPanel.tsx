@@ -1,0 +1,73 @@
+import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
+import { useMail } from '../mail/useMail.ts'
+import { isLocked } from './composer.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+const NOTIFICATIONS: Record<DeliveryOptions['notifications'], string> = {
+  default: 'Server default',
+  failure: 'Failures only',
+  'failure-delay': 'Failures and delays',
+  all: 'Success, failures and delays',
+  never: 'Never request notifications',
+}
+
+/** What the sender asks of the servers on the way. A stored option that is no longer offered can still be cleared. */
+export function DeliveryOptionsPanel() {
+  const composer = useComposer()
+  const options = useComposerState((state) => state.record!.draft.deliveryOptions ?? defaultDelivery)
+  const disabled = useComposerState((state) => state.busy || isLocked(state))
+  const offered = useMail((mail) => mail.writingOptions?.deliveryCapabilities)
+  const { notifications, requireTls, readReceipt } = options
+  const custom = readReceipt || requireTls || notifications !== 'default'
+  const choose = (change: Partial<DeliveryOptions>) => composer.edit({ deliveryOptions: { ...options, ...change } })
+
+  return (
+    <details className="composer-delivery">
+      <summary>Delivery options {custom && <small>Custom</small>}</summary>
+      <fieldset disabled={disabled}>
+        <label className="check-field">
+          <input
+            type="checkbox"
+            checked={readReceipt}
+            onChange={(event) => choose({ readReceipt: event.target.checked })}
+          />
+          Request a read receipt
+        </label>
+        <small>Recipients can decline. A receipt does not guarantee the message was read.</small>
+        <label className="field">
+          <span>Delivery notifications</span>
+          <select
+            value={notifications}
+            disabled={!offered?.dsn && notifications === 'default'}
+            onChange={(event) => choose({ notifications: event.target.value as DeliveryOptions['notifications'] })}
+          >
+            {Object.entries(NOTIFICATIONS).map(([value, text]) => (
+              <option key={value} value={value} disabled={!offered?.dsn && value !== 'default'}>
+                {text}
+              </option>
+            ))}
+          </select>
+        </label>
+        <small>
+          {offered?.dsn
+            ? 'Requests status from mail servers. Notifications arrive as email; they do not confirm reading.'
+            : 'Custom delivery notifications are unavailable on this connection.'}
+        </small>
+        <label className="check-field">
+          <input
+            type="checkbox"
+            checked={requireTls}
+            disabled={!offered?.requireTls && !requireTls}
+            onChange={(event) => choose({ requireTls: event.target.checked })}
+          />
+          Require TLS for delivery
+        </label>
+        <small>
+          {offered?.requireTls
+            ? 'Requires encrypted transport between mail servers. Delivery can fail if a relay cannot meet this requirement.'
+            : 'Unavailable on this connection. Clear this option to send without requiring it.'}
+        </small>
+      </fieldset>
+    </details>
+  )
+}

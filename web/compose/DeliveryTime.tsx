@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import { readUndoSendSeconds, UNDO_SEND_CHOICES, writeUndoSendSeconds } from '../mail/reading-preferences.ts'
+import { useMail } from '../mail/useMail.ts'
+import { isLocked } from './composer.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+const DAY = 86_400
+
+/** When the message leaves: at once, after a moment to think again, or at a chosen time. */
+export function DeliveryTime() {
+  const composer = useComposer()
+  const later = useComposerState((state) => state.sendLater)
+  const sendAt = useComposerState((state) => state.sendAt)
+  const timeZone = useComposerState((state) => state.timeZone)
+  const disabled = useComposerState((state) => state.busy || isLocked(state))
+  const longest = useMail((mail) => mail.writingOptions?.maxDelayedSend ?? 0)
+
+  return (
+    <fieldset className="composer-time" aria-label="Delivery time" disabled={disabled}>
+      {longest > 0 && (
+        <select
+          aria-label="Delivery"
+          value={later ? 'later' : 'now'}
+          onChange={(event) => composer.set({ sendLater: event.target.value === 'later' })}
+        >
+          <option value="now">Send now</option>
+          <option value="later">Send later</option>
+        </select>
+      )}
+      {later ? (
+        <>
+          <input
+            type="datetime-local"
+            aria-label="Send at"
+            value={sendAt}
+            onChange={(event) => composer.set({ sendAt: event.target.value })}
+          />
+          <small>
+            {timeZone}. Up to {Math.floor(longest / DAY)} days ahead. Scheduled delivery continues with Tavro closed.
+          </small>
+        </>
+      ) : (
+        <UndoSendChoice />
+      )}
+    </fieldset>
+  )
+}
+
+function UndoSendChoice() {
+  const { scope } = useComposer()
+  const [seconds, setSeconds] = useState(() => readUndoSendSeconds(scope))
+  const choose = (chosen: number) => {
+    if (writeUndoSendSeconds(scope, chosen)) setSeconds(readUndoSendSeconds(scope))
+  }
+  return (
+    <label>
+      Undo send
+      <select value={seconds} onChange={(event) => choose(Number(event.target.value))}>
+        {UNDO_SEND_CHOICES.map((choice) => (
+          <option key={choice} value={choice}>
+            {choice ? `${choice} seconds` : 'Off'}
+          </option>
+        ))}
+      </select>
+    </label>
+  )
+}

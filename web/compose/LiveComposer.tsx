@@ -1,0 +1,27 @@
+import { useContext, useEffect, useState, useSyncExternalStore } from 'react'
+import { pageClock } from '../app/clock.ts'
+import { MailControllerContext } from '../mail/useMail.ts'
+import { ComposerDialog } from './ComposerDialog.tsx'
+import { Composer } from './composer.ts'
+import { keepOpened } from './opening.ts'
+import { keepSaved } from './saving.ts'
+import { ComposerContext } from './useComposer.ts'
+
+/** Writes mail in a signed-in mailbox. It opens and closes with the mail store. */
+export function LiveComposer() {
+  const store = useContext(MailControllerContext)!
+  const [composer] = useState(() => new Composer(store, pageClock))
+  const open = useSyncExternalStore(composer.subscribe, () => composer.state.open)
+  useEffect(() => startComposer(composer), [composer])
+  return <ComposerContext value={composer}>{open && <ComposerDialog />}</ComposerContext>
+}
+
+function startComposer(composer: Composer): () => void {
+  const stopSaving = keepSaved(composer)
+  const stopFollowing = keepOpened(composer)
+  return () => {
+    stopFollowing()
+    composer.end()
+    stopSaving()
+  }
+}

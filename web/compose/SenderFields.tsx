@@ -1,0 +1,74 @@
+import type { SenderIdentity } from '../../shared/mail.ts'
+import { wildcardIdentity } from '../../shared/mail-address.ts'
+import { useMail } from '../mail/useMail.ts'
+import { isLocked } from './composer.ts'
+import { changeMailbox, changeSender, senderOf } from './composer-sender.ts'
+import { useComposer, useComposerState } from './useComposer.ts'
+
+export function SenderFields() {
+  const composer = useComposer()
+  const draft = useComposerState((state) => state.record!.draft)
+  const locked = useComposerState(isLocked)
+  const identities = useMail((mail) => mail.writingOptions?.identities)
+  const others = useMail((mail) => mail.otherSenders)
+  // An answer belongs to the mailbox that holds the message.
+  const isNew = useMail((mail) => !mail.draftIntent && !mail.draftToEdit) && !draft.inReplyTo?.length
+  const sender = senderOf(composer)
+  const choose = (value: string) => {
+    const [, group, index] = /^other:(\d+):(\d+)$/.exec(value) ?? []
+    const mailbox = others[Number(group)]
+    const identity = mailbox?.identities[Number(index)]
+    if (mailbox && identity) changeMailbox(composer, mailbox.key, identity.id)
+    else changeSender(composer, value)
+  }
+
+  return (
+    <>
+      <label className="composer-field">
+        <span>From</span>
+        <select
+          aria-label="Sender"
+          value={draft.identityId}
+          disabled={locked}
+          onChange={(event) => choose(event.target.value)}
+        >
+          {identities?.map((identity) => (
+            <option key={identity.id} value={identity.id}>
+              {senderName(identity)}
+            </option>
+          ))}
+          {isNew &&
+            others.map((mailbox, group) => (
+              <optgroup key={mailbox.key} label={`Other mailbox: ${mailbox.username}`}>
+                {mailbox.identities.map((identity, index) => (
+                  <option key={identity.id} value={`other:${group}:${index}`}>
+                    {senderName(identity)}
+                  </option>
+                ))}
+              </optgroup>
+            ))}
+        </select>
+      </label>
+      {sender && wildcardIdentity(sender) && (
+        <label className="composer-field">
+          <span>Sending address</span>
+          <input
+            type="email"
+            required
+            maxLength={320}
+            placeholder={`name${sender.email.slice(1)}`}
+            aria-label="Sending address"
+            value={draft.fromEmail ?? ''}
+            readOnly={locked}
+            onChange={(event) => composer.edit({ fromEmail: event.target.value.trim() })}
+          />
+          <small>Choose an address in this sender's authorized domain.</small>
+        </label>
+      )}
+    </>
+  )
+}
+
+function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email'>): string {
+  return name ? `${name} <${email}>` : email
+}

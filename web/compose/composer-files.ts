@@ -1,0 +1,134 @@
+import { messageOf } from '../ui/message-of.ts'
+import { isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
+import { type Composer, type FileState, type FileWork, isLocked, type QueuedFile } from './composer.ts'
+import type { ComposerAttachment } from './composer-draft.ts'
+import { placeImage } from './inline-images.ts'
+
+const MOST_FILES = 20
+export const DEFAULT_LIMIT = 26_214_400
+
+/** Chosen as attachments, chosen for the formatted body, or pasted into it. */
+export type FileKind = 'ordinary' | 'image' | 'paste'
+
+export function setFiles(composer: Composer, changes: Partial<FileState>): void {
+  composer.set({ files: { ...composer.state.files, ...changes } })
+}
+
+/** Whether the message can take files at all. */
+export function takesFiles({ state, mail, options }: Composer): boolean {
+  return Boolean(mail.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
+}
+
+/** A save that runs, or whose outcome is open, knows its files: none may come or go until it is settled. */
+export function isSaveOpen({ state: { record, busy } }: Composer): boolean {
+  return busy || record?.save.request !== undefined
+}
+
+export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'ordinary'): Promise<void> {
+  if (!takesFiles(composer) || composer.state.files.work) return
+  const error = refusal(composer, chosen, kind)
+  if (error) return setFiles(composer, { error })
+  setQueue(
+    composer,
+    chosen.map((file) => ({ file, place: kind !== 'ordinary' && isInlineImageFile(file) })),
+  )
+  await uploadQueue(composer)
+}
+
+/** Uploads what waits, one file after another. After a failure the rest waits for the user. */
+export async function uploadQueue(composer: Composer): Promise<void> {
+  const { queue, work } = composer.state.files
+  if (!takesFiles(composer) || work) return
+  if (isSaveOpen(composer)) return setFiles(composer, { error: 'Finish saving the draft, then retry this upload.' })
+  if (!queue.length) return
+  const words = {
+    cancelled: 'Upload cancelled. Retry or remove the pending files.',
+    failed: 'The file could not upload. Your message is kept.',
+  }
+  await doFileWork(composer, 'Uploading…', words, async (signal) => {
+    const total = queue.reduce((sum, { file }) => sum + file.size, 0)
+    let done = 0
+    for (const [index, queued] of queue.entries()) {
+      const { name, size } = queued.file
+      const show = (bytes: number) => {
+        const progress = { loaded: done + Math.min(bytes, size), total, index: index + 1, count: queue.length }
+        const status = size > 0 && bytes >= size ? `Waiting for server confirmation: ${name}` : `Uploading ${name}…`
+        showWork(composer, { status, progress })
+      }
+      show(0)
+      await uploadOne(composer, queued, signal, show)
+      done += size
+    }
+  })
+}
+
+export function dropQueue(composer: Composer): void {
+  setQueue(composer, [])
+  setFiles(composer, { error: '' })
+}
+
+export function removeAttachment(composer: Composer, attachment: ComposerAttachment): void {
+  const { record } = composer.state
+  if (attachment.cid) composer.editor?.removeImage(attachment.cid)
+  else if (record) composer.edit({ attachments: record.draft.attachments.filter((one) => one !== attachment) })
+}
+
+/** One piece of file work at a time, which the user can cancel. It excludes saves, and they exclude it. */
+export async function doFileWork(
+  composer: Composer,
+  status: string,
+  words: { cancelled: string; failed: string },
+  run: (signal: AbortSignal) => Promise<void>,
+): Promise<void> {
+  const cancel = new AbortController()
+  setFiles(composer, { error: '', work: { status, cancel: () => cancel.abort() } })
+  try {
+    await composer.outcome(run(AbortSignal.any([cancel.signal, composer.opening])))
+    setFiles(composer, { work: null })
+  } catch (error) {
+    const reason = cancel.signal.aborted ? words.cancelled : messageOf(error, words.failed)
+    setFiles(composer, { work: null, error: reason })
+  }
+}
+
+function showWork(composer: Composer, changes: Partial<FileWork>): void {
+  const { work } = composer.state.files
+  if (work) setFiles(composer, { work: { ...work, ...changes } })
+}
+
+async function uploadOne(
+  composer: Composer,
+  { file, place }: QueuedFile,
+  signal: AbortSignal,
+  show: (bytes: number) => void,
+): Promise<void> {
+  if (place && !(await composer.outcome(sniffInlineImageFile(file))))
+    throw new Error('This file is not a supported image. Remove it from pending uploads and attach it as a file.')
+  const upload = await composer.outcome(composer.mail.uploadDraftFile!(file, signal, show))
+  signal.throwIfAborted()
+  if (isInlineImageFile(upload)) composer.localImages.set(upload.uploadId, file)
+  composer.edit({ attachments: [...composer.state.record!.draft.attachments, upload] })
+  setQueue(composer, composer.state.files.queue.slice(1))
+  if (place && !placeImage(composer, upload, file))
+    setFiles(composer, {
+      error: 'The image was uploaded as a file attachment. Open Formatting to place it in the message.',
+    })
+}
+
+/** The names outlive the files themselves: whoever comes back to the draft must know what to choose again. */
+function setQueue(composer: Composer, queue: QueuedFile[]): void {
+  const { record } = composer.state
+  setFiles(composer, { queue })
+  if (record) composer.keep({ ...record, pendingFileNames: queue.map(({ file }) => file.name) })
+}
+
+function refusal({ state, options }: Composer, chosen: File[], kind: FileKind): string {
+  if (state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
+  if (kind === 'image' && !chosen.every(isInlineImageFile))
+    return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
+  const { uploadBytes = DEFAULT_LIMIT, attachmentsBytes = DEFAULT_LIMIT } = options?.limits ?? {}
+  const all = [...(state.record?.draft.attachments ?? []), ...chosen]
+  const total = all.reduce((sum, { size }) => sum + size, 0)
+  const fits = all.length <= MOST_FILES && total <= attachmentsBytes && chosen.every(({ size }) => size <= uploadBytes)
+  return fits ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
+}

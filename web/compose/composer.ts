@@ -1,0 +1,220 @@
+import type { WritingOptions } from '../../shared/mail.ts'
+import type { DraftScope } from '../api/draft-scope.ts'
+import type { Clock } from '../app/clock.ts'
+import type { MailController } from '../mail/store/record.ts'
+import type { ReadableMailStore } from '../mail/useMail.ts'
+import type { ComposerAttachment, ComposerDraft } from './composer-draft.ts'
+import { composerGeneration, type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
+
+export interface ComposerState {
+  /** The dialog is on the screen. */
+  open: boolean
+  title: string
+  notice: string
+  status: string
+  error: string
+  /** The user asked for what failed, and must not have to look for the reason. */
+  errorAsked: boolean
+  /** The draft was changed elsewhere; this text can go on as a draft of its own. */
+  canCopy: boolean
+  record: InTabDraft | null
+  /** The draft opens, or is being saved. */
+  busy: boolean
+  /** Close as soon as everything is saved. */
+  closing: boolean
+  /** The message is on its way out, or its status is being asked for. */
+  sending: boolean
+  /** Seconds left to take the message back. */
+  countdown: number | null
+  /** What the user should think about before the message leaves. */
+  prompt: 'subject' | 'attachment' | null
+  files: FileState
+  /** The message came to this address, which is no sender yet. */
+  suggestedSender: string
+  /** The images of the sender's signature are being attached, or could not be. */
+  signature: 'loading' | 'failed' | null
+  sendLater: boolean
+  /** The value of a local date and time field. */
+  sendAt: string
+  timeZone: string
+}
+
+export interface FileState {
+  /** One piece of file work runs at a time: an upload, or what puts an image or a signature into the message. */
+  work: FileWork | null
+  error: string
+  /** Chosen and not yet uploaded. */
+  queue: QueuedFile[]
+}
+
+export interface FileWork {
+  status: string
+  progress?: { loaded: number; total: number; index: number; count: number }
+  cancel(): void
+}
+
+export interface QueuedFile {
+  file: File
+  /** It belongs into the formatted body. */
+  place: boolean
+}
+
+/** What the composer asks of the formatted-text editor. */
+export interface BodyEditor {
+  ready: boolean
+  focus(): void
+  insertText(text: string): void
+  insertHtml(html: string, images?: ComposerAttachment[], atCaptured?: boolean): boolean
+  captureImagePosition(): void
+  insertImage(image: ComposerAttachment): boolean
+  removeImage(cid: string): void
+}
+
+export const CLOSED: ComposerState = {
+  open: false,
+  title: '',
+  notice: '',
+  status: '',
+  error: '',
+  errorAsked: false,
+  canCopy: false,
+  record: null,
+  busy: false,
+  closing: false,
+  sending: false,
+  countdown: null,
+  prompt: null,
+  files: { work: null, error: '', queue: [] },
+  suggestedSender: '',
+  signature: null,
+  sendLater: false,
+  sendAt: '',
+  timeZone: '',
+}
+
+/** Failures that say what a field lacks; they go when the field changes. */
+const UNFINISHED = { sender: 'Finish the sender', recipient: 'Finish each recipient' }
+
+/** The one message that is being written. The dialog draws it; what happens to it stands in the modules beside this one. */
+export class Composer {
+  readonly clock: Clock
+  state = CLOSED
+  /** The account that the message is written in. */
+  scope: DraftScope = ''
+  /** Ends when the composer closes or opens on something else. */
+  opening = AbortSignal.abort()
+  /** Takes back the message that is about to leave. */
+  undo = new AbortController()
+  /** The editor of a formatted body, while it is shown. */
+  editor: BodyEditor | null = null
+  /** The fields of a plain message, while they are shown. */
+  readonly fields: { subject?: HTMLInputElement | null; body?: HTMLTextAreaElement | null } = {}
+  /** Where an answer goes on in the body, once that is shown. */
+  caret: number | null = null
+  /** Image files that the page still has, by the key or the upload of their attachment. */
+  readonly localImages = new Map<string, File>()
+  readonly #mail: ReadableMailStore
+  readonly #listeners = new Set<() => void>()
+  #end = () => {}
+
+  constructor(mail: ReadableMailStore, clock: Clock) {
+    this.#mail = mail
+    this.clock = clock
+  }
+
+  get mail(): MailController {
+    return this.#mail.read()
+  }
+
+  get options(): WritingOptions | undefined {
+    return this.mail.writingOptions
+  }
+
+  /** Follows the mail store, which says when to open and on what. */
+  follow(run: () => void): () => void {
+    run()
+    return this.#mail.subscribe(run)
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  set(changes: Partial<ComposerState>): void {
+    this.state = { ...this.state, ...changes }
+    for (const listener of this.#listeners) listener()
+  }
+
+  /** Opens on another message. */
+  begin(state: Partial<ComposerState>): void {
+    this.restart()
+    this.scope = this.mail.composeScope ?? ''
+    this.caret = null
+    this.localImages.clear()
+    const { timeZone = 'UTC' } = Intl.DateTimeFormat().resolvedOptions()
+    this.set({ ...CLOSED, open: true, timeZone, ...state })
+  }
+
+  /** What still runs no longer reaches the composer. */
+  restart(): void {
+    this.#end()
+    const opening = new AbortController()
+    this.opening = opening.signal
+    this.#end = () => opening.abort()
+  }
+
+  end(): void {
+    this.#end()
+    this.set(CLOSED)
+  }
+
+  /** Every change is kept for the account at once, so that no failure of the page's parts can lose text. */
+  keep(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
+    inTabDrafts.set(this.scope, record)
+    this.set({ ...changes, record })
+  }
+
+  changeDraft(patch: Partial<ComposerDraft>, changes?: Partial<ComposerState>): void {
+    const { record } = this.state
+    if (record) this.keep({ ...record, draft: { ...record.draft, ...patch } }, changes)
+  }
+
+  /** A change by the user. */
+  edit(patch: Partial<ComposerDraft>): void {
+    const { record, error } = this.state
+    if (!record || isLocked(this.state)) return
+    const solved =
+      ('fromEmail' in patch && error.startsWith(UNFINISHED.sender)) ||
+      error.startsWith(UNFINISHED.recipient) ||
+      ('attachments' in patch && !record.save.request)
+    this.changeDraft(patch, { prompt: null, status: 'Unsaved changes', error: solved ? '' : error })
+  }
+
+  focus(field: 'subject' | 'body'): void {
+    if (field === 'body' && this.editor) this.editor.focus()
+    else this.fields[field]?.focus()
+  }
+
+  /**
+   * The outcome of something that takes time. When it comes after the composer went on to another message, or after its
+   * mailbox was signed out, it never arrives: nothing that waits for it goes on.
+   */
+  async outcome<T>(work: Promise<T>): Promise<T> {
+    const { opening, scope } = this
+    const generation = composerGeneration(scope)
+    const draftId = this.state.record?.draft.draftId
+    const isLate = () =>
+      opening.aborted || generation !== composerGeneration(scope) || draftId !== this.state.record?.draft.draftId
+    try {
+      return await work
+    } finally {
+      if (isLate()) await new Promise(() => {})
+    }
+  }
+}
+
+/** Nothing of the message may change: it is leaving, or may have left. */
+export function isLocked({ record, sending }: ComposerState): boolean {
+  return sending || record?.draft.submissionPending === true
+}

@@ -1,0 +1,36 @@
+import type { SavedDraft } from '../../shared/drafts.ts'
+import { connectionKey, type DraftScope, identityOf } from '../api/draft-scope.ts'
+import type { OpenWrite } from '../api/open-write.ts'
+import { forgetQuickReplies } from '../mail/quick-replies.ts'
+import type { ComposerDraft, DraftRequest } from './composer-draft.ts'
+
+/** What the composer works on. */
+export interface InTabDraft {
+  draft: ComposerDraft
+  /** The fingerprint of what the server confirmed last; empty when the draft must be saved in any case. */
+  saved: string
+  /** Holds the save whose outcome is open. */
+  save: OpenWrite<DraftRequest, SavedDraft>
+  /** The signature that the composer itself put into the body; null when it put none there. */
+  appliedSignature: string | null
+  /** Files that were chosen and are not uploaded. */
+  pendingFileNames: string[]
+}
+
+/** One draft for each account, for as long as the page lives. Mail is never written to the browser's storage. */
+export const inTabDrafts = new Map<DraftScope, InTabDraft>()
+
+const signOuts = new Map<string, number>()
+
+/** Another number than before says that the mailbox was signed out in between: what was under way is nobody's now. */
+export function composerGeneration(scope: DraftScope): number {
+  return signOuts.get(identityOf(scope)) ?? 0
+}
+
+/** Unsent text must not wait for whoever signs in next. */
+export function forgetInTabDrafts(serverId: string, username: string): void {
+  const identity = connectionKey({ serverId, username })
+  signOuts.set(identity, (signOuts.get(identity) ?? 0) + 1)
+  for (const scope of inTabDrafts.keys()) if (identityOf(scope) === identity) inTabDrafts.delete(scope)
+  forgetQuickReplies(identity)
+}

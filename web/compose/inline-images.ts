@@ -1,0 +1,64 @@
+import { attachmentKey, composerImageKey, contentId, sniffInlineImageFile } from './attachments.ts'
+import { type Composer, isLocked } from './composer.ts'
+import type { ComposerAttachment } from './composer-draft.ts'
+import { doFileWork, isSaveOpen } from './composer-files.ts'
+import { markReferencedImages } from './composer-html.ts'
+import type { SignatureImageSet } from './signatures/signature-html.ts'
+
+const UNREADABLE = 'This file could not be read as a supported image. Its attachment is unchanged.'
+
+/** Puts an attached image into the formatted body. False when there is no place for it; the file stays attached. */
+export function placeImage(composer: Composer, attachment: ComposerAttachment, file?: File): boolean {
+  const { record } = composer.state
+  if (!record || record.draft.html === undefined || !composer.editor) return false
+  const cid = composerImageKey(attachment) ?? contentId()
+  const placed = { ...attachment, cid, editorImageId: cid }
+  const key = attachmentKey(attachment)
+  if (file) composer.localImages.set(cid, file)
+  composer.edit({ attachments: record.draft.attachments.map((one) => (attachmentKey(one) === key ? placed : one)) })
+  if (composer.editor.insertImage(placed)) return true
+  const { attachments, html } = composer.state.record!.draft
+  composer.edit({ attachments: markReferencedImages(attachments, html) })
+  return false
+}
+
+/** The files of a draft with the images of a signature, which the page still has for the preview. */
+export function withSignatureImages(
+  { localImages }: Composer,
+  attachments: ComposerAttachment[],
+  { images, files }: Pick<SignatureImageSet, 'images' | 'files'>,
+): ComposerAttachment[] {
+  for (const [cid, file] of files) localImages.set(cid, file)
+  return [...attachments.filter((one) => !images.some(({ cid }) => cid === one.cid)), ...images]
+}
+
+/** Puts a file that is attached already into the body. */
+export async function showInMessage(composer: Composer, attachment: ComposerAttachment): Promise<void> {
+  const { state } = composer
+  if (!state.record || state.files.work || isSaveOpen(composer) || isLocked(state)) return
+  composer.editor?.captureImagePosition()
+  const words = {
+    cancelled: 'Image insertion cancelled. Its file is still attached.',
+    failed: 'The image could not be inserted.',
+  }
+  await doFileWork(composer, 'Preparing image preview…', words, async (signal) => {
+    const bytes = await composer.outcome(imageBytes(composer, attachment, signal))
+    const { name, type, size } = attachment
+    const file = bytes && new File([bytes], name, { type })
+    if (!file || file.size !== size || !(await composer.outcome(sniffInlineImageFile(file))))
+      throw new Error(UNREADABLE)
+    if (!placeImage(composer, attachment, file))
+      throw new Error('The image could not be placed. Its file is still attached.')
+  })
+}
+
+async function imageBytes(
+  { localImages, mail }: Composer,
+  attachment: ComposerAttachment,
+  signal: AbortSignal,
+): Promise<Blob | undefined> {
+  const { uploadId = '', sourceId, partId } = attachment
+  const local = localImages.get(composerImageKey(attachment) ?? '') ?? localImages.get(uploadId)
+  if (local || !sourceId || !partId) return local
+  return (await mail.downloadDraftAttachment?.(sourceId, partId, signal))?.blob
+}

@@ -1,0 +1,29 @@
+import { sanitizeToFragment } from '../api/html-sanitizer.ts'
+import type { ComposerDraft } from './composer-draft.ts'
+
+const BLOCKS = ['p', 'div', 'br', 'li', 'pre', 'h2', 'h3']
+const FORWARDED = /^\s*-{2,}\s*(?:forwarded|original) message\s*-{2,}\s*$/im
+const ATTACHMENT = /\b(?:attached|attachments?|enclosed|enclosure)\b/i
+
+/** Whether the user's own words speak of an attachment that is not there. */
+export function mentionsMissingAttachment(draft: ComposerDraft, textSignature = ''): boolean {
+  if (draft.attachments.length) return false
+  const text = (draft.html === undefined ? draft.body : ownText(draft.html)).replaceAll('\r\n', '\n')
+  const own = withoutSignature(text, textSignature.replaceAll('\r\n', '\n').trim())
+  const written = own.slice(0, FORWARDED.exec(own)?.index)
+  return ATTACHMENT.test(written.replace(/^\s*>.*$/gm, ''))
+}
+
+/** The text of a formatted body, without what it quotes. */
+function ownText(html: string): string {
+  const fragment = sanitizeToFragment(html, [...BLOCKS, 'blockquote'], [])
+  for (const quote of fragment.querySelectorAll('blockquote')) quote.remove()
+  for (const block of fragment.querySelectorAll(BLOCKS.join())) block.append('\n')
+  return fragment.textContent ?? ''
+}
+
+function withoutSignature(text: string, signature: string): string {
+  const start = signature ? text.indexOf(signature) : -1
+  if (start < 0 || text.indexOf(signature, start + 1) >= 0) return text
+  return text.slice(0, start) + text.slice(start + signature.length)
+}

@@ -1,0 +1,22 @@
+import type { Composer } from './composer.ts'
+import { addFiles, isSaveOpen, setFiles, takesFiles } from './composer-files.ts'
+
+/** Files pasted into the message are attached; text pasted along with them arrives as usual. */
+export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
+  const files = [...(event.clipboardData?.files ?? [])]
+  const inBody = event.target instanceof Element && event.target.closest('[aria-label="Message body"]')
+  if (!files.length || !inBody) return
+  const { queue, work } = composer.state.files
+  const blocked = !takesFiles(composer)
+    ? 'Files cannot be pasted into this message right now.'
+    : (isSaveOpen(composer) || work || queue.length > 0) && 'Finish saving or uploading, then paste these files again.'
+  const alone = !['text/plain', 'text/html'].some((type) => event.clipboardData?.types.includes(type))
+  if (blocked || alone) event.preventDefault()
+  if (blocked) {
+    setFiles(composer, { error: blocked })
+    return
+  }
+  const formatted = composer.state.record?.draft.html !== undefined
+  if (formatted) composer.editor?.captureImagePosition()
+  addFiles(composer, files, formatted ? 'paste' : 'ordinary')
+}

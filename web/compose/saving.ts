@@ -1,0 +1,169 @@
+import type { SavedDraft } from '../../shared/drafts.ts'
+import { OpenWrite } from '../api/open-write.ts'
+import { ApiError } from '../api/request.ts'
+import { pause } from '../app/clock.ts'
+import { messageOf } from '../ui/message-of.ts'
+import { mergeSavedAttachments } from './attachments.ts'
+import type { Composer } from './composer.ts'
+import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
+import { sendingAddress } from './composer-sender.ts'
+import { type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
+
+const QUIET_TIME = 1000
+/** Mail that arrives during a save, or another tab that saves, makes it fail; nothing is wrong then. */
+const PASSING = ['DRAFT_CHANGED', 'DRAFT_BUSY']
+const QUIET_REPEATS = 2
+const REPEAT_AFTER = 3000
+
+/** Failures after which the draft may have been saved all the same, or just has to wait. */
+const OPEN = ['SAVE_UNCERTAIN', 'CONNECTION_FAILED', 'DRAFT_BUSY', 'REQUEST_FAILED', 'NOT_CONFIGURED']
+/** The server did not get as far as to look for an earlier try. */
+const TURNED_AWAY = ['INVALID_CSRF', 'INVALID_ORIGIN', 'CONNECTION_CHANGED', 'DRAFT_CHANGED']
+
+const SEND_OPEN = 'Check send status before editing or sending again.'
+
+export function newSave(): OpenWrite<DraftRequest, SavedDraft> {
+  return new OpenWrite(({ status, code }, again) => {
+    if (OPEN.includes(code)) return false
+    return !again || !(TURNED_AWAY.includes(code) || status === 401 || status === 429 || status >= 500)
+  })
+}
+
+export function isSaved({ draft, saved, save }: InTabDraft): boolean {
+  return !save.request && draftFingerprint(draft) === saved
+}
+
+/** Saves after each change, once the user pauses. */
+export function keepSaved(composer: Composer): () => void {
+  let cancel = () => {}
+  let seen: unknown[] = []
+  const stop = composer.subscribe(() => {
+    const { record, busy, sending, error, files } = composer.state
+    const now = [record?.draft, record?.saved, busy, sending, error, files.work]
+    if (now.every((value, index) => value === seen[index])) return
+    seen = now
+    cancel()
+    cancel = composer.clock.after(QUIET_TIME, () => {
+      if (mustSave(composer)) save(composer)
+    })
+  })
+  return () => {
+    cancel()
+    stop()
+  }
+}
+
+function mustSave(composer: Composer): boolean {
+  const { record, busy, sending, error, files } = composer.state
+  if (!record || busy || sending || error || files.work || record.draft.submissionPending) return false
+  if (draftFingerprint(record.draft) === record.saved) return false
+  return record.save.request !== undefined || sendingAddress(composer) !== undefined
+}
+
+/** `asked`: the user waits for it, so a failure is brought into view. */
+export async function save(composer: Composer, { asked = false } = {}): Promise<void> {
+  const { record, busy, files } = composer.state
+  const { saveDraft } = composer.mail
+  if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
+  const { draft, save: write } = record
+  if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfWanted(composer)
+  if (!write.request && !sendingAddress(composer)) {
+    composer.set({ error: 'Finish the sender address for the selected domain.', errorAsked: asked, closing: false })
+    return
+  }
+  composer.set({ busy: true, error: '', canCopy: false, status: 'Saving to Drafts…' })
+  const request = write.request ?? { ...draft, operationId: crypto.randomUUID() }
+  try {
+    const answer = await repeatedly(composer, () => write.send(request, (sent) => composer.outcome(saveDraft(sent))))
+    takeSaved(composer, request, answer)
+  } catch (error) {
+    showFailure(composer, error, asked)
+  }
+}
+
+async function repeatedly<T>(composer: Composer, send: () => Promise<T>): Promise<T> {
+  for (let left = QUIET_REPEATS; ; left--) {
+    try {
+      return await send()
+    } catch (error) {
+      if (left === 0 || !(error instanceof ApiError) || !PASSING.includes(error.code)) throw error
+    }
+    await composer.outcome(pause(composer.clock, REPEAT_AFTER, composer.opening))
+  }
+}
+
+/** What the user typed meanwhile stays, and is saved next. */
+function takeSaved(composer: Composer, request: DraftRequest, answer: SavedDraft): void {
+  const record = composer.state.record!
+  const { id, requiresNewRevision, submissionPending, warning = 'Saved to Drafts' } = answer
+  const files = mergeSavedAttachments(request.attachments, answer.attachments, record.draft.attachments)
+  const draft = { ...record.draft, id, requiresNewRevision, submissionPending, attachments: files.current }
+  const saved = draftFingerprint({ ...request, attachments: files.saved })
+  composer.keep({ ...record, draft, saved }, { busy: false, status: warning })
+  closeIfWanted(composer)
+}
+
+function showFailure(composer: Composer, error: unknown, asked: boolean): void {
+  const code = error instanceof ApiError ? error.code : ''
+  if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
+  composer.set({
+    busy: false,
+    closing: false,
+    canCopy: code === 'DRAFT_CHANGED',
+    status: 'Your edits are kept in this tab.',
+    error: messageOf(error, 'The draft could not save. Your text is kept in this tab.'),
+    errorAsked: asked,
+  })
+}
+
+/** Goes on with the text as a draft of its own, after somebody else changed this one. */
+export async function saveAsCopy(composer: Composer): Promise<void> {
+  const { record, canCopy, busy, sending, files } = composer.state
+  if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
+  if (record.draft.submissionPending) return
+  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
+  const draft = { ...text, draftId: crypto.randomUUID() }
+  composer.keep(
+    { ...record, draft, saved: '', save: newSave() },
+    {
+      title: 'New draft copy',
+      notice:
+        'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',
+      canCopy: false,
+      closing: false,
+      error: '',
+    },
+  )
+  await save(composer, { asked: true })
+}
+
+/** Closes once everything is saved. */
+export async function close(composer: Composer): Promise<void> {
+  const { record, busy, sending, files } = composer.state
+  if (busy || sending || files.work) return
+  if (record?.pendingFileNames.length) {
+    const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'
+    composer.set({ files: { ...files, error } })
+    return
+  }
+  if (!record || isSaved(record)) return discard(composer)
+  if (record.draft.submissionPending) {
+    // Only the button beside the reason gives up edits that cannot be saved.
+    composer.set({ error: composer.state.error || SEND_OPEN, errorAsked: true })
+    return
+  }
+  composer.set({ closing: true })
+  await save(composer, { asked: true })
+}
+
+/** Closes without saving; what the server has stays there. */
+export function discard(composer: Composer): void {
+  inTabDrafts.delete(composer.scope)
+  composer.end()
+  composer.mail.setComposeOpen(false)
+}
+
+function closeIfWanted(composer: Composer): void {
+  const { record, closing } = composer.state
+  if (closing && record && isSaved(record)) discard(composer)
+}

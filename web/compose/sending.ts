@@ -1,0 +1,180 @@
+import type { SendRequest, SendStatus } from '../../shared/drafts.ts'
+import { OpenWrite, settledBy } from '../api/open-write.ts'
+import { ApiError } from '../api/request.ts'
+import { pause } from '../app/clock.ts'
+import { readUndoSendSeconds } from '../mail/reading-preferences.ts'
+import { messageOf } from '../ui/message-of.ts'
+import type { Composer } from './composer.ts'
+import { senderOf } from './composer-sender.ts'
+import { mentionsMissingAttachment } from './missing-attachment.ts'
+import { discard, isSaved, save } from './saving.ts'
+
+/** Refusals that came before anything could have been sent. */
+const REFUSALS = [
+  'INVALID_DELIVERY_OPTIONS',
+  'DELIVERY_OPTION_UNAVAILABLE',
+  'SCHEDULING_UNAVAILABLE',
+  'INVALID_SEND_TIME',
+  'SEND_REJECTED',
+  'INVALID_RECIPIENTS',
+  'RECIPIENT_RESTRICTED',
+  'SEND_PERMISSION',
+  'SENDING_DISABLED',
+  'DRAFT_CHANGED',
+  'INVALID_CSRF',
+  'INVALID_DRAFT',
+  'UNSUPPORTED_DRAFT',
+]
+
+const LEAST_LEAD = 60_000
+const OUT_OF_REACH = 'Choose a time at least one minute ahead and within the server scheduling limit.'
+const UNCONFIRMED =
+  'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
+
+/** The user read the question about a missing subject, or also the one about a missing attachment, and sends anyway. */
+export type Accepted = 'subject' | 'attachment'
+
+/** Saves, waits for the user to think again, and has exactly what was saved sent, once. */
+export async function send(composer: Composer, accepted?: Accepted): Promise<void> {
+  const { record, busy, sending, files } = composer.state
+  const { sendDraft, sendStatus } = composer.mail
+  if (!record || busy || sending || files.work || !sendStatus) return
+  if (record.draft.submissionPending) return checkStatus(composer, sendStatus)
+  if (!composer.options?.sendingEnabled || !sendDraft) return
+  if (record.pendingFileNames.length) return refuse(composer, 'Finish or remove pending uploads before sending.')
+  const prompt = missing(composer, accepted)
+  composer.set({ prompt })
+  if (prompt) return
+  const sendAt = await chosenTime(composer)
+  if (sendAt === false) return
+
+  composer.set({ sending: true, error: '' })
+  await save(composer, { asked: true })
+  const draftId = savedRevision(composer)
+  if (!draftId || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== draftId) {
+    composer.set({ sending: false, countdown: null })
+    return
+  }
+  await submit(composer, sendDraft, sendAt)
+}
+
+/** Takes the message back while its time runs. */
+export function undoSend(composer: Composer): void {
+  composer.undo.abort()
+}
+
+function missing(composer: Composer, accepted?: Accepted): Accepted | null {
+  const { draft } = composer.state.record!
+  if (!accepted && !draft.subject.trim()) return 'subject'
+  if (accepted !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer)?.textSignature))
+    return 'attachment'
+  return null
+}
+
+/** When to send: nothing for at once, false for a time that will not do. */
+async function chosenTime(composer: Composer): Promise<string | undefined | false> {
+  const { sendLater, sendAt, timeZone } = composer.state
+  if (!sendLater) return undefined
+  try {
+    const { utcReplyDate } = await composer.outcome(import('../app/local-date-time.ts'))
+    const time = utcReplyDate(sendAt, timeZone, null)
+    const lead = time ? Date.parse(time) - Date.now() : 0
+    const most = (composer.options?.maxDelayedSend ?? 0) * 1000
+    if (time && lead >= LEAST_LEAD && lead <= most) return time
+    refuse(composer, OUT_OF_REACH)
+  } catch (error) {
+    refuse(composer, messageOf(error, 'Choose a valid delivery time.'))
+  }
+  return false
+}
+
+/** The id of the revision that holds the message as it stands, or nothing. */
+function savedRevision({ state: { record } }: Composer): string | undefined {
+  return record && isSaved(record) && !record.draft.requiresNewRevision ? record.draft.id : undefined
+}
+
+/** False when the user took the message back. */
+async function untilLeaving(composer: Composer, sendAt: string | undefined): Promise<boolean> {
+  const seconds = sendAt ? 0 : readUndoSendSeconds(composer.scope)
+  if (!seconds) return true
+  composer.undo = new AbortController()
+  const { signal } = composer.undo
+  for (let countdown = seconds; countdown > 0; countdown--) {
+    composer.set({ countdown, status: '' })
+    await composer.outcome(pause(composer.clock, 1000, signal).catch(() => {}))
+    if (!signal.aborted) continue
+    composer.set({ status: 'Sending undone. Your message is still a saved draft.' })
+    return false
+  }
+  composer.set({ countdown: null })
+  return true
+}
+
+async function submit(
+  composer: Composer,
+  sendDraft: (request: SendRequest) => Promise<SendStatus>,
+  sendAt: string | undefined,
+): Promise<void> {
+  const { id, draftId } = composer.state.record!.draft
+  const request = { id: id!, draftId, ...(sendAt && { sendAt }) }
+  // Before the request leaves: whatever happens to this page, the draft then knows that it may have been sent.
+  composer.changeDraft({ submissionPending: true }, { status: 'Submitting to your mail server...' })
+  const write = new OpenWrite<SendRequest, SendStatus>(settledBy(REFUSALS))
+  let outcome: SendStatus
+  try {
+    outcome = await composer.outcome(write.send(request, sendDraft))
+  } catch (error) {
+    if (write.request) return unconfirmed(composer)
+    const canCopy = error instanceof ApiError && error.code === 'DRAFT_CHANGED'
+    const changes = { sending: false, status: '', canCopy, errorAsked: true }
+    composer.changeDraft({ submissionPending: false }, { ...changes, error: messageOf(error, UNCONFIRMED) })
+    return
+  }
+  settle(composer, outcome)
+}
+
+async function checkStatus(
+  composer: Composer,
+  sendStatus: (request: SendRequest) => Promise<SendStatus>,
+): Promise<void> {
+  const { id, draftId } = composer.state.record!.draft
+  if (!id) return
+  composer.set({ sending: true, error: '', status: 'Checking send status...' })
+  const outcome = await composer.outcome(sendStatus({ id, draftId }).catch(() => null))
+  if (outcome) settle(composer, outcome)
+  else unconfirmed(composer)
+}
+
+function settle(composer: Composer, outcome: SendStatus): void {
+  const { record } = composer.state
+  const failed = { sending: false, errorAsked: true }
+  if (outcome.status === 'not-started') {
+    const error = 'The server has no send attempt for this draft. Review it, then press Send when ready.'
+    composer.changeDraft({ submissionPending: false }, { ...failed, status: 'No send attempt found.', error })
+  } else if (outcome.status === 'unknown') {
+    const error = 'Sending is still unconfirmed. Check status again later. This client will not send another copy.'
+    composer.set({ ...failed, status: 'Send status is still unconfirmed.', error })
+  } else if (record && !isSaved(record)) {
+    const error =
+      'The previously saved version was submitted. Your unsaved edits are still here. Copy them before closing this editor.'
+    composer.set({ ...failed, status: 'Saved version submitted; unsaved edits were not sent.', error })
+  } else {
+    const { notify } = composer.mail
+    discard(composer)
+    notify(outcome.warning ?? confirmation(outcome))
+  }
+}
+
+function confirmation({ status, sendAt }: SendStatus): string {
+  if (status === 'accepted') return 'Submitted to your mail server.'
+  if (status === 'canceled') return 'Submission canceled by the server.'
+  return `Scheduled for ${new Date(sendAt ?? '').toLocaleString()}. Manage it under Scheduled.`
+}
+
+function refuse(composer: Composer, error: string): void {
+  composer.set({ error, errorAsked: true })
+}
+
+function unconfirmed(composer: Composer): void {
+  composer.set({ sending: false, status: '', error: UNCONFIRMED, errorAsked: true })
+}

@@ -1,0 +1,16 @@
+import type { MailMessage } from '../../api/message.ts'
+import { SampleReplyEditor } from '../sample/SampleReplyEditor.tsx'
+import { useMail } from '../useMail.ts'
+import { QuickReplyBox } from './QuickReplyBox.tsx'
+
+/** Where a reply to the open message is begun. */
+export function ReplySlot({ message }: { message: MailMessage }) {
+  const live = useMail((mail) => mail.readOnly)
+  const sampleReply = useMail((mail) => mail.replyOpen)
+  return (
+    <div className="reply-slot">
+      {live && !message.editableDraft && <QuickReplyBox message={message} />}
+      {!live && sampleReply && <SampleReplyEditor message={message} />}
+    </div>
+  )
+}

@@ -1,0 +1,69 @@
+import { Dialog } from '../../ui/Dialog.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { useMail } from '../useMail.ts'
+import { EMPTY_DRAFT, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
+
+/** A new message in the sample mailbox, which sends nothing. */
+export function SampleComposeDialog() {
+  const open = useMail((mail) => mail.composeOpen)
+  const setOpen = useMail((mail) => mail.setComposeOpen)
+  const notify = useMail((mail) => mail.notify)
+  const { compose, storageFailed } = useSampleTexts()
+  if (!open) return null
+
+  const write = (change: Partial<SampleDraft>) => writeSampleTexts({ compose: { ...compose, ...change } })
+  const close = () => setOpen(false)
+  const discard = () => {
+    writeSampleTexts({ compose: EMPTY_DRAFT })
+    close()
+  }
+  const footer = (
+    <>
+      <p role="status" className="status-line">
+        {storageFailed ? 'Kept in this tab only' : 'Draft saved on this device'}
+      </p>
+      <button type="button" className="quiet" onClick={discard}>
+        Discard new message
+      </button>
+      <button type="button" onClick={() => notify('Attachment uploads come with sending integration.')}>
+        Attach a file
+      </button>
+      <button
+        type="button"
+        className="primary"
+        onClick={() => notify('Demo only. Your draft is kept; no email was sent.')}
+      >
+        <Icon name="send" />
+        Send preview
+      </button>
+    </>
+  )
+  return (
+    <Dialog className="composer" title="New message" closeLabel="Close composer" onClose={close} footer={footer}>
+      <div className="composer-fields">
+        <label className="composer-field">
+          <span>To</span>
+          <input
+            data-autofocus
+            type="text"
+            aria-label="Recipient"
+            placeholder="Recipient"
+            value={compose.to}
+            onChange={(event) => write({ to: event.target.value })}
+          />
+        </label>
+        <label className="composer-field composer-subject">
+          <span>Subject</span>
+          <input type="text" value={compose.subject} onChange={(event) => write({ subject: event.target.value })} />
+        </label>
+      </div>
+      <textarea
+        className="composer-body"
+        aria-label="Message body"
+        placeholder="Write something…"
+        value={compose.body}
+        onChange={(event) => write({ body: event.target.value })}
+      />
+    </Dialog>
+  )
+}

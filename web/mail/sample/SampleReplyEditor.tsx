@@ -1,0 +1,58 @@
+import { useLayoutEffect, useRef } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { useMail } from '../useMail.ts'
+import { useSampleTexts, writeSampleReply } from './sample-texts.ts'
+
+/** A reply under a sample message, which is sent nowhere. */
+export function SampleReplyEditor({ message }: { message: MailMessage }) {
+  const { replies, storageFailed } = useSampleTexts()
+  const setOpen = useMail((mail) => mail.setReplyOpen)
+  const notify = useMail((mail) => mail.notify)
+  const element = useRef<HTMLElement>(null)
+
+  useLayoutEffect(() => {
+    element.current?.querySelector('textarea')?.focus({ preventScroll: true })
+    element.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+  }, [])
+
+  const discard = () => {
+    writeSampleReply(message.id, '')
+    setOpen(false)
+  }
+  return (
+    <section ref={element} className="reply-editor">
+      <header>
+        <Icon name="reply" />
+        Reply to {message.from}
+      </header>
+      <textarea
+        aria-label="Reply body"
+        placeholder="Write a reply…"
+        rows={5}
+        value={replies[message.id] ?? ''}
+        onChange={(event) => writeSampleReply(message.id, event.target.value)}
+      />
+      <footer>
+        <button
+          type="button"
+          className="primary"
+          onClick={() => notify('Demo only. Your draft is kept; no email was sent.')}
+        >
+          Send preview
+        </button>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => notify('Attachment uploads come with sending integration.')}
+        >
+          Attach to reply
+        </button>
+        <button type="button" className="quiet" onClick={discard}>
+          Discard reply
+        </button>
+        <span role="status">{storageFailed ? 'Kept in this tab only' : 'Saved on this device'}</span>
+      </footer>
+    </section>
+  )
+}

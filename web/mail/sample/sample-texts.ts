@@ -1,0 +1,59 @@
+import { useSyncExternalStore } from 'react'
+import { object } from '../../../shared/json.ts'
+import { readSampleRecord, writeSampleRecord } from './sample-record.ts'
+
+export interface SampleDraft {
+  to: string
+  subject: string
+  body: string
+}
+
+/** What somebody writes in the sample mailbox. It is sent nowhere, and kept on this device. */
+export interface SampleTexts {
+  compose: SampleDraft
+  /** The reply under each message. */
+  replies: Record<string, string>
+  storageFailed: boolean
+}
+
+export const EMPTY_DRAFT: SampleDraft = { to: '', subject: '', body: '' }
+
+let texts: SampleTexts | undefined
+const listeners = new Set<() => void>()
+
+export function readSampleTexts(): SampleTexts {
+  texts ??= { ...storedTexts(), storageFailed: false }
+  return texts
+}
+
+export function writeSampleTexts(changes: Partial<Pick<SampleTexts, 'compose' | 'replies'>>): void {
+  const { compose, replies } = { ...readSampleTexts(), ...changes }
+  texts = { compose, replies, storageFailed: !writeSampleRecord({ compose, replies }) }
+  for (const listener of listeners) listener()
+}
+
+export function writeSampleReply(id: string, text: string): void {
+  writeSampleTexts({ replies: { ...readSampleTexts().replies, [id]: text } })
+}
+
+export function useSampleTexts(): SampleTexts {
+  return useSyncExternalStore(subscribe, readSampleTexts)
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function storedTexts(): Omit<SampleTexts, 'storageFailed'> {
+  const { compose, replies } = readSampleRecord()
+  const written = object(replies) ? Object.entries(replies).filter(([, text]) => typeof text === 'string') : []
+  return {
+    compose: isDraft(compose) ? compose : EMPTY_DRAFT,
+    replies: Object.fromEntries(written) as SampleTexts['replies'],
+  }
+}
+
+function isDraft(value: unknown): value is SampleDraft {
+  return object(value) && [value.to, value.subject, value.body].every((text) => typeof text === 'string')
+}
