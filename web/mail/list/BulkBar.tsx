@@ -86,6 +86,12 @@ function BulkMenu({ anchor, onClose, onOrganize }: BulkMenuProps) {
     change('mail-open', 'Mark selected read', 'read'),
     change('mail', 'Mark selected unread', 'unread'),
     change('star', bulkStarKind === 'star' ? 'Star selected' : 'Unstar selected', bulkStarKind),
+    {
+      icon: 'tag',
+      label: 'Tag selected messages',
+      disabled: mail.actionBusy || !mail.checkedRows.some(mail.canTag),
+      run: mail.openBulkTags,
+    },
     ...organize('tags', 'Add a label to selected', 'label'),
     ...(canBulk('inbox') ? [change('inbox', 'Move selected to Inbox (not junk)', 'inbox')] : []),
     ...(!canBulk('inbox') && mail.checkedRows.some((row) => mail.canRoleMove('junk', row))

@@ -4,6 +4,8 @@ import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import type { MailController } from '../store/record.ts'
+import { BulkTagDialog } from '../tags/BulkTagDialog.tsx'
+import { useTagsFor } from '../tags/useTags.ts'
 import { useMail } from '../useMail.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { ListFooter } from './ListFooter.tsx'
@@ -32,6 +34,7 @@ export function MessageList() {
         <ListBody mail={mail} scroller={scroller} onOrganize={organize} />
       </div>
       <ListFooter onOrganize={organize} onCleared={() => selectAll.current?.focus()} />
+      {mail.bulkTagsOpen && <BulkTagDialog />}
       {organizing && mail.checkedRows.length > 0 && (
         <MoveLabelDialog bulk mode={organizing} onClose={() => organize(null)} />
       )}
@@ -47,6 +50,7 @@ interface ListBodyProps {
 
 function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
+  const tagsFor = useTagsFor()
   const chosen = useMemo(() => new Set(checked), [checked])
   const search = useMemo(() => (searching ? { terms: searchTermPattern(query) } : undefined), [searching, query])
 
@@ -76,6 +80,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
           checked={chosen.has(row.id)}
           selectable={selectionEnabled}
           search={search}
+          tagsFor={mail.showMessageListTags ? tagsFor : undefined}
           onOrganize={onOrganize}
         />
       ))}

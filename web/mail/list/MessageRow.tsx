@@ -1,10 +1,12 @@
 import { type KeyboardEvent, type MouseEvent, memo } from 'react'
+import type { TagDefinition } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
+import { TagChips } from '../tags/TagChips.tsx'
 import { threadBadgeCount, threadHasUnread } from '../threads.ts'
 import { useMail, useMailReader } from '../useMail.ts'
 import { HighlightedText } from './HighlightedText.tsx'
@@ -19,17 +21,20 @@ interface MessageRowProps {
   selectable: boolean
   /** The words that were searched for; absent while no search is shown. */
   search?: { terms: RegExp | null }
+  /** Absent while tags are not shown. */
+  tagsFor?(message: MailMessage): TagDefinition[]
   onOrganize: Organize
 }
 
 /** A list can hold thousands of rows: each renders only when something of its own changes. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, day, selected, checked, selectable, search, onOrganize } = props
+  const { message, day, selected, checked, selectable, search, tagsFor, onOrganize } = props
   const read = useMailReader()
   const { id, from, subject, preview, origin } = message
   const unread = threadHasUnread(message)
   const count = threadBadgeCount(message)
   const terms = search?.terms ?? null
+  const tags = tagsFor?.(message) ?? []
   const classes = [
     CLASS.messageRow,
     unread && 'unread',
@@ -88,6 +93,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         {origin && <span className="message-source">{origin.name}</span>}
         <RowExtras message={message} labels={read().messageLabels(message)} />
         <StarButton message={message} />
+        {tags.length > 0 && <TagChips tags={tags} />}
       </div>
     </>
   )

@@ -34,6 +34,9 @@ function checkedActions(mail: MailController, organize: Organize): ContextMenuAc
           { label: `Labels${count}`, run: () => organize('label') },
         ]
       : []),
+    ...(mail.checkedRows.some(mail.canTag)
+      ? [{ label: `Tags${count}`, disabled: mail.actionBusy, run: mail.openBulkTags }]
+      : []),
   ]
 }
 
@@ -59,5 +62,6 @@ function ownActions(mail: MailController, message: MailMessage): ContextMenuActi
     ...(permittedFlag(message, '$flagged')
       ? [{ label: star ? 'Remove star' : 'Star message', disabled, run: () => void setFlag('$flagged', !star, id) }]
       : []),
+    ...(mail.canTag(message) ? [{ label: 'Tags', disabled, run: () => mail.editTags(id) }] : []),
   ]
 }

@@ -8,6 +8,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { ShellSlot, useShellSlots } from '../../ui/ShellSlot.tsx'
 import { StorageMeter } from '../../ui/StorageMeter.tsx'
+import { TagNavigation } from '../tags/TagNavigation.tsx'
 import { useMail } from '../useMail.ts'
 import { MailboxNavigation } from './MailboxNavigation.tsx'
 import { SavedSearches } from './SavedSearches.tsx'
@@ -23,10 +24,12 @@ interface MailSidebarProps {
 export function MailSidebar({ onAccount, onAllInboxes }: MailSidebarProps) {
   const inMail = useMail((mail) => mail.section === 'mail')
   const scope = useMail((mail) => mail.workspaceScope ?? 'sample')
+  const tagged = useMail((mail) => mail.showAllTags)
   const framed = useShellSlots() !== null
   const navigation = (
     <div className={framed ? 'workspace-mail-navigation' : 'navscroll scroller'}>
       <MailboxNavigation key={scope} scope={scope} onAllInboxes={onAllInboxes} />
+      {tagged && <TagNavigation />}
       <SavedSearches />
       <StorageMeter />
     </div>

@@ -1,0 +1,64 @@
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { tagColorStyle } from './tag-colors.ts'
+
+const LONGEST_SHOWN = 14
+
+/** Open while the pointer or the focus is on it; a press keeps it open. */
+type Expansion = 'no' | 'while near' | 'pinned'
+
+/** The tags of a row: a fleck of colour that says its name. */
+export function TagChips({ tags }: { tags: TagDefinition[] }) {
+  const [first, ...others] = tags
+  const group = useRef<HTMLDivElement>(null)
+  const [expansion, setExpansion] = useState<Expansion>('no')
+  const open = expansion !== 'no'
+
+  useEffect(() => {
+    if (!open) return
+    const outside = ({ target }: Event) => {
+      if (!group.current?.contains(target as Node)) setExpansion('no')
+    }
+    document.addEventListener('pointerdown', outside, true)
+    return () => document.removeEventListener('pointerdown', outside, true)
+  }, [open])
+
+  if (!first) return null
+  const text = others.length > 0 ? `${first.name} +${others.length}` : first.name
+  const enter = ({ pointerType }: PointerEvent) => {
+    if (pointerType === 'mouse' && !open) setExpansion('while near')
+  }
+  const leave = () => {
+    if (expansion === 'while near' && !group.current?.contains(document.activeElement)) setExpansion('no')
+  }
+  const press = (event: MouseEvent) => {
+    event.stopPropagation()
+    setExpansion(expansion === 'pinned' ? 'no' : 'pinned')
+  }
+  const keyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !open || event.defaultPrevented) return
+    event.preventDefault()
+    setExpansion('no')
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a set of labels, not of form fields
+    <div ref={group} role="group" aria-label="Message tags" className="tag-chips">
+      <button
+        type="button"
+        className="tag-chip"
+        style={tagColorStyle(first.color) as object}
+        aria-label={others.length > 0 ? `${text}: ${tags.map(({ name }) => name).join(', ')}` : text}
+        aria-expanded={open}
+        title={text.length > LONGEST_SHOWN ? text : undefined}
+        onPointerEnter={enter}
+        onPointerLeave={leave}
+        onFocus={() => expansion === 'no' && setExpansion('while near')}
+        onBlur={() => setExpansion('no')}
+        onClick={press}
+        onKeyDown={keyDown}
+      >
+        {text}
+      </button>
+    </div>
+  )
+}

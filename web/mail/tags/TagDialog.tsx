@@ -1,0 +1,328 @@
+import { type DragEvent, useState } from 'react'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import type { MailMessage } from '../../api/message.ts'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useSaving } from '../../ui/use-saving.ts'
+import { useMail } from '../useMail.ts'
+import { TagColorPicker } from './TagColorPicker.tsx'
+import { TagDiscovery } from './TagDiscovery.tsx'
+import { TagSyncPanel } from './TagSyncPanel.tsx'
+import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
+import {
+  createTagDefinition,
+  flattenTagTree,
+  moveTagBefore,
+  setTagParent,
+  type TagRow,
+  tagDescendants,
+  validateTagAppearance,
+} from './tag-list.ts'
+import { tagScope, useAccountTags } from './useTags.ts'
+
+const INDENT = 14
+const DEEPEST = 5
+
+/** Shows the tag dialog while the mail screens ask for it. */
+export function TagEditorHost() {
+  const editor = useMail((mail) => mail.tagEditor)
+  const scope = useMail((mail) => mail.draftScope)
+  if (!editor) return null
+  return <TagDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
+}
+
+/** What the form at the end of the dialog holds. */
+interface TagForm {
+  name: string
+  /** Absent while the name suggests one. */
+  color?: string
+  parent: string
+  /** The tag that is changed, and the revision of the list that it was taken from. */
+  editing?: { keyword: string; revision: string }
+}
+
+const EMPTY: TagForm = { name: '', parent: '' }
+
+/** Puts tags on one message; without one it arranges the tags themselves. */
+function TagDialog({ messageId }: { messageId?: string }) {
+  const mail = useMail()
+  const message = mail.message?.id === messageId ? mail.message : mail.rows.find(({ id }) => id === messageId)
+  const scope = tagScope(mail, message)
+  const account = useAccountTags(scope)
+  const { catalog, state, tags } = account
+  const [form, setForm] = useState(EMPTY)
+  const { error, save, setError } = useSaving()
+  const inCatalog = messageId === undefined
+  const locked = mail.actionBusy || catalog.locked
+  const busy = mail.actionBusy || state.busy
+  const taggable = inCatalog || (message !== undefined && mail.canTag(message))
+
+  const saveTags = (change: () => TagDefinition[], otherwise = 'Tag definitions could not be saved.') =>
+    save(async () => catalog.saveTags(change()), otherwise)
+  const apply = (keyword: string, value: boolean) =>
+    save(() => mail.setTag(keyword, value, messageId), 'The tag could not be saved.')
+
+  const submit = async () => {
+    const color = form.color ?? suggestTagColor(form.name).color
+    const saved = await save(async () => {
+      if (form.editing) {
+        const { keyword, revision } = form.editing
+        const appearance = validateTagAppearance(form.name, color)
+        const changed = tags.map((tag) => (tag.keyword === keyword ? { ...tag, ...appearance } : tag))
+        await catalog.saveTags(setTagParent(changed, keyword, form.parent), revision)
+        return
+      }
+      const created = createTagDefinition(form.name, color)
+      const known = tags.find(({ name }) => name.toLocaleLowerCase() === created.name.toLocaleLowerCase())
+      if (!known) await catalog.saveTags(setTagParent([...tags, created], created.keyword, form.parent))
+      if (!inCatalog) await mail.setTag((known ?? created).keyword, true, messageId)
+    }, 'The tag could not be saved.')
+    if (saved) setForm(EMPTY)
+  }
+
+  const close = () => mail.editTags(false)
+  const source = mail.accountSources.find(({ draftScope }) => draftScope === scope)
+  return (
+    <Dialog
+      title={inCatalog ? 'Manage tags' : 'Message tags'}
+      closeLabel="Close tags"
+      className="tag-dialog"
+      busy={busy}
+      onClose={close}
+      footer={
+        <button type="button" disabled={busy} onClick={close}>
+          Done
+        </button>
+      }
+    >
+      <p>{message?.subject ?? 'Organize mail without moving it.'}</p>
+      {!inCatalog && !message && (
+        <p role="status">This message is no longer in the loaded list. Close this window and reopen the message.</p>
+      )}
+      <TagSyncPanel
+        {...account}
+        onReload={() => {
+          setForm(EMPTY)
+          setError('')
+        }}
+      />
+      <TagRows
+        tags={tags}
+        message={message}
+        inCatalog={inCatalog}
+        locked={locked}
+        taggable={taggable && !mail.actionBusy}
+        onApply={apply}
+        onArrange={saveTags}
+        onEdit={({ keyword, name, color, parent = '' }) =>
+          setForm({ name, color, parent, editing: { keyword, revision: state.revision } })
+        }
+      />
+      <TagFields
+        form={form}
+        tags={tags}
+        locked={locked || (!form.editing && !taggable)}
+        submitText={form.editing ? 'Save appearance' : inCatalog ? 'Create tag' : 'Create and apply'}
+        onChange={setForm}
+        onSubmit={submit}
+      />
+      {inCatalog && source?.tagPage && (
+        <TagDiscovery key={scope} source={source} catalog={catalog} disabled={catalog.locked} />
+      )}
+      <p className="note">
+        Tag assignments are saved on the mail server.{' '}
+        {state.mode === 'synced'
+          ? 'Names, colors, nesting, order, and sidebar visibility sync privately for this account.'
+          : 'Names, colors, nesting, order, and sidebar visibility stay on this device until sync is enabled.'}{' '}
+        Drag a tag before another to reorder it within that group, or use the arrow buttons. Choose a parent under Edit
+        to nest it. Selecting a parent filters only that tag, not its children. Open tagged mail or scan this account to
+        discover existing tags.
+      </p>
+      <StatusLine error={error} />
+    </Dialog>
+  )
+}
+
+interface TagRowsProps {
+  tags: TagDefinition[]
+  message?: MailMessage
+  inCatalog: boolean
+  locked: boolean
+  taggable: boolean
+  onApply(keyword: string, value: boolean): void
+  onArrange(change: () => TagDefinition[], otherwise?: string): void
+  onEdit(tag: TagDefinition): void
+}
+
+function TagRows(props: TagRowsProps) {
+  const { tags, message, inCatalog, locked, taggable, onApply, onArrange, onEdit } = props
+  if (tags.length === 0) return <p>No tags discovered yet. Create your first one below.</p>
+  const drop = (event: DragEvent, target: string) => {
+    event.preventDefault()
+    const dragged = event.dataTransfer.getData('text/plain')
+    onArrange(() => moveTagBefore(tags, dragged, target), 'The tag could not be moved.')
+  }
+  const dragging = (keyword: string) =>
+    inCatalog && !locked
+      ? {
+          draggable: true,
+          onDragStart: ({ dataTransfer }: DragEvent) => {
+            dataTransfer.effectAllowed = 'move'
+            dataTransfer.setData('text/plain', keyword)
+          },
+          onDragOver: (event: DragEvent) => event.preventDefault(),
+          onDrop: (event: DragEvent) => drop(event, keyword),
+        }
+      : {}
+  return (
+    <ul className="tag-rows">
+      {flattenTagTree(tags).map(({ tag, depth }) => (
+        <li
+          key={tag.keyword}
+          style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}
+          {...dragging(tag.keyword)}
+        >
+          {inCatalog ? (
+            <TagName tag={tag} />
+          ) : (
+            <label>
+              <input
+                type="checkbox"
+                aria-label={`Apply tag ${tag.name}`}
+                checked={message?.keywords[tag.keyword] === true}
+                disabled={!taggable}
+                onChange={(event) => onApply(tag.keyword, event.target.checked)}
+              />
+              <TagName tag={tag} />
+            </label>
+          )}
+          <IconButton
+            name="file-pen-line"
+            label={`Edit tag ${tag.name}`}
+            disabled={locked}
+            onClick={() => onEdit(tag)}
+          />
+          {inCatalog && <Arrangement tag={tag} tags={tags} locked={locked} onArrange={onArrange} />}
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function TagName({ tag: { name, color } }: { tag: TagDefinition }) {
+  return (
+    <span className="tag-name">
+      <i className="tag-dot" style={tagColorStyle(color) as object} />
+      <span>{name}</span>
+    </span>
+  )
+}
+
+interface ArrangementProps extends Pick<TagRowsProps, 'tags' | 'locked' | 'onArrange'> {
+  tag: TagDefinition
+}
+
+function Arrangement({ tag, tags, locked, onArrange }: ArrangementProps) {
+  const { keyword, name, hidden, parent = '' } = tag
+  const beside = tags.filter((other) => (other.parent ?? '') === parent)
+  const place = beside.indexOf(tag)
+  const [above, below] = [beside[place - 1], beside[place + 1]]
+  const show = hidden ? 'Show' : 'Hide'
+  const toggle = () =>
+    onArrange(() => tags.map((other) => (other === tag ? { ...other, hidden: hidden ? undefined : true } : other)))
+  return (
+    <>
+      <IconButton
+        name="chevron-up"
+        label={`Move ${name} up`}
+        disabled={locked || !above}
+        onClick={() => above && onArrange(() => moveTagBefore(tags, keyword, above.keyword))}
+      />
+      <IconButton
+        name="chevron-down"
+        label={`Move ${name} down`}
+        disabled={locked || !below}
+        onClick={() => below && onArrange(() => moveTagBefore(tags, below.keyword, keyword))}
+      />
+      <button
+        type="button"
+        className="quiet"
+        aria-label={`${show} tag ${name} in sidebar`}
+        disabled={locked}
+        onClick={toggle}
+      >
+        {show}
+      </button>
+    </>
+  )
+}
+
+interface TagFieldsProps {
+  form: TagForm
+  tags: TagDefinition[]
+  locked: boolean
+  submitText: string
+  onChange(form: TagForm): void
+  onSubmit(): void
+}
+
+function TagFields({ form, tags, locked, submitText, onChange, onSubmit }: TagFieldsProps) {
+  const { name, parent, editing } = form
+  const inside = editing ? tagDescendants(tags, editing.keyword) : new Set<string>()
+  const parents = flattenTagTree(tags).filter(({ tag }) => !inside.has(tag.keyword))
+  return (
+    <form
+      className="tag-form"
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSubmit()
+      }}
+    >
+      <h3>{editing ? 'Tag appearance' : 'New tag'}</h3>
+      <label className="field">
+        <span>Tag name</span>
+        <input
+          type="text"
+          maxLength={80}
+          placeholder="For example, Follow up"
+          value={name}
+          disabled={locked}
+          onChange={(event) => onChange({ ...form, name: event.target.value })}
+        />
+      </label>
+      <label className="field">
+        <span>Parent tag</span>
+        <select
+          value={parent}
+          disabled={locked}
+          onChange={(event) => onChange({ ...form, parent: event.target.value })}
+        >
+          <option value="">None (top level)</option>
+          {parents.map(({ tag, depth }: TagRow) => (
+            <option key={tag.keyword} value={tag.keyword}>
+              {'\u3000'.repeat(depth)}
+              {tag.name}
+            </option>
+          ))}
+        </select>
+      </label>
+      <TagColorPicker
+        name={name}
+        color={form.color ?? suggestTagColor(name).color}
+        disabled={locked}
+        onChange={(color) => onChange({ ...form, color })}
+      />
+      <div className="button-row">
+        {editing && (
+          <button type="button" onClick={() => onChange(EMPTY)}>
+            Cancel edit
+          </button>
+        )}
+        <button type="submit" className="primary" disabled={locked || !name.trim()}>
+          {submitText}
+        </button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,60 @@
+import { useState } from 'react'
+import type { LiveSource } from '../../api/source.ts'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import type { TagCatalog } from './tag-catalog.ts'
+import { NOTHING_SCANNED, runTagDiscovery, type ScanProgress } from './tag-discovery.ts'
+
+interface TagDiscoveryProps {
+  source: LiveSource
+  catalog: TagCatalog
+  disabled: boolean
+}
+
+/** Finds the tags that only old mail carries. */
+export function TagDiscovery({ source, catalog, disabled }: TagDiscoveryProps) {
+  const [progress, setProgress] = useState(NOTHING_SCANNED)
+  const { busy, error, run, cancel } = useLatestRequest<void>('Existing tags could not be discovered.')
+  const { checked, position } = progress
+  const complete = position === null
+
+  const scan = (from: ScanProgress) => {
+    setProgress(from)
+    run((signal) => runTagDiscovery(source, catalog, from, signal, setProgress))
+  }
+  return (
+    <section className="tag-discovery" aria-label="Discover existing tags">
+      <h3>Find existing tags</h3>
+      <p>
+        Scan all folders in {source.accountName}, including Junk and Trash. This reads message summaries without
+        changing mail.
+      </p>
+      <StatusLine busy={busy}>{(busy || checked > 0 || complete) && scanText(progress, busy)}</StatusLine>
+      {!busy && !complete && checked > 0 && <p>Results are partial. Continue to check the remaining messages.</p>}
+      {error && <StatusLine error={error} />}
+      <div className="button-row">
+        {busy && (
+          <button type="button" onClick={cancel}>
+            Stop scan
+          </button>
+        )}
+        {!busy && !complete && (
+          <button type="button" disabled={disabled} onClick={() => scan(progress)}>
+            {checked > 0 ? 'Continue scan' : 'Scan this account'}
+          </button>
+        )}
+        {!busy && (complete || checked > 0 || error) && (
+          <button type="button" disabled={disabled} onClick={() => scan(NOTHING_SCANNED)}>
+            Start new scan
+          </button>
+        )}
+      </div>
+    </section>
+  )
+}
+
+function scanText({ position, checked, total }: ScanProgress, busy: boolean): string {
+  const state = position === null ? 'Scan complete.' : busy ? 'Scanning.' : 'Paused.'
+  const of = total === null ? '' : ` of ${total.toLocaleString()}`
+  return `${state} ${checked.toLocaleString()}${of} messages checked.`
+}

@@ -1,0 +1,166 @@
+import { useState } from 'react'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useSaving } from '../../ui/use-saving.ts'
+import { useMail } from '../useMail.ts'
+import { TagColorPicker } from './TagColorPicker.tsx'
+import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
+import { validateTagAppearance } from './tag-list.ts'
+import { useAccountTags } from './useTags.ts'
+
+interface TagEditorProps {
+  scope: string
+  keyword: string
+  onClose(): void
+}
+
+/** Renames, recolours or deletes one tag, and finds its mail. */
+export function TagEditor({ scope, keyword, onClose }: TagEditorProps) {
+  const mail = useMail()
+  const slots = useShellSlots()
+  const { catalog, state, tags } = useAccountTags(scope)
+  const tag = tags.find((one) => one.keyword === keyword)
+  const [opened] = useState({ tag, revision: state.revision })
+  const [name, setName] = useState(tag?.name ?? '')
+  const [color, setColor] = useState(tag?.color ?? suggestTagColor('').color)
+  const [deleting, setDeleting] = useState(false)
+  const { error, save } = useSaving()
+  const locked = mail.actionBusy || catalog.locked
+
+  const change = async (next: () => TagDefinition[], otherwise: string) => {
+    const saved = await save(async () => {
+      if (!sameTag(tag, opened.tag))
+        throw new Error('This tag changed while you were editing it. Close and reopen it to see the latest version.')
+      await catalog.saveTags(next(), opened.revision)
+    }, otherwise)
+    if (saved) onClose()
+    return saved
+  }
+  const rename = () =>
+    change(() => {
+      const appearance = validateTagAppearance(name, color)
+      return tags.map((one) => (one.keyword === keyword ? { ...one, ...appearance } : one))
+    }, 'The tag could not be saved.')
+  const remove = async () => {
+    const deleted = await change(() => withoutTag(tags, keyword), 'The tag could not be deleted.')
+    if (deleted && mail.searchCriteria.keyword === keyword) mail.applySearch('', {})
+  }
+  const showMail = () => {
+    mail.applySearch('', { keyword })
+    slots?.closeNavigation()
+    onClose()
+  }
+
+  const title = (
+    <span className="tag-name">
+      <i className="tag-dot" style={tag && (tagColorStyle(tag.color) as object)} />
+      <span>{tag?.name ?? 'Tag'}</span>
+    </span>
+  )
+  const unchanged = name.trim() === tag?.name && color === tag.color
+  return (
+    <Dialog title={title} closeLabel="Close tag editor" className="tag-dialog" busy={state.busy} onClose={onClose}>
+      <p>Rename it, change its color, or delete it.</p>
+      {tag && (
+        <>
+          <button type="button" onClick={showMail}>
+            Show mail with this tag
+          </button>
+          <form
+            className="tag-form"
+            onSubmit={(event) => {
+              event.preventDefault()
+              rename()
+            }}
+          >
+            <label className="field">
+              <span>Tag name</span>
+              <input
+                data-autofocus
+                type="text"
+                maxLength={80}
+                value={name}
+                disabled={locked}
+                onChange={(event) => setName(event.target.value)}
+              />
+            </label>
+            <TagColorPicker name={name} color={color} disabled={locked} onChange={setColor} />
+            {!deleting && (
+              <div className="button-row">
+                <button type="button" className="danger" disabled={locked} onClick={() => setDeleting(true)}>
+                  Delete tag
+                </button>
+                <button
+                  type="button"
+                  onClick={() => {
+                    onClose()
+                    mail.editTags()
+                  }}
+                >
+                  All tags
+                </button>
+                <button type="submit" className="primary" disabled={locked || !name.trim() || unchanged}>
+                  {state.busy ? 'Saving...' : 'Save'}
+                </button>
+              </div>
+            )}
+          </form>
+          {deleting && (
+            // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
+            <div role="group" aria-label="Confirm delete" className="confirmation">
+              <p>{deleteQuestion(tag, tags)}</p>
+              <button type="button" disabled={state.busy} onClick={() => setDeleting(false)}>
+                Keep tag
+              </button>
+              <button type="button" className="danger" disabled={locked} onClick={remove}>
+                {state.busy ? 'Deleting...' : 'Delete tag'}
+              </button>
+            </div>
+          )}
+        </>
+      )}
+      {!tag && <p role="status">This tag is no longer in your tag list.</p>}
+      {state.mode === 'unavailable' && (
+        <Alert
+          action={
+            <button type="button" onClick={catalog.refresh}>
+              Reload tags
+            </button>
+          }
+        >
+          {state.error || 'Tag definitions could not load.'}
+        </Alert>
+      )}
+      {state.mode === 'synced' && !catalog.writable && <p>Synced tags are read only for this account.</p>}
+      <StatusLine error={error} />
+    </Dialog>
+  )
+}
+
+function sameTag(one?: TagDefinition, other?: TagDefinition): boolean {
+  if (!one || !other) return false
+  return one.name === other.name && one.color === other.color && (one.parent ?? '') === (other.parent ?? '')
+}
+
+/** The tags below it move up one level. */
+function withoutTag(tags: TagDefinition[], keyword: string): TagDefinition[] {
+  const parent = tags.find((tag) => tag.keyword === keyword)?.parent
+  const others = tags.filter((tag) => tag.keyword !== keyword)
+  return others.map((tag) => (tag.parent === keyword ? { ...tag, parent } : tag))
+}
+
+function deleteQuestion({ keyword, name }: TagDefinition, tags: TagDefinition[]): string {
+  const nested = tags.filter(({ parent }) => parent === keyword).length
+  const moves = nested === 1 ? 'tag moves' : 'tags move'
+  return [
+    `Delete “${name}” from your tag list?`,
+    nested > 0 && `Its ${nested} nested ${moves} up a level.`,
+    'Mail that already has it keeps the tag on the server, so tagged mail you open can bring it back.',
+    'To clear it from mail first, use Show mail with this tag, select the messages, then remove the tag.',
+  ]
+    .filter(Boolean)
+    .join(' ')
+}

@@ -1,0 +1,107 @@
+import { useEffect, useState } from 'react'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
+import { NavigationHeading } from '../sidebar/NavigationHeading.tsx'
+import { useMail } from '../useMail.ts'
+import { TagEditor } from './TagEditor.tsx'
+import { tagColorStyle } from './tag-colors.ts'
+import { flattenTagTree, tagDescendants } from './tag-list.ts'
+import { tagScope, useAccountTags } from './useTags.ts'
+
+const INDENT = 14
+const DEEPEST = 6
+
+const collapsedSection = storedPreference<'0' | '1'>('tavro.tag-navigation.collapsed.v2', oneOf(['0', '1'], '0'))
+const OLDER_KEY = 'tavro.tag-navigation.hidden'
+
+/** The tags of the account in the sidebar. */
+export function TagNavigation() {
+  const scope = useMail(tagScope)
+  const filter = useMail((mail) => mail.searchCriteria.keyword)
+  const editTags = useMail((mail) => mail.editTags)
+  const { tags } = useAccountTags(scope)
+  const collapsed = useStoredPreference(collapsedSection) === '1'
+  const [edited, setEdited] = useState<string>()
+  useEffect(forgetOlderSetting, [])
+
+  const shown = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
+  const count = collapsed ? tags.length : 0
+  return (
+    <>
+      <NavigationHeading
+        name="tags"
+        open={!collapsed}
+        title={count > 0 ? `${count} ${count === 1 ? 'tag' : 'tags'} hidden. Expand to show them.` : undefined}
+        badge={count > 0 && <span className="count">{count}</span>}
+        onToggle={() => collapsedSection.write(collapsed ? '0' : '1')}
+      >
+        <IconButton name="plus" label="Manage message tags" onClick={() => editTags()} />
+      </NavigationHeading>
+      <TagTree key={`${scope} ${filter}`} tags={shown} filter={filter} onEdit={setEdited} />
+      {!collapsed && tags.length === 0 && (
+        <p className="nav-note">Create a tag, or open tagged mail to discover existing tags.</p>
+      )}
+      {edited && (
+        <TagEditor key={`${scope} ${edited}`} scope={scope} keyword={edited} onClose={() => setEdited(undefined)} />
+      )}
+    </>
+  )
+}
+
+interface TagTreeProps {
+  tags: TagDefinition[]
+  /** The tag that the list is searched for. */
+  filter?: string
+  onEdit(keyword: string): void
+}
+
+function TagTree({ tags, filter, onEdit }: TagTreeProps) {
+  const [folded, setFolded] = useState<string[]>([])
+  const inside = new Set(folded.flatMap((keyword) => [...tagDescendants(tags, keyword)].slice(1)))
+  const parents = new Set(tags.map(({ parent }) => parent))
+  const toggle = (keyword: string) =>
+    setFolded(folded.includes(keyword) ? folded.filter((other) => other !== keyword) : [...folded, keyword])
+
+  return flattenTagTree(tags)
+    .filter(({ tag }) => !inside.has(tag.keyword))
+    .map(({ tag: { keyword, name, color }, depth }) => {
+      const open = !folded.includes(keyword)
+      const selected = keyword === filter
+      return (
+        <div key={keyword} className="nav-row" style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}>
+          {parents.has(keyword) && (
+            <button
+              type="button"
+              className="nav-fold"
+              aria-label={`${open ? 'Collapse' : 'Expand'} tag ${name}`}
+              aria-expanded={open}
+              onClick={() => toggle(keyword)}
+            >
+              <Icon name={open ? 'chevron-down' : 'chevron-right'} />
+            </button>
+          )}
+          <button
+            type="button"
+            className={selected ? `${CLASS.navigationItem} ${CLASS.selected}` : CLASS.navigationItem}
+            aria-current={selected || undefined}
+            title={`Edit ${name}`}
+            onClick={() => onEdit(keyword)}
+          >
+            <i className="tag-dot" style={tagColorStyle(color) as object} />
+            <span>{name}</span>
+          </button>
+        </div>
+      )
+    })
+}
+
+function forgetOlderSetting(): void {
+  try {
+    localStorage.removeItem(OLDER_KEY)
+  } catch {
+    // Then it is not read either.
+  }
+}

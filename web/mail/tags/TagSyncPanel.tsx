@@ -1,0 +1,82 @@
+import { useState } from 'react'
+import { Alert } from '../../ui/Alert.tsx'
+import { useSaving } from '../../ui/use-saving.ts'
+import { useMail } from '../useMail.ts'
+import type { AccountTags } from './useTags.ts'
+
+interface TagSyncPanelProps extends AccountTags {
+  /** Forms that were filled in from the old list begin anew. */
+  onReload(): void
+}
+
+const TITLES = {
+  synced: 'Synced across devices',
+  local: 'Saved on this device',
+  checking: 'Checking tag sync',
+  unavailable: 'Checking tag sync',
+}
+
+/** Whether the account keeps its tags for all devices, and the switch for it. */
+export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelProps) {
+  const mailBusy = useMail((mail) => mail.actionBusy)
+  const [confirming, setConfirming] = useState(false)
+  const { error, save, setError } = useSaving()
+  if (!catalog.supported) return null
+
+  const { mode, revision } = state
+  const synced = mode === 'synced'
+  const busy = state.busy || mailBusy
+  const reload = () => {
+    setConfirming(false)
+    setError('')
+    onReload()
+    catalog.refresh()
+  }
+  const change = async () => {
+    const run = () => (synced ? catalog.disableSync(revision) : catalog.enableSync(tags, revision))
+    if (await save(run, 'Tag sync could not change.')) setConfirming(false)
+  }
+  return (
+    <section className="tag-sync" aria-label="Tag sync">
+      <strong>{TITLES[mode]}</strong>
+      <p>Names, colors and groups are private to your account. Message assignments stay on the mail server.</p>
+      {mode === 'checking' && <p role="status">Loading tag definitions...</p>}
+      {(state.error || error) && <Alert>{state.error || error}</Alert>}
+      {confirming ? (
+        // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
+        <div role="group" aria-label="Confirm tag sync" className="confirmation">
+          <p>
+            {synced
+              ? 'Remove the synced definitions from your account? This device keeps a local copy. Message tags are not removed.'
+              : `Save these ${tags.length} tag definitions to your account? Other devices will use these names, colors and groups.`}
+          </p>
+          <button type="button" disabled={state.busy} onClick={() => setConfirming(false)}>
+            Cancel
+          </button>
+          <button type="button" className="primary" disabled={state.busy || !catalog.isConfirmed} onClick={change}>
+            {state.busy ? 'Saving...' : synced ? 'Keep locally and turn off sync' : 'Sync these tags'}
+          </button>
+        </div>
+      ) : (
+        <div className="button-row">
+          {mode === 'unavailable' ? (
+            <button type="button" disabled={state.busy} onClick={reload}>
+              Reload and review tags
+            </button>
+          ) : (
+            <>
+              {catalog.writable && (
+                <button type="button" disabled={busy} onClick={() => setConfirming(true)}>
+                  {synced ? 'Turn off tag sync' : 'Enable tag sync'}
+                </button>
+              )}
+              <button type="button" className="quiet" disabled={busy} onClick={reload}>
+                Reload and discard tag edits
+              </button>
+            </>
+          )}
+        </div>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,54 @@
+import { whole } from '../../../shared/json.ts'
+import { messageTagKeywords } from '../../../shared/mail-tags.ts'
+import type { LiveSource } from '../../api/source.ts'
+import type { TagCatalog } from './tag-catalog.ts'
+import { mergeTagKeywords } from './tag-list.ts'
+
+const PAGES_PER_RUN = 20
+
+/** How far all mail of an account was looked through. */
+export interface ScanProgress {
+  /** Where to go on; null when all was read. */
+  position: number | null
+  /** What the first page answered: with another one the positions mean other messages. */
+  state?: string
+  checked: number
+  total: number | null
+}
+
+export const NOTHING_SCANNED: ScanProgress = { position: 0, checked: 0, total: null }
+
+/** Reads some pages of all mail and saves the tags found on them after each page, so that a stopped scan loses nothing. */
+export async function runTagDiscovery(
+  { tagPage }: LiveSource,
+  catalog: TagCatalog,
+  from: ScanProgress,
+  signal: AbortSignal,
+  onProgress: (progress: ScanProgress) => void,
+): Promise<void> {
+  if (!tagPage) throw new Error('Tag discovery is unavailable for this connection.')
+  let progress = from
+  for (let read = 0; read < PAGES_PER_RUN && progress.position !== null; read++) {
+    const { position, state } = progress
+    const page = await tagPage(position, state, signal)
+    signal.throwIfAborted()
+    if (!page.queryState || (state && page.queryState !== state))
+      throw new Error('Mail changed during discovery. Start a new scan to check the current list.')
+    if (page.nextPosition !== null && !whole(page.nextPosition, position + 1))
+      throw new Error('The server did not advance the tag scan. Start a new scan.')
+
+    const known = catalog.read().value
+    const found = mergeTagKeywords(
+      known,
+      page.items.flatMap(({ keywords }) => messageTagKeywords(keywords)),
+    )
+    if (found.length > known.length) await catalog.saveTags(found)
+    progress = {
+      position: page.nextPosition,
+      state: page.queryState,
+      checked: progress.checked + page.items.length,
+      total: page.total,
+    }
+    onProgress(progress)
+  }
+}

@@ -1,0 +1,107 @@
+import { line, object } from '../../../shared/json.ts'
+import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { randomUuid } from '../../app/random-id.ts'
+import { suggestTagColor } from './tag-colors.ts'
+
+export const MOST_TAGS = 500
+const LONGEST_NAME = 80
+const LONGEST_SLUG = 40
+const COLOR = /^#[\da-f]{6}$/i
+
+export interface TagRow {
+  tag: TagDefinition
+  /** 0 for a tag at the top. */
+  depth: number
+}
+
+/** Whether a value from outside can be shown as a tag. */
+export function isTagDefinition(value: unknown): value is TagDefinition {
+  if (!object(value) || !validTagKeyword(value.keyword)) return false
+  return line(value.name, LONGEST_NAME) && value.name.trim() !== '' && isColor(value.color)
+}
+
+function isColor(value: unknown): value is string {
+  return typeof value === 'string' && COLOR.test(value)
+}
+
+/** A tag whose line of parents breaks off or runs in a circle stands at the top. */
+export function pruneTagParents(tags: readonly TagDefinition[]): TagDefinition[] {
+  const known = new Map(tags.map((tag) => [tag.keyword, tag]))
+  return tags.map((tag) => {
+    const passed = new Set([tag.keyword])
+    for (let { parent } = tag; parent; parent = known.get(parent)?.parent) {
+      if (!known.has(parent) || passed.has(parent)) return withoutParent(tag)
+      passed.add(parent)
+    }
+    return tag
+  })
+}
+
+/** The tag and everything below it. */
+export function tagDescendants(tags: readonly TagDefinition[], keyword: string): Set<string> {
+  const found = new Set([keyword])
+  for (const above of found) {
+    for (const { keyword: below, parent } of tags) if (parent === above) found.add(below)
+  }
+  return found
+}
+
+/** The tags as a tree, depth first; beside one another they keep their order in the list. */
+export function flattenTagTree(tags: readonly TagDefinition[]): TagRow[] {
+  const children = Map.groupBy(pruneTagParents(tags), ({ parent }) => parent || '')
+  const below = (parent: string, depth: number): TagRow[] =>
+    (children.get(parent) ?? []).flatMap((tag) => [{ tag, depth }, ...below(tag.keyword, depth + 1)])
+  return below('', 0)
+}
+
+export function setTagParent(tags: readonly TagDefinition[], keyword: string, parent = ''): TagDefinition[] {
+  const known = new Set(tags.map((tag) => tag.keyword))
+  if (!known.has(keyword) || (parent && (!known.has(parent) || tagDescendants(tags, keyword).has(parent))))
+    throw new Error('A tag cannot be nested inside itself or one of its children.')
+  return tags.map((tag) => {
+    if (tag.keyword !== keyword) return tag
+    return parent ? { ...tag, parent } : withoutParent(tag)
+  })
+}
+
+/** The tag takes the place just before the other one, beside it. */
+export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, target: string): TagDefinition[] {
+  const place = tags.find((tag) => tag.keyword === target)
+  if (!place || keyword === target) return [...tags]
+  const nested = setTagParent(tags, keyword, place.parent)
+  const moved = nested.filter((tag) => tag.keyword === keyword)
+  const others = nested.filter((tag) => tag.keyword !== keyword)
+  return others.toSpliced(others.indexOf(place), 0, ...moved)
+}
+
+/** The list with a tag for every keyword that mail carries; one without a definition is named after its keyword. */
+export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Iterable<string>): TagDefinition[] {
+  const merged = new Map(tags.map((tag) => [tag.keyword, tag]))
+  for (const keyword of keywords) {
+    if (merged.has(keyword) || !validTagKeyword(keyword)) continue
+    merged.set(keyword, { keyword, name: keyword, color: suggestTagColor(keyword).color })
+  }
+  return [...merged.values()]
+}
+
+export function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
+  const named = name.trim().normalize('NFC')
+  if (!line(named, LONGEST_NAME)) throw new Error('Use a tag name of 1 to 80 characters.')
+  if (!isColor(color)) throw new Error('Choose a tag color.')
+  return { name: named, color: color.toLowerCase() }
+}
+
+export function createTagDefinition(name: string, color: string): TagDefinition {
+  const appearance = validateTagAppearance(name, color)
+  const slug = appearance.name
+    .toLowerCase()
+    .replace(/[^\w-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, LONGEST_SLUG)
+  return { keyword: `tavro-${slug || 'tag'}-${randomUuid()}`, ...appearance }
+}
+
+function withoutParent({ parent: _, ...tag }: TagDefinition): TagDefinition {
+  return tag
+}

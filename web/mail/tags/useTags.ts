@@ -1,0 +1,89 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import { messageTagKeywords } from '../../../shared/mail-tags.ts'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import type { MailMessage } from '../../api/message.ts'
+import type { LiveSource } from '../../api/source.ts'
+import type { MailController } from '../store/record.ts'
+import { useMail } from '../useMail.ts'
+import { TagCatalog } from './tag-catalog.ts'
+import { mergeTagKeywords } from './tag-list.ts'
+
+const SAMPLE_SCOPE = 'sample'
+const catalogs = new Map<string, TagCatalog>()
+
+/** One for each account, whoever shows its tags. */
+function tagCatalogOf(scope: string, source?: LiveSource['tagCatalogSync']): TagCatalog {
+  const known = catalogs.get(scope)
+  if (known && known.source === source) return known
+  const catalog = new TagCatalog(scope, source)
+  catalogs.set(scope, catalog)
+  return catalog
+}
+
+/** Names the account whose tags a message can carry; without a message, the account of the workspace. */
+export function tagScope({ readOnly: live, workspaceScope = '' }: MailController, message?: MailMessage): string {
+  return live ? (message?.origin?.key ?? workspaceScope) : SAMPLE_SCOPE
+}
+
+export interface AccountTags {
+  catalog: TagCatalog
+  state: ReturnType<TagCatalog['read']>
+  /** With the tags that were only seen on loaded mail. */
+  tags: TagDefinition[]
+}
+
+export function useAccountTags(scope: string): AccountTags {
+  const source = useMail((mail) => mail.accountSources.find(({ draftScope }) => draftScope === scope)?.tagCatalogSync)
+  const catalog = tagCatalogOf(scope, source)
+  const state = useSyncExternalStore(catalog.subscribe, catalog.read)
+  const mail = useMail()
+  const { rows } = mail
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a row never changes its account
+  const tags = useMemo(() => {
+    const own = rows.filter((row) => tagScope(mail, row) === scope)
+    return mergeTagKeywords(
+      state.value,
+      own.flatMap(({ keywords }) => messageTagKeywords(keywords)),
+    )
+  }, [rows, scope, state.value])
+  return { catalog, state, tags }
+}
+
+/** Gives the tags of a message. The function changes when any of them may have changed. */
+export function useTagsFor(): (message: MailMessage) => TagDefinition[] {
+  const sources = useMail((mail) => mail.accountSources)
+  const shown = useMail((mail) => mail.showAllTags)
+  const all = useMemo(() => joined(sources), [sources])
+  const definitions = useSyncExternalStore(all.subscribe, all.read)
+  return useMemo(
+    () => (message) => {
+      const carried = shown ? messageTagKeywords(message.keywords) : []
+      if (carried.length === 0) return NONE
+      const own = message.origin ? definitions.get(message.origin.key) : [...definitions.values()][0]
+      return mergeTagKeywords(own ?? [], carried).filter(({ keyword }) => carried.includes(keyword))
+    },
+    [definitions, shown],
+  )
+}
+const NONE: TagDefinition[] = []
+
+/** The tags of several accounts as one value, which stays the same while none of them changes. */
+function joined(sources: LiveSource[]) {
+  const all = sources.length
+    ? sources.map(({ draftScope, tagCatalogSync }) => tagCatalogOf(draftScope, tagCatalogSync))
+    : [tagCatalogOf(SAMPLE_SCOPE)]
+  let last = new Map<string, TagDefinition[]>()
+  return {
+    subscribe(listener: () => void) {
+      const ends = all.map((catalog) => catalog.subscribe(listener))
+      return () => {
+        for (const end of ends) end()
+      }
+    },
+    read() {
+      if (all.some(({ scope, read }) => last.get(scope) !== read().value))
+        last = new Map(all.map(({ scope, read }) => [scope, read().value]))
+      return last
+    },
+  }
+}
