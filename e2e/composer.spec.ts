@@ -1,0 +1,178 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { test as base, expect, type Locator, type Page, type Request } from '@playwright/test'
+import PostalMime, { type Email } from 'postal-mime'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { signIn } from './page.ts'
+import { startTavro, testServer } from './tavro.ts'
+
+const MIRA = 'mira@tavro.test'
+const JONAS = 'jonas@tavro.test'
+const BODY = 'Hello Jonas,\n\nthe pond is frozen. Bring the long ladder.\n\nMira'
+
+/** Every test has two mailboxes of its own, both empty, and Mira signed in. */
+const test = base.extend<{ mail: MailServer; composer: Locator }>({
+  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads from the pattern what a fixture needs
+  mail: async ({}, use) => {
+    const accounts = [MIRA, JONAS].map((login) => ({ login, password: 'tavro', displayName: login.split('@')[0]! }))
+    const mail = await startMailServer({ accounts, rateLimits: false })
+    await use(mail)
+    await mail.close()
+  },
+  composer: async ({ page, mail }, use) => {
+    const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+    await page.goto(tavro.url)
+    await signIn(page, MIRA)
+    await use(page.locator('dialog.composer'))
+    await page.close()
+    await tavro.close()
+  },
+})
+
+async function write(page: Page, composer: Locator, fields: { subject?: string; body?: string } = {}) {
+  const { subject = 'Saturday', body = BODY } = fields
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await composer.getByLabel('Recipient').fill(JONAS)
+  await composer.getByLabel('Subject').fill(subject)
+  await composer.getByLabel('Message body').fill(body)
+}
+
+/** What a folder holds, as the mail server tells it. */
+function folder(mail: MailServer, login: string, path: string): Promise<Email[]> {
+  const account = mail.account(login)
+  const messages = account.messages.inOrder(account.mailboxAt(path).id)
+  return Promise.all(messages.map(({ source }) => PostalMime.parse(source)))
+}
+
+/** Calls of the local API, which go on to the server first when they are only to lose their answer. */
+async function loseAnswer(page: Page, route: string): Promise<void> {
+  await page.route(
+    `**/api/${route}?*`,
+    async (call) => {
+      await call.fetch()
+      await call.abort()
+    },
+    { times: 1 },
+  )
+}
+
+function requests(page: Page, route: string): Request[] {
+  const seen: Request[] = []
+  page.on('request', (request) => {
+    if (new URL(request.url()).pathname === `/api/${route}`) seen.push(request)
+  })
+  return seen
+}
+
+test('a message is written, saved, found again after a reload, and arrives as it was written', async ({
+  page,
+  mail,
+  composer,
+}) => {
+  await write(page, composer)
+  await composer.getByLabel('Choose attachments').setInputFiles({
+    name: 'Ladder.txt',
+    mimeType: 'text/plain',
+    buffer: Buffer.from('four metres'),
+  })
+  await expect(composer.getByRole('button', { name: 'Remove Ladder.txt' })).toBeVisible()
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  await page.reload()
+
+  await page.getByRole('button', { name: 'Drafts' }).click()
+  await page.locator('.message-row').filter({ hasText: 'Saturday' }).click()
+  await page.getByRole('button', { name: 'Edit draft' }).click()
+  await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+
+  const [received] = await folder(mail, JONAS, 'Inbox')
+  expect(received).toMatchObject({ subject: 'Saturday', from: { address: MIRA }, to: [{ address: JONAS }] })
+  expect(received?.text?.trimEnd()).toBe(BODY)
+  expect(received?.attachments.map(({ filename }) => filename)).toEqual(['Ladder.txt'])
+  expect(await folder(mail, MIRA, 'Sent Items')).toHaveLength(1)
+  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+})
+
+test('mail that arrives while somebody types for two minutes neither stops the saving nor alarms', async ({
+  page,
+  mail,
+  composer,
+}) => {
+  await page.clock.install()
+  await write(page, composer, { body: '' })
+  let refused = 0
+  page.on('response', (response) => {
+    if (response.url().includes('/api/draft-save') && response.status() === 409) refused++
+  })
+  let alerts = 0
+  let text = ''
+  for (let tens = 0; tens < 12; tens++) {
+    // In the middle of the next save, where it hurts.
+    mail.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
+    const arrival = page.waitForRequest('**/api/draft-save?*').then(() => sleep(20))
+    const words = `Line ${tens} of a long letter.\n`
+    text += words
+    await composer.getByLabel('Message body').pressSequentially(words)
+    await page.clock.runFor(1500)
+    await arrival
+    mail.deliver(MIRA, `From: ${JONAS}\r\nSubject: News ${tens}\r\n\r\nNews.\r\n`)
+    for (let second = 1; second < 9; second++) {
+      await page.clock.runFor(1000)
+      alerts += await composer.getByRole('alert').count()
+    }
+  }
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  expect(refused).toBeGreaterThan(5)
+  expect(alerts).toBe(0)
+  const drafts = await folder(mail, MIRA, 'Drafts')
+  expect(drafts.map((draft) => draft.text?.trimEnd())).toEqual([text.trimEnd()])
+  expect(await folder(mail, MIRA, 'Inbox')).toHaveLength(12)
+})
+
+test('a message without subject and attachment asks about one, then the other; undone at the last moment it stays', async ({
+  page,
+  mail,
+  composer,
+}) => {
+  await page.clock.install()
+  const sends = requests(page, 'send')
+  await write(page, composer, { subject: '', body: 'The plan is attached.' })
+  await composer.getByLabel('Undo send').selectOption('5 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(composer.getByRole('group', { name: 'Missing subject' })).toBeFocused()
+  await composer.getByRole('button', { name: 'Send without subject' }).click()
+  await expect(composer.getByRole('group', { name: 'Missing attachment' })).toBeFocused()
+  await composer.getByRole('button', { name: 'Send without attachment' }).click()
+
+  await expect(composer.getByText('Sending in 5 s.')).toBeVisible()
+  for (const left of [4, 3, 2, 1]) {
+    await page.clock.runFor(1000)
+    await expect(composer.getByText(`Sending in ${left} s.`)).toBeVisible()
+  }
+  await composer.getByRole('button', { name: 'Undo send' }).click()
+  await expect(composer.getByText('Sending undone. Your message is still a saved draft.')).toBeVisible()
+  await page.clock.runFor(10_000)
+  expect(sends).toHaveLength(0)
+  expect(mail.sent()).toHaveLength(0)
+  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+})
+
+test('lost answers are told as they are, and settled without a second copy', async ({ page, mail, composer }) => {
+  await loseAnswer(page, 'draft-save')
+  await write(page, composer)
+  const alert = composer.getByRole('alert')
+  await expect(alert).toContainText('Tavro could not connect.')
+  await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
+  await composer.getByRole('button', { name: 'Retry save' }).click()
+  await expect(composer.getByText('The saved revision was recovered.')).toBeVisible()
+  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+
+  await loseAnswer(page, 'send')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(alert).toContainText('Sending could not be confirmed.')
+  await expect(composer.getByLabel('Message body')).not.toBeEditable()
+  await composer.getByRole('button', { name: 'Check send status' }).click()
+  await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+  await expect(composer).toBeHidden()
+  expect(mail.sent()).toHaveLength(1)
+})
