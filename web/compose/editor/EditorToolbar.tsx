@@ -1,0 +1,155 @@
+import type { ChainedCommands, Editor } from '@tiptap/core'
+import { useEditorState } from '@tiptap/react'
+import {
+  Bold,
+  Image,
+  Italic,
+  Link,
+  List,
+  ListOrdered,
+  type LucideIcon,
+  Redo2,
+  RemoveFormatting,
+  SlidersHorizontal,
+  Strikethrough,
+  TextQuote,
+  Underline,
+  Undo2,
+} from 'lucide-react'
+import type { MessageEditor } from './message-editor.ts'
+import { ToolButton } from './ToolButton.tsx'
+
+interface EditorToolbarProps {
+  editor: MessageEditor
+  disabled: boolean
+  /** The further formatting is open. */
+  more: boolean
+  moreId: string
+  imageBusy?: boolean
+  onMore(): void
+  onLink(): void
+  onInsertImage?(): void
+  onPlain?(): void
+}
+
+type Toggle = [name: string, label: string, icon: LucideIcon, run: (chain: ChainedCommands) => ChainedCommands]
+
+const MARKS: Toggle[] = [
+  ['bold', 'Bold', Bold, (chain) => chain.toggleBold()],
+  ['italic', 'Italic', Italic, (chain) => chain.toggleItalic()],
+  ['underline', 'Underline', Underline, (chain) => chain.toggleUnderline()],
+  ['strike', 'Strikethrough', Strikethrough, (chain) => chain.toggleStrike()],
+]
+const BLOCKS: Toggle[] = [
+  ['bulletList', 'Bulleted list', List, (chain) => chain.toggleBulletList()],
+  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.toggleOrderedList()],
+  ['blockquote', 'Quote', TextQuote, (chain) => chain.toggleBlockquote()],
+]
+
+export function EditorToolbar(props: EditorToolbarProps) {
+  const { editor, disabled, more, moreId, imageBusy = false, onMore, onLink, onInsertImage, onPlain } = props
+  const { framework } = editor
+  const state = useEditorState({ editor: framework, selector: toolbarState })
+  const run = (command: (chain: ChainedCommands) => ChainedCommands) => command(framework.chain().focus()).run()
+
+  const toggles = (group: Toggle[]) =>
+    group.map(([name, label, icon, command]) => (
+      <ToolButton
+        key={name}
+        icon={icon}
+        label={label}
+        aria-pressed={state.active.includes(name)}
+        disabled={disabled}
+        onClick={() => run(command)}
+      />
+    ))
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
+    <div className="rich-text-toolbar" role="group" aria-label="Message formatting">
+      <select
+        aria-label="Paragraph style"
+        value={state.level}
+        disabled={disabled}
+        onChange={({ target }) => {
+          const level = Number(target.value) as 0 | 2 | 3
+          run((chain) => (level ? chain.setHeading({ level }) : chain.setParagraph()))
+        }}
+      >
+        <option value={0}>Paragraph</option>
+        <option value={2}>Heading</option>
+        <option value={3}>Subheading</option>
+      </select>
+      <span>{toggles(MARKS)}</span>
+      <span>{toggles(BLOCKS)}</span>
+      <span>
+        <ToolButton
+          icon={Link}
+          label="Edit link"
+          aria-pressed={state.active.includes('link')}
+          disabled={disabled}
+          onClick={onLink}
+        />
+        {onInsertImage && (
+          <ToolButton
+            icon={Image}
+            label="Insert image"
+            disabled={disabled || imageBusy}
+            onClick={() => {
+              editor.captureImagePosition()
+              onInsertImage()
+            }}
+          />
+        )}
+      </span>
+      <span>
+        <ToolButton
+          icon={Undo2}
+          label="Undo formatting or typing"
+          title="Undo"
+          disabled={disabled || !state.canUndo}
+          onClick={() => run((chain) => chain.undo())}
+        />
+        <ToolButton
+          icon={Redo2}
+          label="Redo formatting or typing"
+          title="Redo"
+          disabled={disabled || !state.canRedo}
+          onClick={() => run((chain) => chain.redo())}
+        />
+      </span>
+      <span>
+        <ToolButton
+          icon={RemoveFormatting}
+          label="Clear selected formatting"
+          title="Clear formatting"
+          disabled={disabled}
+          onClick={() => run((chain) => chain.unsetAllMarks().unsetTextAlign().clearNodes())}
+        />
+        <ToolButton
+          icon={SlidersHorizontal}
+          label="More formatting"
+          aria-expanded={more}
+          aria-controls={moreId}
+          disabled={disabled}
+          onClick={onMore}
+        />
+      </span>
+      {onPlain && (
+        <button type="button" className="quiet" disabled={disabled} onClick={onPlain}>
+          Plain text
+        </button>
+      )}
+    </div>
+  )
+}
+
+function toolbarState({ editor }: { editor: Editor }) {
+  const names = [...MARKS, ...BLOCKS].map(([name]) => name)
+  return {
+    active: [...names, 'link'].filter((name) => editor.isActive(name)),
+    level: [2, 3].find((level) => editor.isActive('heading', { level })) ?? 0,
+    canUndo: editor.can().undo(),
+    canRedo: editor.can().redo(),
+  }
+}

@@ -1,0 +1,62 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { MessageEditor } from './message-editor.ts'
+
+interface LinkEditorProps {
+  editor: MessageEditor
+  disabled: boolean
+  onClose(): void
+}
+
+export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
+  const [address, setAddress] = useState<string>(() => editor.framework.getAttributes('link').href ?? '')
+  const [error, setError] = useState('')
+  const input = useRef<HTMLInputElement>(null)
+
+  useLayoutEffect(() => input.current?.focus(), [])
+
+  const apply = () => {
+    if (editor.applyLink(address)) onClose()
+    else setError('Enter a full https://, http:// or mailto: address.')
+  }
+  return (
+    <div className="rich-text-panel">
+      <label className="rich-text-wide">
+        <span>Link address</span>
+        <input
+          ref={input}
+          type="text"
+          inputMode="url"
+          autoComplete="off"
+          placeholder="https://example.com"
+          value={address}
+          disabled={disabled}
+          aria-invalid={error !== ''}
+          onChange={(event) => setAddress(event.target.value)}
+          // It would save the draft.
+          onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+        />
+      </label>
+      <button type="button" className="quiet" onClick={onClose}>
+        Cancel
+      </button>
+      <button
+        type="button"
+        disabled={disabled}
+        onClick={() => {
+          editor.removeLink()
+          onClose()
+        }}
+      >
+        Remove link
+      </button>
+      <button type="button" className="primary" disabled={disabled} onClick={apply}>
+        Apply link
+      </button>
+      {error && (
+        <p role="alert" className="status-line error">
+          {error}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,278 @@
+import type { ChainedCommands, Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { useEditorState } from '@tiptap/react'
+import { CodeXml } from 'lucide-react'
+import { useState } from 'react'
+import { richColor } from '../../../shared/rich-text.ts'
+import type { MessageEditor } from './message-editor.ts'
+import { ToolButton } from './ToolButton.tsx'
+
+interface PanelProps {
+  editor: MessageEditor
+  disabled: boolean
+}
+
+const SIZES = [10, 12, 14, 16, 18, 20, 24, 32, 40, 48].map((size) => ({ value: `${size}px`, label: `${size} px` }))
+const FONTS = [
+  { value: 'arial', label: 'Arial' },
+  { value: 'georgia', label: 'Georgia' },
+  { value: 'monospace', label: 'Monospace' },
+]
+const ALIGNMENTS = [
+  { value: 'left', label: 'Left' },
+  { value: 'center', label: 'Center' },
+  { value: 'right', label: 'Right' },
+  { value: 'justify', label: 'Justify' },
+]
+const DEFAULT = { value: '', label: 'Default' }
+const MOST_TABLE_LINES = 10
+
+type Command = (chain: ChainedCommands) => ChainedCommands
+
+const TABLE_ACTIONS: [string, Command][] = [
+  ['Row above', (chain) => chain.addRowBefore()],
+  ['Row below', (chain) => chain.addRowAfter()],
+  ['Column before', (chain) => chain.addColumnBefore()],
+  ['Column after', (chain) => chain.addColumnAfter()],
+  ['Remove row', (chain) => chain.deleteRow()],
+  ['Remove column', (chain) => chain.deleteColumn()],
+  ['Merge cells', (chain) => chain.mergeCells()],
+  ['Split cell', (chain) => chain.splitCell()],
+  ['Toggle header row', (chain) => chain.toggleHeaderRow()],
+  ['Toggle header column', (chain) => chain.toggleHeaderColumn()],
+  ['Remove table', (chain) => chain.deleteTable()],
+]
+
+/** What is needed less often. */
+export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: string }) {
+  const { framework } = editor
+  const state = useEditorState({ editor: framework, selector: textState })
+  const run = (command: Command) => command(framework.chain()).run()
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
+    <div id={id} className="rich-text-panel" role="group" aria-label="Additional formatting">
+      <Choice
+        text="Size"
+        label="Text size"
+        value={state.fontSize}
+        options={[DEFAULT, ...SIZES]}
+        disabled={disabled}
+        onChoose={(size) => run((chain) => (size ? chain.setFontSize(size) : chain.unsetFontSize()))}
+      />
+      <Choice
+        text="Font"
+        label="Text font"
+        value={state.fontFamily}
+        options={[DEFAULT, ...FONTS]}
+        disabled={disabled}
+        onChoose={(font) => run((chain) => (font ? chain.setFontFamily(font) : chain.unsetFontFamily()))}
+      />
+      <Choice
+        text="Align"
+        label="Paragraph alignment"
+        value={state.alignment}
+        options={ALIGNMENTS}
+        disabled={disabled}
+        onChoose={(alignment) => run((chain) => chain.setTextAlign(alignment))}
+      />
+      <ColorChoice
+        text="Text"
+        names={['Text color', 'Apply text color', 'Reset text color']}
+        color={state.color}
+        otherwise="#ffffff"
+        disabled={disabled}
+        onChoose={(color) => run((chain) => (color ? chain.setColor(color) : chain.unsetColor()))}
+      />
+      <ColorChoice
+        text="Highlight"
+        names={['Text highlight color', 'Apply highlight', 'Remove highlight']}
+        color={state.backgroundColor}
+        otherwise="#274c66"
+        disabled={disabled}
+        onChoose={(color) => run((chain) => (color ? chain.setBackgroundColor(color) : chain.unsetBackgroundColor()))}
+      />
+      <ToolButton
+        icon={CodeXml}
+        label="Code block"
+        aria-pressed={state.codeBlock}
+        disabled={disabled}
+        onClick={() => run((chain) => chain.toggleCodeBlock())}
+      />
+      {state.table ? (
+        <TableActions editor={editor} disabled={disabled} />
+      ) : (
+        <TableInsert editor={editor} disabled={disabled} />
+      )}
+    </div>
+  )
+}
+
+function textState({ editor }: { editor: Editor }) {
+  const { fontSize, fontFamily, color, backgroundColor } = editor.getAttributes('textStyle')
+  const known = (options: { value: string }[], value?: string) =>
+    options.some((option) => option.value === value) ? value! : ''
+  return {
+    fontSize: known(SIZES, fontSize),
+    fontFamily: known(FONTS, fontFamily),
+    alignment: ALIGNMENTS.find(({ value }) => editor.isActive({ textAlign: value }))?.value ?? 'left',
+    color: color as string | undefined,
+    backgroundColor: backgroundColor as string | undefined,
+    codeBlock: editor.isActive('codeBlock'),
+    table: editor.isActive('table'),
+  }
+}
+
+interface ChoiceProps {
+  text: string
+  label: string
+  value: string
+  options: { value: string; label: string; disabled?: boolean }[]
+  disabled: boolean
+  onChoose(value: string): void
+}
+
+function Choice({ text, label, value, options, disabled, onChoose }: ChoiceProps) {
+  return (
+    <label>
+      <span>{text}</span>
+      <select aria-label={label} value={value} disabled={disabled} onChange={(event) => onChoose(event.target.value)}>
+        {options.map((option) => (
+          <option key={option.value} value={option.value} disabled={option.disabled}>
+            {option.label}
+          </option>
+        ))}
+      </select>
+    </label>
+  )
+}
+
+interface ColorChoiceProps {
+  text: string
+  names: [picker: string, apply: string, reset: string]
+  color?: string
+  otherwise: string
+  disabled: boolean
+  onChoose(color: string | null): void
+}
+
+function ColorChoice({ text, names, color, otherwise, disabled, onChoose }: ColorChoiceProps) {
+  const [picker, apply, reset] = names
+  const shown = richColor(color) ?? otherwise
+  return (
+    <span className="rich-text-color">
+      <label>
+        <span>{text}</span>
+        <input
+          type="color"
+          aria-label={picker}
+          value={shown}
+          disabled={disabled}
+          onChange={(event) => onChoose(event.target.value)}
+        />
+      </label>
+      <button type="button" className="link" aria-label={apply} disabled={disabled} onClick={() => onChoose(shown)}>
+        Apply
+      </button>
+      <button
+        type="button"
+        className="link"
+        aria-label={reset}
+        disabled={disabled || !color}
+        onClick={() => onChoose(null)}
+      >
+        Reset
+      </button>
+    </span>
+  )
+}
+
+function TableActions({ editor: { framework }, disabled }: PanelProps) {
+  const possible = useEditorState({
+    editor: framework,
+    selector: ({ editor }) => TABLE_ACTIONS.map(([, command]) => command(editor.can().chain()).run()),
+  })
+  const options = TABLE_ACTIONS.map(([label], index) => ({ value: label, label, disabled: !possible[index] }))
+  return (
+    <Choice
+      text="Table"
+      label="Table action"
+      value=""
+      options={[{ value: '', label: 'Choose action' }, ...options]}
+      disabled={disabled}
+      onChoose={(chosen) => {
+        const command = TABLE_ACTIONS.find(([label]) => label === chosen)?.[1]
+        if (command) command(ownStep(framework.chain())).run()
+      }}
+    />
+  )
+}
+
+function TableInsert({ editor: { framework }, disabled }: PanelProps) {
+  const [rows, setRows] = useState('3')
+  const [columns, setColumns] = useState('3')
+  const [headerRow, setHeaderRow] = useState(true)
+  const insert = () =>
+    ownStep(framework.chain().focus())
+      .insertTable({ rows: Number(rows), cols: Number(columns), withHeaderRow: headerRow })
+      .run()
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
+    <span className="rich-text-table" role="group" aria-label="Insert a table">
+      <LineCount text="Rows" label="Table rows" value={rows} disabled={disabled} onChange={setRows} />
+      <LineCount text="Columns" label="Table columns" value={columns} disabled={disabled} onChange={setColumns} />
+      <label>
+        <input
+          type="checkbox"
+          aria-label="Table header row"
+          checked={headerRow}
+          disabled={disabled}
+          onChange={(event) => setHeaderRow(event.target.checked)}
+        />
+        <span>Header row</span>
+      </label>
+      <button type="button" disabled={disabled || !isLineCount(rows) || !isLineCount(columns)} onClick={insert}>
+        Insert table
+      </button>
+    </span>
+  )
+}
+
+interface LineCountProps {
+  text: string
+  label: string
+  value: string
+  disabled: boolean
+  onChange(value: string): void
+}
+
+function LineCount({ text, label, value, disabled, onChange }: LineCountProps) {
+  return (
+    <label>
+      <span>{text}</span>
+      <input
+        type="number"
+        aria-label={label}
+        min={1}
+        max={MOST_TABLE_LINES}
+        value={value}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </label>
+  )
+}
+
+function isLineCount(value: string): boolean {
+  const count = Number(value)
+  return Number.isInteger(count) && count >= 1 && count <= MOST_TABLE_LINES
+}
+
+/** Undo takes back just this. */
+function ownStep(chain: ChainedCommands): ChainedCommands {
+  return chain.command(({ tr }) => {
+    closeHistory(tr)
+    return true
+  })
+}

@@ -1,0 +1,234 @@
+import '../../styles/index.css'
+import { cloneElement, createRef, useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { htmlSanitizer } from '../../api/html-sanitizer.ts'
+import type { ComposerAttachment } from '../composer-draft.ts'
+import { isStoredUnchanged } from '../server-rules.ts'
+import { RichTextEditor, type RichTextEditorProps, type RichTextHandle } from './RichTextEditor.tsx'
+
+/** Hands back what it gets, as the composer does. */
+function Parent({ html, onChange, ...props }: RichTextEditorProps) {
+  const [text, setText] = useState(html)
+  const change = (next: string, plain: string) => {
+    onChange(next, plain)
+    setText(next)
+  }
+  return <RichTextEditor {...props} html={text} onChange={change} />
+}
+
+async function open(html: string, props: Partial<RichTextEditorProps> = {}) {
+  const handle = createRef<RichTextHandle>()
+  const onChange = vi.fn<RichTextEditorProps['onChange']>()
+  const editor = <Parent ref={handle} html={html} onChange={onChange} {...props} />
+  const screen = await render(editor)
+  const text = screen.getByRole('textbox', { name: 'Message body' })
+  await expect.element(text).toBeVisible()
+  return {
+    ...screen,
+    text,
+    handle: handle.current!,
+    onChange,
+    button: (name: string) => screen.getByRole('button', { name, exact: true }),
+    disable: () => screen.rerender(cloneElement(editor, { disabled: true })),
+    /** The last change, as HTML. */
+    written: () => onChange.mock.lastCall?.[0],
+  }
+}
+
+function paste(target: Element, html: string): void {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', html)
+  target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+}
+
+const requested = (name: string) => performance.getEntriesByType('resource').some((entry) => entry.name.includes(name))
+
+test('text, formatting and lists are written as the server stores them, and undone step by step', async () => {
+  const { text, button, onChange, written } = await open('')
+  await text.click()
+  await button('Bold').click()
+  await userEvent.keyboard('Hello')
+  await button('Bold').click()
+  await userEvent.keyboard('  you{Enter}')
+  await button('Bulleted list').click()
+  await userEvent.keyboard('one{Enter}two')
+  expect(onChange).toHaveBeenLastCalledWith(
+    '<p><strong>Hello</strong>&nbsp; you</p><ul><li><p>one</p></li><li><p>two</p></li></ul>',
+    'Hello  you\n\none\n\ntwo',
+  )
+  expect(await isStoredUnchanged(written()!)).toBe(true)
+  while (!(button('Undo formatting or typing').element() as HTMLButtonElement).disabled)
+    await button('Undo formatting or typing').click()
+  expect(onChange).toHaveBeenLastCalledWith('<p></p>', '')
+})
+
+test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
+  const { text, onChange, written, getByRole } = await open('<p>Above</p>')
+  await text.click()
+  paste(
+    text.element(),
+    `<style>td { background: url(/tracker-style.png) }</style>
+    <table background="/tracker-table.png"><tr><th colspan="2" style="color: rgb(10, 20, 30)">Fares</th></tr>
+    <tr><td><b>Bus</b> <img src="/tracker-image.png" onerror="alert(1)"></td><td><a href="https://tavro.test/">2 €</a></td></tr></table>`,
+  )
+  const html = written()!
+  expect(html).toContain('<strong>Bus</strong>')
+  expect(html).toContain('<a href="https://tavro.test/">2 €</a>')
+  expect(html).toMatch(/<th [^>]*colspan="2"/)
+  expect(html).not.toContain('img')
+  expect(onChange.mock.lastCall![1]).toContain('Fares\nBus\t2 €')
+  expect(await isStoredUnchanged(html)).toBe(true)
+  await expect
+    .element(getByRole('status'))
+    .toHaveTextContent('Supported formatting is kept. Remote embedded media is omitted.')
+
+  // Shows that a request would have been seen.
+  new Image().src = '/control.png'
+  await expect.poll(() => requested('control')).toBe(true)
+  expect(requested('tracker')).toBe(false)
+})
+
+test('opening a text that ends in a list or table, and looking around in it, changes nothing', async () => {
+  for (const html of ['<ul><li>one</li></ul>', '<table><tr><td>a</td></tr></table>', '<h2>Title</h2>']) {
+    const { text, onChange, unmount } = await open(html)
+    await text.click()
+    await userEvent.keyboard('{ArrowDown}{End}')
+    expect(onChange).not.toHaveBeenCalled()
+    await userEvent.keyboard('x')
+    expect(onChange).toHaveBeenCalledOnce()
+    await unmount()
+  }
+})
+
+test('a keystroke in a long reply is checked once, and only where it happened', async () => {
+  const paragraph = `<p>${'quoted text '.repeat(80)}</p>`
+  const { text, onChange } = await open(paragraph.repeat(210))
+  await text.click()
+  const sanitize = vi.spyOn(htmlSanitizer, 'sanitize')
+  await userEvent.keyboard('abc')
+  expect(onChange).toHaveBeenCalledTimes(3)
+  expect(onChange.mock.lastCall![0].length).toBeGreaterThan(200_000)
+  const checked = sanitize.mock.calls.reduce((sum, [html]) => sum + String(html).length, 0)
+  expect(checked).toBeLessThan(3 * 1100)
+  sanitize.mockRestore()
+})
+
+test('a text that the parent changes comes in, and is not reported back', async () => {
+  const onChange = vi.fn()
+  const screen = await render(<RichTextEditor html="<p>one</p>" onChange={onChange} />)
+  await expect.element(screen.getByText('one')).toBeVisible()
+  await screen.rerender(<RichTextEditor html="<p>two</p>" onChange={onChange} />)
+  await expect.element(screen.getByText('two')).toBeVisible()
+  expect(onChange).not.toHaveBeenCalled()
+})
+
+/** Only begins like a picture, so that it has bytes but cannot be shown. */
+const gif = new Blob(['GIF89a', 'broken'], { type: 'image/gif' })
+const picture = (cid: string): ComposerAttachment => ({
+  blobId: cid,
+  cid: `${cid}@tavro.invalid`,
+  name: `${cid}.gif`,
+  type: 'image/gif',
+  size: gif.size,
+})
+
+test('images stand in the order in which they came, and one undo brings a removed one back', async () => {
+  const images = [picture('a'), picture('b')]
+  const { text, handle, button, written } = await open('<p>before</p>', { images })
+  await text.click()
+  await userEvent.keyboard('{End}')
+  handle.captureImagePosition()
+  for (const image of images) expect(handle.insertImage(image)).toBe(true)
+  handle.insertImage(images[0]!)
+  const tag = (cid: string) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}.gif" width="480">`
+  const all = `<p>before</p>${tag('a')}${tag('b')}${tag('a')}`
+  expect(written()).toBe(all)
+  expect(await isStoredUnchanged(all, images)).toBe(true)
+  handle.removeImage(images[0]!.cid!)
+  expect(written()).toBe(`<p>before</p>${tag('b')}`)
+  await button('Undo formatting or typing').click()
+  expect(written()).toBe(all)
+})
+
+test('an image says why it cannot be seen, and can be tried again', async () => {
+  const images = [picture('a'), { ...picture('b'), size: 5 }, { ...picture('c'), sourceId: 'm', partId: '2' }]
+  const html = images.map(({ cid }) => `<img src="cid:${cid}">`).join('')
+  const loadImage = vi.fn().mockRejectedValue(new Error('The server is away.'))
+  const localImages = new Map(['a', 'b'].map((cid) => [`${cid}@tavro.invalid`, gif]))
+  const { text, getByText, getByRole } = await open(html, { images, localImages, loadImage })
+  for (const words of ['This image could not be decoded.', 'This file is not a supported', 'The server is away.'])
+    await expect.element(getByText(words)).toBeVisible()
+  await getByRole('button', { name: 'Retry image preview' }).last().click()
+  await expect.poll(() => loadImage.mock.calls.length).toBe(2)
+  expect(text.element().querySelectorAll('figure')).toHaveLength(3)
+})
+
+test('a selected image can be described and sized, and stays selected', async () => {
+  const { text, getByRole, getByLabelText, written } = await open('<img src="cid:a@tavro.invalid" alt="">', {
+    images: [picture('a')],
+  })
+  await userEvent.click(text.element().querySelector('figure')!)
+  await getByLabelText('Image description').fill('A pier')
+  await getByRole('combobox', { name: 'Image display width' }).selectOptions('240 px')
+  expect(written()).toBe('<img src="cid:a@tavro.invalid" alt="A pier" width="240">')
+})
+
+test('links lead to whole and harmless addresses only', async () => {
+  const { text, button, getByLabelText, getByRole, written } = await open('')
+  await text.click()
+  await button('Edit link').click()
+  for (const address of [
+    'ftp://tavro.test/',
+    'javascript:alert(1)',
+    'https://me:pw@tavro.test/',
+    'https://a b.test/',
+  ]) {
+    await getByLabelText('Link address').fill(address)
+    await button('Apply link').click()
+    await expect.element(getByRole('alert')).toHaveTextContent('Enter a full https://, http:// or mailto: address.')
+  }
+  await getByLabelText('Link address').fill('  https://tavro.test/  ')
+  await button('Apply link').click()
+  await userEvent.keyboard(' and https://typed.test/ ')
+  expect(written()).toBe('<p><a href="https://tavro.test/">https://tavro.test/</a> and https://typed.test/ </p>')
+  await userEvent.keyboard('{Home}{ArrowRight}')
+  await button('Edit link').click()
+  await expect.element(getByLabelText('Link address')).toHaveValue('https://tavro.test/')
+  await button('Remove link').click()
+  expect(written()).not.toContain('<a')
+})
+
+test('tables have a sound size, and each change to them is one step back', async () => {
+  const { text, button, getByRole, written } = await open('')
+  await text.click()
+  await userEvent.keyboard('x')
+  await button('More formatting').click()
+  for (const rows of ['0', '11', '2.5', '']) {
+    await getByRole('spinbutton', { name: 'Table rows' }).fill(rows)
+    await expect.element(button('Insert table')).toBeDisabled()
+  }
+  await getByRole('spinbutton', { name: 'Table rows' }).fill('2')
+  await button('Insert table').click()
+  expect(written()!.match(/<th/g)).toHaveLength(3)
+  expect(await isStoredUnchanged(written()!)).toBe(true)
+  await getByRole('combobox', { name: 'Table action' }).selectOptions('Row below')
+  expect(written()!.match(/<tr/g)).toHaveLength(3)
+  await button('Undo formatting or typing').click()
+  expect(written()!.match(/<tr/g)).toHaveLength(2)
+  await button('Undo formatting or typing').click()
+  expect(written()).toBe('<p>x</p>')
+})
+
+test('while disabled the text stays as it is', async () => {
+  const { text, handle, disable, button, onChange } = await open('<p>sent</p>')
+  await button('Edit link').click()
+  await disable()
+  expect(handle.insertHtml('<p>x</p>')).toBe(false)
+  expect(handle.insertImage(picture('a'))).toBe(false)
+  await expect.element(text).toHaveAttribute('contenteditable', 'false')
+  await expect.element(button('Bold')).toBeDisabled()
+  await button('Cancel').click()
+  expect(onChange).not.toHaveBeenCalled()
+})

@@ -1,0 +1,23 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ComponentProps } from 'react'
+
+interface ToolButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'aria-label'> {
+  icon: LucideIcon
+  label: string
+}
+
+/** A button of the editor. Its icons are loaded with the editor only, and pressing it leaves the text selected. */
+export function ToolButton({ icon: Drawing, label, ...button }: ToolButtonProps) {
+  return (
+    <button
+      type="button"
+      title={label}
+      {...button}
+      className="icon-btn"
+      aria-label={label}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <Drawing className="icon" strokeWidth={1.8} aria-hidden="true" />
+    </button>
+  )
+}

@@ -1,0 +1,66 @@
+import { DOMSerializer, Fragment, type Node } from '@tiptap/pm/model'
+import type { ComposerAttachment } from '../composer-draft.ts'
+import { markupOf, sanitizeComposerHtml } from '../composer-html.ts'
+
+export interface Content {
+  html: string
+  text: string
+}
+
+/** Images that are written here never load. */
+const inert = document.implementation.createHTMLDocument()
+
+/** Writes documents as messages. Blocks that stayed the same are remembered: a keystroke costs one of them, not all. */
+export class ContentWriter {
+  readonly #images: readonly ComposerAttachment[]
+  readonly #written = new WeakMap<Node, Content>()
+
+  /** Of the images, only those of these attachments are written. */
+  constructor(images: readonly ComposerAttachment[]) {
+    this.#images = images
+  }
+
+  write(document: Node): Content {
+    const blocks = withoutTrailer(document.children).map((block) => this.#block(block))
+    return { html: blocks.map(({ html }) => html).join(''), text: blocks.map(({ text }) => text).join('\n\n') }
+  }
+
+  #block(block: Node): Content {
+    const known = this.#written.get(block)
+    if (known) return known
+    const fragment = DOMSerializer.fromSchema(block.type.schema).serializeFragment(Fragment.from(block), {
+      document: inert,
+    }) as DocumentFragment
+    keepSpaces(fragment)
+    const content = { html: sanitizeComposerHtml(markupOf(fragment), this.#images), text: textOf(block) }
+    this.#written.set(block, content)
+    return content
+  }
+}
+
+/** The editor ends every list, table or image with an empty paragraph to go on in. It is not part of the message. */
+function withoutTrailer(blocks: readonly Node[]): readonly Node[] {
+  const [before, last] = blocks.slice(-2)
+  const isTrailer = last?.type.name === 'paragraph' && last.childCount === 0 && before?.type !== last.type
+  return isTrailer ? blocks.slice(0, -1) : blocks
+}
+
+/** Of several spaces in a row HTML shows one. */
+function keepSpaces(fragment: DocumentFragment): void {
+  const texts = inert.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode
+    if (!text.parentElement?.closest('pre')) text.nodeValue = text.nodeValue!.replace(/ (?= )/g, '\u00a0')
+  }
+}
+
+function textOf(node: Node): string {
+  if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
+  if (node.isTextblock) return node.textBetween(0, node.content.size, '', '\n')
+  if (node.type.name === 'table') return node.children.map(rowText).join('\n')
+  return node.children.map(textOf).join('\n\n')
+}
+
+function rowText(row: Node): string {
+  return row.children.map((cell) => textOf(cell).replace(/\n+/g, ' ')).join('\t')
+}

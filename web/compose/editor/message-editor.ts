@@ -1,0 +1,205 @@
+import { Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
+import { composerImageKey } from '../attachments.ts'
+import type { ComposerAttachment } from '../composer-draft.ts'
+import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
+import { type Content, ContentWriter } from './editor-content.ts'
+import { editorExtensions } from './extensions.ts'
+import { ImagePreviewRegistry } from './image-previews.ts'
+
+const NEW_IMAGE_WIDTH = 480
+
+interface EditorEvents {
+  onChange(html: string, text: string): void
+  onNotice(notice: string): void
+}
+
+/** One text under edit. Whatever HTML comes in or goes out is reduced to what a message may hold. */
+export class MessageEditor {
+  readonly element = document.createElement('div')
+  readonly previews = new ImagePreviewRegistry()
+  readonly framework: Editor
+  /** Replaced at every render of the component, so that they are never out of date. */
+  events: EditorEvents
+  #images: readonly ComposerAttachment[]
+  #imageKeys: string
+  #writer: ContentWriter
+  /** The HTML that the parent has, as it knows it. */
+  #known: string
+  #content: Content
+  /** Where the next image goes. */
+  #captured: number | null = null
+
+  constructor(html: string, images: readonly ComposerAttachment[], label: string, events: EditorEvents) {
+    this.events = events
+    this.#images = images
+    this.#imageKeys = keysOf(images)
+    this.#writer = new ContentWriter(images)
+    this.framework = new Editor({
+      element: this.element,
+      extensions: editorExtensions(this.previews),
+      content: sanitizeComposerHtml(html, images),
+      injectCSS: false,
+      editorProps: {
+        attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
+        transformPastedHTML: (pasted) => this.#pasted(pasted),
+        // Files are for the parent to take.
+        handleDrop: (_, event) => (event.dataTransfer?.files.length ?? 0) > 0,
+      },
+      onTransaction: ({ transaction, appendedTransactions }) => this.#follow([transaction, ...appendedTransactions]),
+      onUpdate: () => this.#changed(),
+    })
+    this.#known = html
+    this.#content = this.#writer.write(this.framework.state.doc)
+  }
+
+  get ready(): boolean {
+    return !this.framework.isDestroyed
+  }
+
+  get #writable(): boolean {
+    return this.ready && this.framework.isEditable
+  }
+
+  destroy(): void {
+    this.previews.retry = () => {}
+    this.previews.keepOnly(new Set())
+    this.framework.destroy()
+  }
+
+  setEditable(editable: boolean): void {
+    if (editable !== this.framework.isEditable) this.framework.setEditable(editable, false)
+  }
+
+  setImages(images: readonly ComposerAttachment[]): void {
+    if (images === this.#images) return
+    this.#images = images
+    const keys = keysOf(images)
+    if (keys === this.#imageKeys) return
+    this.#imageKeys = keys
+    this.#writer = new ContentWriter(images)
+  }
+
+  /** Takes over a text that changed outside. What comes back from `onChange` is known and costs nothing. */
+  setHtml(html: string): void {
+    if (html === this.#known) return
+    this.#known = html
+    const clean = sanitizeComposerHtml(html, this.#images)
+    if (clean === this.#writer.write(this.framework.state.doc).html) return
+    this.framework.commands.setContent(clean, { emitUpdate: false })
+    this.#content = this.#writer.write(this.framework.state.doc)
+  }
+
+  focus(): void {
+    this.framework.commands.focus('start')
+  }
+
+  insertText(text: string): void {
+    this.framework.chain().focus().insertContentAt(this.#caret(), textToHtmlParagraph(text)).run()
+  }
+
+  insertHtml(html: string, images: readonly ComposerAttachment[] = [], atCaptured = false): boolean {
+    if (!this.#writable) return false
+    this.#merge(images)
+    const position = (atCaptured ? this.#captured : null) ?? this.#caret()
+    if (atCaptured) this.#captured = null
+    return this.framework.chain().focus().insertContentAt(position, sanitizeComposerHtml(html, this.#images)).run()
+  }
+
+  captureImagePosition(): void {
+    this.#captured = this.#caret()
+  }
+
+  /** Images that are inserted one after the other stand so. */
+  insertImage(image: ComposerAttachment): boolean {
+    const { cid, name } = image
+    if (!this.#writable || !cid) return false
+    this.#merge([image])
+    const position = this.#captured ?? this.#caret()
+    const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width: NEW_IMAGE_WIDTH })
+    let after = position
+    const inserted = this.framework
+      .chain()
+      .focus()
+      .command(({ tr }) => {
+        tr.replaceRangeWith(position, position, node)
+        tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
+          after = end
+        })
+        tr.setSelection(Selection.near(tr.doc.resolve(after))).scrollIntoView()
+        return true
+      })
+      .run()
+    this.#captured = after
+    return inserted
+  }
+
+  /** One undo brings all of them back. */
+  removeImage(cid: string): boolean {
+    if (!this.#writable) return false
+    const { state, view } = this.framework
+    const transaction = closeHistory(state.tr)
+    state.doc.descendants((node, position) => {
+      if (node.type.name !== 'inlineImage' || node.attrs.cid !== cid) return
+      const at = transaction.mapping.map(position)
+      transaction.delete(at, at + node.nodeSize)
+    })
+    view.dispatch(transaction)
+    return true
+  }
+
+  /** Changes the selected image and keeps it selected. */
+  setImageAttribute(name: 'alt' | 'width', value: string | number | null): void {
+    const { state, view } = this.framework
+    view.dispatch(state.tr.setNodeAttribute(state.selection.from, name, value))
+  }
+
+  /** False when a message may not link there. */
+  applyLink(address: string): boolean {
+    const href = address.trim()
+    if (!isAllowedComposerLink(href)) return false
+    const chain = this.framework.chain().focus()
+    if (this.framework.state.selection.empty && !this.framework.isActive('link'))
+      chain.insertContent({ type: 'text', text: href, marks: [{ type: 'link', attrs: { href } }] }).run()
+    else chain.extendMarkRange('link').setLink({ href }).run()
+    return true
+  }
+
+  removeLink(): void {
+    this.framework.chain().focus().extendMarkRange('link').unsetLink().run()
+  }
+
+  #pasted(html: string): string {
+    this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
+    return sanitizeComposerHtml(html)
+  }
+
+  /** A new image can go into the text before the parent lists it. */
+  #merge(images: readonly ComposerAttachment[]): void {
+    const merged = new Map([...this.#images, ...images].map((image) => [composerImageKey(image), image]))
+    if (images.length) this.setImages([...merged.values()])
+  }
+
+  #caret(): number {
+    const { selection } = this.framework.state
+    return selection instanceof NodeSelection ? selection.to : selection.from
+  }
+
+  #follow(transactions: readonly Transaction[]): void {
+    for (const { mapping } of transactions)
+      if (this.#captured !== null) this.#captured = mapping.map(this.#captured, -1)
+  }
+
+  #changed(): void {
+    const content = this.#writer.write(this.framework.state.doc)
+    if (content.html === this.#content.html && content.text === this.#content.text) return
+    this.#content = content
+    this.#known = content.html
+    this.events.onChange(content.html, content.text)
+  }
+}
+
+function keysOf(images: readonly ComposerAttachment[]): string {
+  return JSON.stringify(images.map((image) => composerImageKey(image)).filter(Boolean))
+}
