@@ -1,8 +1,8 @@
-import type { SenderIdentity } from '../../shared/mail.ts'
 import { wildcardIdentity } from '../../shared/mail-address.ts'
 import { useMail } from '../mail/useMail.ts'
 import { isLocked } from './composer.ts'
 import { changeMailbox, changeSender, senderOf } from './composer-sender.ts'
+import { senderName } from './sender.ts'
 import { useComposer, useComposerState } from './useComposer.ts'
 
 export function SenderFields() {
@@ -67,8 +67,4 @@ export function SenderFields() {
       )}
     </>
   )
-}
-
-function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email'>): string {
-  return name ? `${name} <${email}>` : email
 }

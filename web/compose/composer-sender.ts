@@ -1,10 +1,10 @@
-import type { MailAddress, SenderIdentity } from '../../shared/mail.ts'
+import type { SenderIdentity } from '../../shared/mail.ts'
 import { wildcardIdentity } from '../../shared/mail-address.ts'
 import { messageOf } from '../ui/message-of.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './composer-files.ts'
 import { inTabDrafts } from './in-tab-drafts.ts'
-import { matchesIdentityAddress } from './sender.ts'
+import { addressText, matchesIdentityAddress } from './sender.ts'
 import { replaceSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 
 export function senderOf({ state, options }: Composer): SenderIdentity | undefined {
@@ -17,10 +17,6 @@ export function sendingAddress(composer: Composer): string | undefined {
   if (!identity) return undefined
   const address = wildcardIdentity(identity) ? composer.state.record?.draft.fromEmail : identity.email
   return matchesIdentityAddress(identity, address) ? address : undefined
-}
-
-export function addressText(addresses: MailAddress[]): string {
-  return addresses.map(({ email }) => email).join(', ')
 }
 
 export function splitAddresses(text: string): string[] {

@@ -1,6 +1,28 @@
-import { identityAllows } from '../../shared/mail-address.ts'
+import type { MailAddress, SenderIdentity } from '../../shared/mail.ts'
+import { identityAllows, validAddress } from '../../shared/mail-address.ts'
+
+const MOST_ADDRESSES = 100
 
 /** Whether mail from this address may use the sender, whatever the case of the letters. */
 export function matchesIdentityAddress(identity: { email: string } | undefined, address: string | undefined): boolean {
   return !!identity && !!address && identityAllows({ email: identity.email.toLowerCase() }, address.toLowerCase())
+}
+
+export function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email'>): string {
+  return name ? `${name} <${email}>` : email
+}
+
+export function addressText(addresses: MailAddress[]): string {
+  return addresses.map(({ email }) => email).join(', ')
+}
+
+/** Reads a list that the user has typed. */
+export function parseAddressList(text: string): MailAddress[] {
+  const addresses = text
+    .split(/[,;]/)
+    .map((address) => address.trim())
+    .filter(Boolean)
+  if (addresses.length > MOST_ADDRESSES || !addresses.every(validAddress))
+    throw new Error('Enter valid email addresses separated by commas.')
+  return Array.from(new Set(addresses), (email) => ({ email }))
 }
