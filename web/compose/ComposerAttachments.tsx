@@ -2,6 +2,7 @@ import { useMail } from '../mail/useMail.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { isInlineImageFile } from './attachments.ts'
 import { isLocked } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import {
@@ -13,7 +14,10 @@ import {
   takesFiles,
   uploadQueue,
 } from './composer-files.ts'
+import { senderOf } from './composer-sender.ts'
+import { hasSignature, insertSignature } from './composer-signature.ts'
 import { formatFileSize } from './format-file-size.ts'
+import { showInMessage } from './inline-images.ts'
 import { useComposer, useComposerState } from './useComposer.ts'
 
 export function ComposerAttachments() {
@@ -39,6 +43,7 @@ export function ComposerAttachments() {
           <Icon name="paperclip" />
           Attach files
         </FileButton>
+        <InsertSignature />
         <small>{Math.floor(limit / 1_048_576)} MB total · 20 files</small>
       </div>
       {attachments.length > 0 && (
@@ -57,12 +62,27 @@ export function ComposerAttachments() {
   )
 }
 
+function InsertSignature() {
+  const composer = useComposer()
+  const disabled = useComposerState((state) => isLocked(state) || state.files.work !== null || isSaveOpen(composer))
+  const shown = useComposerState(() => hasSignature(senderOf(composer)))
+  if (!shown) return null
+  return (
+    <button type="button" className="quiet" disabled={disabled} onClick={() => insertSignature(composer)}>
+      <Icon name="pen-line" />
+      Insert signature
+    </button>
+  )
+}
+
 function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   const composer = useComposer()
   const disabled = useComposerState((state) => {
     return isLocked(state) || state.files.work !== null || state.busy || state.record?.save.request !== undefined
   })
   const { name, size, cid } = attachment
+  const placeable =
+    useComposerState(({ record }) => record?.draft.html !== undefined) && !cid && isInlineImageFile(attachment)
   return (
     <li>
       <Icon name={cid ? 'image' : 'file-text'} />
@@ -70,6 +90,17 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
       <span>
         {Math.ceil(size / 1024)} KB{cid && ' · In message'}
       </span>
+      {placeable && (
+        <button
+          type="button"
+          className="link"
+          aria-label={`Insert ${name} into message`}
+          disabled={disabled}
+          onClick={() => showInMessage(composer, attachment)}
+        >
+          In message
+        </button>
+      )}
       <IconButton
         name="x"
         label={cid ? `Remove image ${name}` : `Remove ${name}`}

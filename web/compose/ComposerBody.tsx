@@ -1,9 +1,28 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useCallback, useLayoutEffect, useRef } from 'react'
+import { rasterTypes } from '../../shared/raster-signature.ts'
+import { useMail } from '../mail/useMail.ts'
+import { FileField } from '../ui/FileButton.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
 import { isLocked } from './composer.ts'
+import { addFiles, isSaveOpen } from './composer-files.ts'
+import { markReferencedImages } from './composer-html.ts'
+import { addFormatting } from './composer-signature.ts'
+import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { useComposer, useComposerState } from './useComposer.ts'
+
+const RichTextEditor = lazyPart(
+  () => import('./editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
+  'Opening formatting editor...',
+)
 
 /** What the message says. */
 export function ComposerBody() {
+  const formatted = useComposerState((state) => state.record?.draft.html !== undefined)
+  return formatted ? <FormattedBody /> : <PlainBody />
+}
+
+function PlainBody() {
   const composer = useComposer()
   const body = useComposerState((state) => state.record!.draft.body)
   const locked = useComposerState(isLocked)
@@ -24,14 +43,66 @@ export function ComposerBody() {
   }, [composer])
 
   return (
-    <textarea
-      ref={element}
-      className="composer-body"
-      aria-label="Message body"
-      placeholder="Write something..."
-      value={body}
-      readOnly={locked}
-      onChange={(event) => composer.edit({ body: event.target.value })}
-    />
+    <div className="composer-body">
+      <button type="button" className="link" disabled={locked} onClick={() => addFormatting(composer)}>
+        <Icon name="pen-line" />
+        Formatting
+      </button>
+      <textarea
+        ref={element}
+        aria-label="Message body"
+        placeholder="Write something..."
+        value={body}
+        readOnly={locked}
+        onChange={(event) => composer.edit({ body: event.target.value })}
+      />
+    </div>
+  )
+}
+
+function FormattedBody() {
+  const composer = useComposer()
+  const draft = useComposerState((state) => state.record!.draft)
+  const locked = useComposerState(isLocked)
+  const busy = useComposerState(({ files }) => files.work !== null || files.queue.length > 0 || isSaveOpen(composer))
+  const uploads = useMail((mail) => mail.writingOptions?.uploadsEnabled === true)
+  const loadImage = useMail((mail) => mail.downloadDraftAttachment)
+  const chooser = useRef<HTMLInputElement>(null)
+  const { attachments } = draft
+  const takeEditor = useCallback(
+    (editor: RichTextHandle | null) => {
+      composer.editor = editor
+      if (!editor?.ready || composer.caret === null) return
+      composer.caret = null
+      editor.focus()
+    },
+    [composer],
+  )
+
+  return (
+    <div className="composer-body">
+      <RichTextEditor
+        ref={takeEditor}
+        html={draft.html ?? ''}
+        disabled={locked}
+        images={attachments}
+        localImages={composer.localImages}
+        loadImage={loadImage}
+        imageBusy={busy}
+        onChange={(html, body) => {
+          const files = composer.state.record!.draft.attachments
+          composer.edit({ html, body, attachments: markReferencedImages(files, html) })
+        }}
+        onPlain={() => composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })}
+        onInsertImage={uploads ? () => chooser.current?.click() : undefined}
+      />
+      <FileField
+        ref={chooser}
+        label="Choose inline images"
+        accept={[...rasterTypes].join()}
+        multiple
+        onFiles={(files) => addFiles(composer, files, 'image')}
+      />
+    </div>
   )
 }

@@ -3,7 +3,8 @@ import type { DraftScope } from '../api/draft-scope.ts'
 import type { Clock } from '../app/clock.ts'
 import type { MailController } from '../mail/store/record.ts'
 import type { ReadableMailStore } from '../mail/useMail.ts'
-import type { ComposerAttachment, ComposerDraft } from './composer-draft.ts'
+import type { ComposerDraft } from './composer-draft.ts'
+import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { composerGeneration, type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
 
 export interface ComposerState {
@@ -59,17 +60,6 @@ export interface QueuedFile {
   place: boolean
 }
 
-/** What the composer asks of the formatted-text editor. */
-export interface BodyEditor {
-  ready: boolean
-  focus(): void
-  insertText(text: string): void
-  insertHtml(html: string, images?: ComposerAttachment[], atCaptured?: boolean): boolean
-  captureImagePosition(): void
-  insertImage(image: ComposerAttachment): boolean
-  removeImage(cid: string): void
-}
-
 export const CLOSED: ComposerState = {
   open: false,
   title: '',
@@ -106,7 +96,7 @@ export class Composer {
   /** Takes back the message that is about to leave. */
   undo = new AbortController()
   /** The editor of a formatted body, while it is shown. */
-  editor: BodyEditor | null = null
+  editor: RichTextHandle | null = null
   /** The fields of a plain message, while they are shown. */
   readonly fields: { subject?: HTMLInputElement | null; body?: HTMLTextAreaElement | null } = {}
   /** Where an answer goes on in the body, once that is shown. */

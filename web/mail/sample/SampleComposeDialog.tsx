@@ -57,13 +57,14 @@ export function SampleComposeDialog() {
           <input type="text" value={compose.subject} onChange={(event) => write({ subject: event.target.value })} />
         </label>
       </div>
-      <textarea
-        className="composer-body"
-        aria-label="Message body"
-        placeholder="Write something…"
-        value={compose.body}
-        onChange={(event) => write({ body: event.target.value })}
-      />
+      <div className="composer-body">
+        <textarea
+          aria-label="Message body"
+          placeholder="Write something…"
+          value={compose.body}
+          onChange={(event) => write({ body: event.target.value })}
+        />
+      </div>
     </Dialog>
   )
 }

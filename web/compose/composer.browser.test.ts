@@ -1,0 +1,204 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SavedDraft } from '../../shared/drafts.ts'
+import type { WritingOptions } from '../../shared/mail.ts'
+import { draftScope } from '../api/draft-scope.ts'
+import type { MailMessage } from '../api/message.ts'
+import { ApiError } from '../api/request.ts'
+import { pageClock } from '../app/clock.ts'
+import type { MailController } from '../mail/store/record.ts'
+import { Composer } from './composer.ts'
+import type { DraftRequest } from './composer-draft.ts'
+import { changeMailbox } from './composer-sender.ts'
+import { forgetInTabDrafts, inTabDrafts } from './in-tab-drafts.ts'
+import { mentionsMissingAttachment } from './missing-attachment.ts'
+import { keepOpened } from './opening.ts'
+import { isSaved, keepSaved, saveAsCopy } from './saving.ts'
+
+const SCOPE = draftScope('mail', 'mira', 'a')
+const identity = {
+  id: 'i',
+  name: 'Mira',
+  email: 'mira@tavro.test',
+  replyTo: [],
+  bcc: [],
+  textSignature: '',
+  htmlSignature: '',
+}
+const rights = { mayReadItems: true, mayAddItems: true, mayRemoveItems: true }
+const writingOptions = {
+  draftsEnabled: true,
+  sendingEnabled: true,
+  identities: [identity],
+  draftMailboxes: [{ id: 'drafts', name: 'Drafts', rights }],
+} as unknown as WritingOptions
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  inTabDrafts.clear()
+})
+
+/** An open composer with a server that can be told to fail. */
+async function openComposer(more: Partial<MailController> = {}) {
+  const saves: DraftRequest[] = []
+  const failures: (Error | undefined)[] = []
+  const listeners = new Set<() => void>()
+  let mail = {
+    composeOpen: true,
+    composeScope: SCOPE,
+    composeIdentity: '',
+    composeNotice: '',
+    newRecipient: '',
+    otherSenders: [],
+    writingOptions,
+    async saveDraft(draft: DraftRequest) {
+      saves.push(draft)
+      await new Promise((answer) => setTimeout(answer, 100))
+      const failure = failures.shift()
+      if (failure) throw failure
+      return { ...draft, id: `r${saves.length}` } as unknown as SavedDraft
+    },
+    sendDraft: vi.fn(async () => ({ status: 'accepted' })),
+    sendStatus: vi.fn(async () => ({ status: 'accepted' })),
+    setComposeOpen(composeOpen: boolean) {
+      mail = { ...mail, composeOpen }
+      for (const listener of listeners) listener()
+    },
+    notify: vi.fn(),
+    ...more,
+  } as unknown as MailController
+  const store = {
+    read: () => mail,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+  const composer = new Composer(store, pageClock)
+  keepSaved(composer)
+  keepOpened(composer)
+  await pass(0)
+  return { composer, saves, failures, mail }
+}
+
+const refused = (status: number, code: string) => new ApiError(status, code, code)
+const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
+
+test.each([
+  ['SAVE_UNCERTAIN', 409, 'kept', 'kept'],
+  ['CONNECTION_FAILED', 503, 'kept', 'kept'],
+  ['SESSION_EXPIRED', 401, 'dropped', 'kept'],
+  ['INVALID_CSRF', 403, 'dropped', 'kept'],
+  ['RATE_LIMITED', 429, 'dropped', 'kept'],
+  ['DRAFT_REJECTED', 400, 'dropped', 'dropped'],
+])('a save that fails with %s is %s as first try: %s, after an open one: %s', async (code, status, first, again) => {
+  const { composer, failures } = await openComposer()
+  const outcome = () => (composer.state.record?.save.request ? 'kept' : 'dropped')
+  composer.edit({ body: 'one' })
+  failures.push(refused(status, code))
+  await pass(1200)
+  expect(composer.state.error).toBe(code)
+  expect(outcome()).toBe(first)
+
+  failures.push(refused(409, 'SAVE_UNCERTAIN'))
+  composer.set({ error: '' })
+  await pass(1200)
+  failures.push(refused(status, code))
+  composer.set({ error: '' })
+  await pass(1200)
+  expect(outcome()).toBe(again)
+})
+
+test('an open save goes out again unchanged, and what was typed since follows it', async () => {
+  const { composer, saves, failures } = await openComposer()
+  failures.push(refused(503, 'CONNECTION_FAILED'))
+  composer.edit({ body: 'one' })
+  await pass(1200)
+  composer.edit({ body: 'one two' })
+  composer.set({ error: '' })
+  await pass(3000)
+  expect(saves.map(({ body }) => body)).toEqual(['one', 'one', 'one two'])
+  expect(saves[1]).toEqual(saves[0])
+  expect(saves[2]).toMatchObject({ id: 'r2' })
+  expect(isSaved(composer.state.record!)).toBe(true)
+})
+
+test('a draft that was changed elsewhere can go on as a copy', async () => {
+  const { composer, saves, failures } = await openComposer()
+  const changed = refused(409, 'DRAFT_CHANGED')
+  failures.push(changed, changed, changed)
+  composer.edit({ body: 'one' })
+  await pass(10_000)
+  expect(saves).toHaveLength(3)
+  expect(composer.state).toMatchObject({ canCopy: true, error: 'DRAFT_CHANGED' })
+  saveAsCopy(composer)
+  await pass(200)
+  expect(saves[3]?.draftId).not.toBe(saves[0]?.draftId)
+  expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
+})
+
+test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {
+  const { composer } = await openComposer()
+  composer.edit({ body: 'secret' })
+  await pass(1050)
+  forgetInTabDrafts('mail', 'mira')
+  await pass(5000)
+  expect(composer.state.status).toBe('Saving to Drafts…')
+  expect(inTabDrafts.size).toBe(0)
+})
+
+test('a quick reply that meets an unfinished draft does not send it', async () => {
+  const before = await openComposer()
+  before.composer.edit({ to: 'jonas@tavro.test', subject: 'Not yet', body: 'Half a thou' })
+  const message = {
+    subject: 'Ladder',
+    body: ['Long or short?'],
+    addresses: { from: ['jonas@tavro.test'], to: [identity.email], cc: [], replyTo: [] },
+    messageIds: [],
+    references: [],
+    inReplyTo: [],
+    files: [],
+  } as unknown as MailMessage
+  const quick = { key: 'k', body: 'The long one.', send: true }
+  const draftIntent = { mode: 'reply' as const, message, quick }
+  const met = await openComposer({ draftIntent })
+  await pass(5000)
+  expect(met.composer.state).toMatchObject({ title: 'Recovered draft', record: { draft: { subject: 'Not yet' } } })
+  expect(met.mail.sendDraft).not.toHaveBeenCalled()
+
+  inTabDrafts.clear()
+  const free = await openComposer({ draftIntent })
+  await pass(5000)
+  expect(free.mail.sendDraft).toHaveBeenCalledOnce()
+  expect(free.saves.at(-1)?.body).toMatch(/^The long one\./)
+})
+
+test('another mailbox with a draft of its own leaves the text where it is', async () => {
+  const key = draftScope('mail', 'jonas', 'b')
+  const switchComposeAccount = vi.fn()
+  const otherSenders = [{ key, name: 'Jonas', username: 'jonas', identities: [] }]
+  const { composer } = await openComposer({ otherSenders, switchComposeAccount })
+  composer.edit({ body: 'mine' })
+  await pass(2000)
+  inTabDrafts.set(key, composer.state.record!)
+  await changeMailbox(composer, key, 'j')
+  expect(switchComposeAccount).not.toHaveBeenCalled()
+  expect(composer.state).toMatchObject({
+    error: 'That mailbox could not be used. Your text is kept here.',
+    record: { draft: { body: 'mine' } },
+  })
+})
+
+test.each([
+  ['The plan is attached.', '', true],
+  ['See the ENCLOSURE', '', true],
+  ['Thanks!\n\nOn Monday Jonas wrote:\n> it is attached', '', false],
+  ['Thanks!\n\n---------- Forwarded message ----------\nThe attachment', '', false],
+  ['Thanks!\n\nNo attachments, please. Mira', 'No attachments, please. Mira', false],
+  ['We are unattached.', '', false],
+])('%j with the signature %j lacks an attachment: %s', (body, signature, expected) => {
+  const draft = { body, attachments: [] } as unknown as Parameters<typeof mentionsMissingAttachment>[0]
+  expect(mentionsMissingAttachment(draft, signature)).toBe(expected)
+})
