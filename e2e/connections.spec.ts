@@ -9,7 +9,7 @@ const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
 
 async function addMailbox(page: Page, username: string): Promise<void> {
   await account(page).click()
-  await page.getByRole('button', { name: 'Add another mailbox' }).click()
+  await page.getByRole('button', { name: 'Add mailbox' }).click()
   await signIn(page, username)
 }
 

@@ -30,7 +30,7 @@ export function account(page: Page): Locator {
 }
 
 export async function signIn(page: Page, username: string): Promise<void> {
-  const dialog = page.getByRole('dialog')
+  const dialog = page.getByRole('dialog').filter({ has: page.getByLabel('Email or username') })
   await dialog.getByLabel('Email or username').fill(username)
   await dialog.getByLabel('Password').fill('tavro')
   await dialog.getByRole('button', { name: 'Connect mailbox' }).click()

@@ -92,12 +92,17 @@ test('what is done to a message is done in its account', async () => {
   const folderOf = (account: string, role: string) =>
     folders.find((box) => box.originKey === account && box.role === role)!.id
   const message = (await source.page(ALL)).items.find(({ origin }) => origin?.key === 'Work')!
-  const action = { kind: 'restore', id: message.id, expectedMailboxIds: [folderOf('Work', 'inbox')] } as const
+  const restore = (folderId: string) =>
+    source.membership!({
+      kind: 'restore',
+      id: message.id,
+      expectedMailboxIds: [folderOf('Work', 'inbox')],
+      targetIds: [folderId],
+    })
 
-  const elsewhere = source.membership!({ ...action, targetIds: [folderOf('Home', 'archive')] })
-  await expect(elsewhere).rejects.toThrow('Choose a folder in this message’s mailbox.')
+  await expect(restore(folderOf('Home', 'archive'))).rejects.toThrow('Choose a folder in this message’s mailbox.')
   const archived = folderOf('Work', 'archive')
-  const result = await source.membership!({ ...action, targetIds: [archived] })
+  const result = await restore(archived)
   expect(result).toMatchObject({ id: message.id, mailboxIds: { [archived]: true } })
   expect(work.messages.filter(({ mailboxIds }) => mailboxIds.archive)).toHaveLength(1)
   expect(source.unified?.inMailbox({ ...message, mailboxIds: result.mailboxIds }, UNIFIED_INBOX_ID)).toBe(false)

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createSampleSource } from '../mail/sample/sample-source.ts'
+import { AccountSettingsPanel } from '../settings/AccountSettingsPanel.tsx'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
@@ -37,6 +38,15 @@ export function AppRoot() {
           key={source.mode === 'live' ? source.draftScope : 'sample'}
           source={source}
           onAccount={() => connections.openDialog()}
+          accountSettings={
+            state.active
+              ? {
+                  name: state.active.username,
+                  panel: <AccountSettingsPanel connections={connections} />,
+                  onOpen: () => connections.refresh(),
+                }
+              : undefined
+          }
         />
       )}
       {(state.dialogOpen || !source) && <ConnectionDialog connections={connections} />}

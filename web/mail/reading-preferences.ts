@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from 'react'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
@@ -8,16 +9,25 @@ export const MARK_READ_CHOICES = [0, 2, 5, -1] as const
 /** Follows every change of what these stores say about reading. */
 export const READING_PREFERENCES_CHANGED = 'tavro-reading-preferences-changed'
 
+const PLAIN_TEXT_KEY = 'tavro.reading.v1'
+const OPEN_NEXT_KEY = 'tavro.reading-navigation.v1'
+const QUICK_REPLY_KEY = 'tavro.quick-reply.v1'
 const MARK_READ_KEY = 'tavro.mark-read.v1'
+const READING_KEYS = [PLAIN_TEXT_KEY, OPEN_NEXT_KEY, QUICK_REPLY_KEY, MARK_READ_KEY]
 
-/** Tells when a reading choice changes here, and in another tab the one for marking mail read. */
+/** Tells when a reading choice changes, here or in another tab. */
 export const readingPreferences = {
-  subscribe: (listener: () => void) => onPreferenceChange(READING_PREFERENCES_CHANGED, MARK_READ_KEY, listener),
+  subscribe: (listener: () => void) => onPreferenceChange(READING_PREFERENCES_CHANGED, READING_KEYS, listener),
 }
 
-const preferPlainText = accountPreference('tavro.reading.v1', (stored) => stored === true)
-const openNextAfterMove = accountPreference('tavro.reading-navigation.v1', (stored) => stored === true)
-const quickReply = accountPreference('tavro.quick-reply.v1', (stored) => stored !== false)
+/** A reading choice of one account: `useReadingPreference(readMarkReadDelay, scope)`. */
+export function useReadingPreference<T>(read: (scope: string) => T, scope: string): T {
+  return useSyncExternalStore(readingPreferences.subscribe, () => read(scope))
+}
+
+const preferPlainText = accountPreference(PLAIN_TEXT_KEY, (stored) => stored === true)
+const openNextAfterMove = accountPreference(OPEN_NEXT_KEY, (stored) => stored === true)
+const quickReply = accountPreference(QUICK_REPLY_KEY, (stored) => stored !== false)
 const markReadDelay = accountPreference(MARK_READ_KEY, (stored) => choice(MARK_READ_CHOICES, stored) ?? 0)
 const undoSend = accountPreference('tavro.undo-send.v1', (stored) => choice(UNDO_SEND_CHOICES, stored) ?? 0, null)
 

@@ -1,3 +1,4 @@
+import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { LiveComposer } from '../compose/LiveComposer.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
@@ -5,9 +6,11 @@ import { SampleComposeDialog } from '../mail/sample/SampleComposeDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
+import { type AccountSettings, SettingsDialog } from '../settings/SettingsDialog.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusToast } from '../ui/StatusToast.tsx'
 import { ClassicFrame } from './ClassicFrame.tsx'
+import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from './open-settings.ts'
 import { storePage } from './store-page.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
@@ -15,27 +18,47 @@ import { WorkbenchShell } from './WorkbenchShell.tsx'
 interface WorkspaceShellProps {
   source: MailSource
   onAccount?: () => void
+  /** Given while somebody is signed in. */
+  accountSettings?: AccountSettings
 }
 
 /** The workspaces of one mailbox, and what floats above them. */
-export function WorkspaceShell({ source, onAccount }: WorkspaceShellProps) {
+export function WorkspaceShell({ source, onAccount, accountSettings }: WorkspaceShellProps) {
   const store = useMailStore(source, storePage)
-  const [style] = useWorkspaceStyle()
+  const [style, setStyle] = useWorkspaceStyle()
+  const [settings, setSettings] = useState<SettingsTarget | null>(null)
+  const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
+  const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
     <MailControllerContext value={store}>
-      {style === 'classic' ? (
-        <ClassicFrame sidebar={<MailSidebar onAccount={onAccount} />}>
-          <MailWorkspace />
-        </ClassicFrame>
-      ) : (
-        <WorkbenchShell onAccount={onAccount}>
-          <MailSidebar />
-          <MailWorkspace />
-        </WorkbenchShell>
-      )}
-      <ComposerOfMailbox />
-      <StatusToast />
-      <ActionError />
+      <OpenSettingsContext value={openSettings}>
+        {style === 'classic' ? (
+          <ClassicFrame sidebar={<MailSidebar onAccount={manageAccount} />}>
+            <MailWorkspace />
+          </ClassicFrame>
+        ) : (
+          <WorkbenchShell onAccount={manageAccount}>
+            <MailSidebar />
+            <MailWorkspace />
+          </WorkbenchShell>
+        )}
+        <ComposerOfMailbox />
+        <StatusToast />
+        {settings && (
+          <SettingsDialog
+            key={`${settings.section}:${settings.domain}`}
+            initialSection={settings.section}
+            initialDomain={settings.domain}
+            scopeOverride={settings.scope}
+            style={style}
+            onStyle={setStyle}
+            account={accountSettings}
+            onSignIn={onAccount}
+            onClose={() => setSettings(null)}
+          />
+        )}
+        <ActionError />
+      </OpenSettingsContext>
     </MailControllerContext>
   )
 }

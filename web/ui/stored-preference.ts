@@ -56,10 +56,10 @@ export function unlessOff(stored: string | null): boolean {
   return stored !== 'off'
 }
 
-/** Calls the listener on the window event, and when another tab changes the key or clears the storage. */
-export function onPreferenceChange(event: string, key: string, listener: () => void): () => void {
+/** Calls the listener on the window event, and when another tab changes a key or clears the storage. */
+export function onPreferenceChange(event: string, keys: string | string[], listener: () => void): () => void {
   const stored = (notice: StorageEvent) => {
-    if (notice.key === key || notice.key === null) listener()
+    if (notice.key === null || [keys].flat().includes(notice.key)) listener()
   }
   window.addEventListener(event, listener)
   window.addEventListener('storage', stored)

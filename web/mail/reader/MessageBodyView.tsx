@@ -1,11 +1,11 @@
-import { type CSSProperties, type ReactNode, useMemo, useState, useSyncExternalStore } from 'react'
+import { type CSSProperties, type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { messageOf } from '../../ui/message-of.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { READING_PREFERENCES_CHANGED, readPreferPlainText } from '../reading-preferences.ts'
+import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../useMail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import type { FailedImages } from './frame-layout.ts'
@@ -31,7 +31,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const fetchImage = useMail((mail) => mail.loadInlineImage)
   const compose = useMail((mail) => mail.composeEmailLink)
   const [textSize] = useMessageTextSize()
-  const plain = usePreferPlainText(scope) || !message.html
+  const plain = useReadingPreference(readPreferPlainText, scope) || !message.html
 
   const trust = useImageTrust(scope, trustSource)
   const trusted = trust.permission(message.email) !== null
@@ -121,18 +121,6 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
 }
 
 const IMAGES_HIDDEN = 'Loading images may let the sender know you opened this email.'
-
-function usePreferPlainText(scope: string): boolean {
-  return useSyncExternalStore(subscribeToReading, () => readPreferPlainText(scope))
-}
-
-function subscribeToReading(listener: () => void): () => void {
-  const ended = new AbortController()
-  for (const name of [READING_PREFERENCES_CHANGED, 'storage']) {
-    window.addEventListener(name, listener, { signal: ended.signal })
-  }
-  return () => ended.abort()
-}
 
 function Bar({ children }: { children: ReactNode }) {
   return (

@@ -1,0 +1,107 @@
+import { expect, type Locator, type Page } from '@playwright/test'
+import { signIn, test } from './page.ts'
+
+const settings = (page: Page) => page.getByRole('dialog', { name: 'Settings' })
+
+async function openSection(page: Page, name: string): Promise<Locator> {
+  const dialog = settings(page)
+  if (!(await dialog.isVisible())) await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await dialog.getByRole('navigation').getByRole('button', { name }).click()
+  return dialog.locator('.settings-panel')
+}
+
+/** Each setting: its section, its control, and what it is set to. A button is pressed, a switch turned, a list set. */
+const SETTINGS: [section: string, control: string, value: string][] = [
+  ['Account', 'Open Tavro with', 'mira@tavro.test · mira@tavro.test'],
+  ['Account', 'Sign out when idle', 'After 1 hour'],
+  ['Appearance', 'Ember', 'pressed'],
+  ['Appearance', 'Reading pane below', 'pressed'],
+  ['Appearance', 'Show tags in message list', 'off'],
+  ['Appearance', 'Hide all tags', 'on'],
+  ['Appearance', 'Single messages', 'pressed'],
+  ['Appearance', 'Roomy', 'pressed'],
+  ['Appearance', 'Larger', 'pressed'],
+  ['Reading', 'Mark as read', 'Never'],
+  ['Reading', 'After archiving, deleting, or moving', 'Move to next message'],
+  ['Reading', 'Prefer plain text', 'on'],
+  ['Reading', 'Quick reply box', 'off'],
+  ['Writing', 'Replies and reply all', 'released'],
+  ['Writing', 'Position in replies', 'Below the quoted message'],
+  ['Writing', 'Undo send', '10 seconds'],
+]
+
+function control(panel: Locator, name: string, value: string): Locator {
+  if (['pressed', 'released'].includes(value)) return panel.getByRole('button', { name, exact: true })
+  return ['on', 'off'].includes(value) ? panel.getByRole('checkbox', { name }) : panel.getByRole('combobox', { name })
+}
+
+async function choose(panel: Locator, name: string, value: string): Promise<void> {
+  const wanted = control(panel, name, value)
+  if (['pressed', 'released'].includes(value)) await wanted.click()
+  else if (['on', 'off'].includes(value)) await wanted.click()
+  else await wanted.selectOption({ label: value })
+}
+
+async function expectChosen(panel: Locator, name: string, value: string): Promise<void> {
+  const wanted = control(panel, name, value)
+  if (['pressed', 'released'].includes(value))
+    await expect(wanted).toHaveAttribute('aria-pressed', String(value === 'pressed'))
+  else if (['on', 'off'].includes(value)) await expect(wanted).toBeChecked({ checked: value === 'on' })
+  else await expect(wanted.locator('option:checked')).toHaveText(value)
+}
+
+test('every setting survives a reload', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  for (const [section, name, value] of SETTINGS) await choose(await openSection(page, section), name, value)
+  const privacy = await openSection(page, 'Privacy')
+  await privacy.getByLabel('Trusted sender domain').fill('Shop.Example')
+  await privacy.getByRole('button', { name: 'Allow domain' }).click()
+
+  await page.reload()
+  for (const [section, name, value] of SETTINGS) await expectChosen(await openSection(page, section), name, value)
+  await expect(settings(page).getByRole('navigation')).toContainText('Ember, roomy')
+  const remove = (await openSection(page, 'Privacy')).getByRole('button', { name: /permission shop.example$/ })
+  await remove.click()
+  await expect(remove).toBeHidden()
+})
+
+test('a browser that stores nothing is told, not hidden', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('The quota has been exceeded.', 'QuotaExceededError')
+    }
+  })
+  for (const [section, name, value] of SETTINGS.filter(([, name]) => name !== 'Ember')) {
+    // Another section drops the alert of the one before.
+    await openSection(page, section === 'Account' ? 'Reading' : 'Account')
+    const panel = await openSection(page, section)
+    await choose(panel, name, value)
+    await expect(panel.getByRole('alert').filter({ hasText: /could not (be )?save/ }), name).toBeVisible()
+  }
+  const privacy = await openSection(page, 'Privacy')
+  await privacy.getByLabel('Trusted sender domain').fill('shop.example')
+  await privacy.getByRole('button', { name: 'Allow domain' }).click()
+  await expect(privacy.getByRole('alert')).toHaveText('This device could not save image permissions.')
+})
+
+test('on a phone the sections come first, and Escape leads back to them', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 390, height: 844 })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
+  const panel = await openSection(page, 'Reading')
+  await expect(panel.getByRole('heading', { name: 'Reading' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(panel).toBeHidden()
+
+  const search = settings(page).getByLabel('Find a setting')
+  await search.fill('lucent')
+  await expect(settings(page).getByRole('navigation').getByRole('button')).toHaveText([/^$/, /Appearance/])
+  await search.fill('nonsense')
+  await expect(settings(page).getByRole('status')).toHaveText('No setting matches “nonsense”.')
+  await search.press('Escape')
+  await expect(settings(page)).toBeHidden()
+})

@@ -1,0 +1,143 @@
+import { useState } from 'react'
+import { conversationGrouping, LIST_DENSITY_OPTIONS, READING_LAYOUT_OPTIONS } from '../mail/preferences.ts'
+import { MESSAGE_TEXT_SIZES, useMessageTextSize } from '../mail/reader/message-text-size.ts'
+import { useMail } from '../mail/useMail.ts'
+import { WORKSPACE_STYLE_TITLES, WORKSPACE_STYLES, type WorkspaceStyle } from '../shell/workspaces.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { SegmentedControl } from '../ui/SegmentedControl.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
+import { useStoredPreference } from '../ui/stored-preference.ts'
+
+interface AppearanceSettingsProps {
+  style: WorkspaceStyle
+  onStyle(style: WorkspaceStyle): void
+}
+
+const GROUPINGS = [
+  { value: true, label: 'Conversations' },
+  { value: false, label: 'Single messages' },
+]
+
+export function AppearanceSettings({ style, onStyle }: AppearanceSettingsProps) {
+  const [unstored, setUnstored] = useState(false)
+  const told = (stored: boolean) => setUnstored(!stored)
+  return (
+    <>
+      <StyleChoice style={style} onStyle={onStyle} />
+      <LayoutChoice onStored={told} />
+      <TagVisibility onStored={told} />
+      <ListChoices onStored={told} />
+      {unstored && (
+        <Alert className="settings-error">This browser could not save that setting. It applies until you reload.</Alert>
+      )}
+    </>
+  )
+}
+
+function StyleChoice({ style, onStyle }: AppearanceSettingsProps) {
+  return (
+    <SettingsBlock title="Workspace style" scope="device">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid in every browser */}
+      <div className="settings-styles" role="group" aria-label="Workspace style">
+        {WORKSPACE_STYLES.map((id) => (
+          <button key={id} type="button" aria-pressed={id === style} onClick={() => onStyle(id)}>
+            <span className={`settings-swatch swatch-${id}`}>
+              <i />
+            </span>
+            {WORKSPACE_STYLE_TITLES[id]}
+          </button>
+        ))}
+      </div>
+    </SettingsBlock>
+  )
+}
+
+interface ChoiceProps {
+  /** Says whether the browser stored a choice. */
+  onStored(stored: boolean): void
+}
+
+function LayoutChoice({ onStored }: ChoiceProps) {
+  const layout = useMail((mail) => mail.readingLayout)
+  const setLayout = useMail((mail) => mail.setReadingLayout)
+  return (
+    <SettingsBlock title="Reading layout" scope="device">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid in every browser */}
+      <div className="settings-layouts" role="group" aria-label="Reading layout">
+        {READING_LAYOUT_OPTIONS.map(({ value, label }) => (
+          <button key={value} type="button" aria-pressed={value === layout} onClick={() => onStored(setLayout(value))}>
+            <span className={`settings-glyph glyph-${value}`}>
+              <i />
+              <i />
+            </span>
+            {label}
+          </button>
+        ))}
+      </div>
+      <p className="settings-note">Applies on wider screens. Phones always show one pane at a time.</p>
+    </SettingsBlock>
+  )
+}
+
+function TagVisibility({ onStored }: ChoiceProps) {
+  const inList = useMail((mail) => mail.showMessageListTags)
+  const anywhere = useMail((mail) => mail.showAllTags)
+  const setInList = useMail((mail) => mail.setShowMessageListTags)
+  const setAnywhere = useMail((mail) => mail.setShowAllTags)
+  return (
+    <SettingsBlock title="Tag visibility" scope="device">
+      <SettingsSwitchRow
+        label="Show tags in message list"
+        note="Display colored tags at the edge of each row"
+        checked={inList}
+        disabled={!anywhere}
+        onChange={(shown) => onStored(setInList(shown))}
+      />
+      <SettingsSwitchRow
+        label="Hide all tags"
+        note="Hide tags in the message list, opened messages, and sidebar"
+        checked={!anywhere}
+        onChange={(hidden) => onStored(setAnywhere(!hidden))}
+      />
+    </SettingsBlock>
+  )
+}
+
+function ListChoices({ onStored }: ChoiceProps) {
+  const live = useMail((mail) => mail.readOnly)
+  const density = useMail((mail) => mail.density)
+  const setDensity = useMail((mail) => mail.setDensity)
+  const grouped = useStoredPreference(conversationGrouping)
+  const [textSize, setTextSize] = useMessageTextSize()
+  return (
+    <SettingsBlock title="Message list" scope="device">
+      {live && (
+        <SettingsRow label="Group by">
+          <SegmentedControl
+            label="Group by"
+            options={GROUPINGS}
+            value={grouped}
+            onChange={(value) => onStored(conversationGrouping.write(value))}
+          />
+        </SettingsRow>
+      )}
+      <SettingsRow label="Density" note="Also in the list header">
+        <SegmentedControl
+          label="Density"
+          options={LIST_DENSITY_OPTIONS}
+          value={density}
+          onChange={(value) => onStored(setDensity(value))}
+        />
+      </SettingsRow>
+      <SettingsRow label="Message text size">
+        <SegmentedControl
+          label="Message text size"
+          options={MESSAGE_TEXT_SIZES}
+          value={textSize}
+          onChange={(value) => onStored(setTextSize(value))}
+        />
+      </SettingsRow>
+    </SettingsBlock>
+  )
+}

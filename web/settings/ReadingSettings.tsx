@@ -1,0 +1,74 @@
+import { useState } from 'react'
+import {
+  readMarkReadDelay,
+  readOpenNextAfterMove,
+  readPreferPlainText,
+  readQuickReplyEnabled,
+  useReadingPreference,
+  writeMarkReadDelay,
+  writeOpenNextAfterMove,
+  writePreferPlainText,
+  writeQuickReplyEnabled,
+} from '../mail/reading-preferences.ts'
+import { useMail } from '../mail/useMail.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsSelectRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
+import { imageScopeOf } from './image-scope.ts'
+
+const DELAYS = [
+  { value: 0, label: 'Immediately' },
+  { value: 2, label: 'After 2 seconds' },
+  { value: 5, label: 'After 5 seconds' },
+  { value: -1, label: 'Never' },
+]
+const AFTER_MOVE = [
+  { value: 'none', label: 'Select nothing' },
+  { value: 'next', label: 'Move to next message' },
+]
+
+export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
+  const scope = useMail((mail) => imageScopeOf(mail, scopeOverride))
+  const delay = useReadingPreference(readMarkReadDelay, scope)
+  const next = useReadingPreference(readOpenNextAfterMove, scope)
+  const plain = useReadingPreference(readPreferPlainText, scope)
+  const quick = useReadingPreference(readQuickReplyEnabled, scope)
+  const [refused, setRefused] = useState(false)
+  const told = (stored: boolean) => setRefused(!stored)
+
+  return (
+    <>
+      <SettingsBlock title="Opening mail" scope="device">
+        <SettingsSelectRow
+          label="Mark as read"
+          note="Leaving before the delay keeps it unread. Messages you mark unread stay unread."
+          value={delay}
+          options={DELAYS}
+          onChange={(value) => told(writeMarkReadDelay(scope, Number(value)))}
+        />
+        <SettingsSelectRow
+          label="After archiving, deleting, or moving"
+          note="What opens when the open message leaves the list"
+          value={next ? 'next' : 'none'}
+          options={AFTER_MOVE}
+          onChange={(value) => told(writeOpenNextAfterMove(scope, value === 'next'))}
+        />
+      </SettingsBlock>
+      <SettingsBlock title="Message view" scope="device">
+        <SettingsSwitchRow
+          label="Prefer plain text"
+          note="Show the text version when a message has one"
+          checked={plain}
+          onChange={(on) => told(writePreferPlainText(scope, on))}
+        />
+        <SettingsSwitchRow
+          label="Quick reply box"
+          note="Type a reply under the open message. Send still uses your signature and the usual checks."
+          checked={quick}
+          onChange={(on) => told(writeQuickReplyEnabled(scope, on))}
+        />
+      </SettingsBlock>
+      {refused && <Alert className="settings-error">This browser could not save the reading preference.</Alert>}
+    </>
+  )
+}

@@ -1,0 +1,32 @@
+import { useMail } from '../mail/useMail.ts'
+import { Avatar } from '../ui/Avatar.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow } from '../ui/SettingsRow.tsx'
+import { StorageSettingsBlock } from '../ui/StorageMeter.tsx'
+
+/** The account section while nobody is signed in. */
+export function SampleAccountSettings({ onSignIn }: { onSignIn?: () => void }) {
+  const accountName = useMail((mail) => mail.accountName)
+  const username = useMail((mail) => mail.username)
+  return (
+    <>
+      <SettingsBlock title="Signed-in mailboxes" scope="device">
+        <div className="settings-mailbox">
+          <Avatar name={accountName}>{accountName[0]?.toUpperCase()}</Avatar>
+          <span className="settings-label">
+            <strong>{accountName}</strong>
+            <small>{username} · Sample mailbox</small>
+          </span>
+        </div>
+        {onSignIn && (
+          <SettingsRow label="Connect your mailbox" note="Sign in with your mail account">
+            <button type="button" className="settings-btn solid" onClick={onSignIn}>
+              Sign in
+            </button>
+          </SettingsRow>
+        )}
+      </SettingsBlock>
+      <StorageSettingsBlock />
+    </>
+  )
+}

@@ -1,0 +1,174 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { WorkspaceStyle } from '../shell/workspaces.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { IconButton } from '../ui/IconButton.tsx'
+import { Modal } from '../ui/Modal.tsx'
+import { AppearanceSettings } from './AppearanceSettings.tsx'
+import { PrivacySettings } from './PrivacySettings.tsx'
+import { ReadingSettings } from './ReadingSettings.tsx'
+import { SampleAccountSettings } from './SampleAccountSettings.tsx'
+import { useSectionSummaries } from './section-summaries.ts'
+import { matchingSections, SETTINGS_SECTIONS, type SectionKey, type SettingsSection } from './settings-sections.ts'
+import { useUndoSend } from './use-undo-send.ts'
+import { WritingSettings } from './WritingSettings.tsx'
+
+/** What the page around the workspaces adds while somebody is signed in. */
+export interface AccountSettings {
+  name: string
+  panel: ReactNode
+  /** The dialog opened: what the panel shows may be old. */
+  onOpen(): void
+}
+
+interface SettingsDialogProps {
+  initialSection?: string
+  initialDomain?: string
+  scopeOverride?: string
+  style: WorkspaceStyle
+  onStyle(style: WorkspaceStyle): void
+  account?: AccountSettings
+  onSignIn?(): void
+  onClose(): void
+}
+
+/** Up to this width the rail and the panel are two steps, as in the style sheet. */
+const TWO_STEPS = 700
+
+export function SettingsDialog(props: SettingsDialogProps) {
+  const { initialSection, scopeOverride, style, account, onClose } = props
+  const [chosen, setChosen] = useState(initialSection ?? 'account')
+  const [drilled, setDrilled] = useState(initialSection !== undefined)
+  const panel = useRef<HTMLElement>(null)
+  const undoSend = useUndoSend()
+  const summaries = useSectionSummaries({
+    scope: scopeOverride,
+    style,
+    account: account?.name,
+    undoSeconds: undoSend.seconds,
+  })
+  const shown = SETTINGS_SECTIONS.find(({ key }) => key === chosen) ?? SETTINGS_SECTIONS[0]!
+  useAccount(account, onClose)
+
+  const choose = (key: SectionKey) => {
+    setChosen(key)
+    setDrilled(true)
+    requestAnimationFrame(() => panel.current?.scrollTo(0, 0))
+  }
+  const leave = () => {
+    if (drilled && window.innerWidth <= TWO_STEPS) setDrilled(false)
+    else onClose()
+  }
+
+  const panels: Record<SectionKey, ReactNode> = {
+    account: account?.panel ?? <SampleAccountSettings onSignIn={props.onSignIn} />,
+    appearance: <AppearanceSettings style={style} onStyle={props.onStyle} />,
+    reading: <ReadingSettings scopeOverride={scopeOverride} />,
+    writing: <WritingSettings undoSend={undoSend} />,
+    privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
+  }
+  return (
+    <Modal className="tavro-settings" labelledBy="settings-title" onClose={leave}>
+      <div className={drilled ? 'settings-shell drilled' : 'settings-shell'}>
+        <SectionRail shown={shown.key} summaries={summaries} onChoose={choose} onClose={onClose} />
+        <section ref={panel} className="settings-panel scroller" aria-labelledby="settings-panel-title">
+          <header>
+            <IconButton
+              name="arrow-left"
+              label="All settings"
+              className="settings-back"
+              onClick={() => setDrilled(false)}
+            />
+            <span className="settings-head-icon">
+              <Icon name={shown.icon} />
+            </span>
+            <h2 id="settings-panel-title">{shown.label}</h2>
+            <IconButton name="x" label="Close settings" className="settings-close" onClick={onClose} />
+          </header>
+          {panels[shown.key]}
+        </section>
+      </div>
+    </Modal>
+  )
+}
+
+interface SectionRailProps {
+  shown: SectionKey
+  summaries: Record<SectionKey, string>
+  onChoose(key: SectionKey): void
+  onClose(): void
+}
+
+function SectionRail({ shown, summaries, onChoose, onClose }: SectionRailProps) {
+  const [search, setSearch] = useState('')
+  const sections = matchingSections(SETTINGS_SECTIONS, search)
+  return (
+    <nav className="settings-rail" aria-label="Settings sections">
+      <header>
+        <h2 id="settings-title">Settings</h2>
+        <IconButton name="x" label="Close settings" className="settings-close settings-close-rail" onClick={onClose} />
+      </header>
+      <div className="settings-search">
+        <Icon name="search" />
+        <input
+          type="search"
+          placeholder="Find a setting"
+          aria-label="Find a setting"
+          maxLength={60}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+      </div>
+      {sections.length > 0 ? (
+        <div className="settings-sections">
+          {sections.map((section) => (
+            <SectionButton
+              key={section.key}
+              section={section}
+              summary={summaries[section.key]}
+              current={section.key === shown}
+              onChoose={onChoose}
+            />
+          ))}
+        </div>
+      ) : (
+        <p role="status" className="settings-none">
+          No setting matches “{search.trim()}”.
+        </p>
+      )}
+    </nav>
+  )
+}
+
+interface SectionButtonProps extends Pick<SectionRailProps, 'onChoose'> {
+  section: SettingsSection
+  summary: string
+  current: boolean
+}
+
+function SectionButton({ section, summary, current, onChoose }: SectionButtonProps) {
+  return (
+    <button type="button" aria-current={current} onClick={() => onChoose(section.key)}>
+      <span className="settings-section-icon">
+        <Icon name={section.icon} />
+      </span>
+      <span className="settings-section-text">
+        <strong>{section.label}</strong>
+        <small>{summary}</small>
+      </span>
+      <Icon name="chevron-right" />
+    </button>
+  )
+}
+
+/** Whose settings these are: they close when that mailbox is signed out. */
+function useAccount(account: AccountSettings | undefined, onClose: () => void): void {
+  const opened = useEffectEvent(() => account?.onOpen())
+  const left = useEffectEvent(onClose)
+  const signedIn = account !== undefined
+  const was = useRef(signedIn)
+  useEffect(() => void opened(), [])
+  useEffect(() => {
+    if (was.current && !signedIn) left()
+    was.current = signedIn
+  }, [signedIn])
+}

@@ -1,0 +1,30 @@
+import { useState } from 'react'
+import { UNDO_SEND_CHOICES } from '../mail/reading-preferences.ts'
+import { useMail } from '../mail/useMail.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { SignatureUseSettings } from './SignatureUseSettings.tsx'
+import type { UndoSend } from './use-undo-send.ts'
+
+const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `${value} seconds` : 'Off' }))
+
+export function WritingSettings({ undoSend }: { undoSend: UndoSend }) {
+  const scope = useMail((mail) => mail.workspaceScope ?? '')
+  const [refused, setRefused] = useState(false)
+  return (
+    <>
+      <SignatureUseSettings key={scope} scope={scope} />
+      <SettingsBlock title="Sending" scope="device">
+        <SettingsSelectRow
+          label="Undo send"
+          note="Time to take a message back after Send"
+          value={undoSend.seconds}
+          options={UNDO_OPTIONS}
+          onChange={(value) => setRefused(!undoSend.choose(Number(value)))}
+        />
+      </SettingsBlock>
+      {refused && <Alert className="settings-error">This browser could not save the undo send setting.</Alert>}
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+import { LIST_DENSITY_OPTIONS, type ListDensity } from '../mail/preferences.ts'
+import { readMarkReadDelay, useReadingPreference } from '../mail/reading-preferences.ts'
+import { useMail } from '../mail/useMail.ts'
+import { WORKSPACE_STYLE_TITLES, type WorkspaceStyle } from '../shell/workspaces.ts'
+import { imageScopeOf } from './image-scope.ts'
+import type { SectionKey } from './settings-sections.ts'
+
+interface Shown {
+  /** The preference scope, where it is not that of the shown account. */
+  scope?: string
+  style: WorkspaceStyle
+  /** The signed-in mailbox. */
+  account?: string
+  undoSeconds: number
+}
+
+/** What each section is set to, in a line. */
+export function useSectionSummaries({ scope, style, account, undoSeconds }: Shown): Record<SectionKey, string> {
+  const accountName = useMail((mail) => mail.accountName)
+  const density = useMail((mail) => mail.density)
+  const delay = useReadingPreference(
+    readMarkReadDelay,
+    useMail((mail) => imageScopeOf(mail, scope)),
+  )
+  return {
+    account: account ?? accountName,
+    appearance: `${WORKSPACE_STYLE_TITLES[style]}, ${densityLabel(density).toLowerCase()}`,
+    reading: markReadSummary(delay),
+    writing: undoSeconds ? `Undo send ${undoSeconds} s` : 'Senders, signature, undo send',
+    privacy: 'Remote images, allowed domains',
+  }
+}
+
+function densityLabel(density: ListDensity): string {
+  return LIST_DENSITY_OPTIONS.find(({ value }) => value === density)?.label ?? 'Cozy'
+}
+
+function markReadSummary(delay: number): string {
+  if (delay < 0) return 'Never mark read'
+  return delay ? `Mark read after ${delay} s` : 'Mark read immediately'
+}

@@ -1,0 +1,52 @@
+import type { IconName } from '../ui/Icon.tsx'
+
+export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy'
+
+export interface SettingsSection {
+  key: SectionKey
+  label: string
+  icon: IconName
+  /** What people may look for it by, beside its label. */
+  words: string
+}
+
+/** In the order of the rail. */
+export const SETTINGS_SECTIONS: SettingsSection[] = [
+  {
+    key: 'account',
+    label: 'Account',
+    icon: 'circle-user',
+    words:
+      'mailbox sign in sign out idle startup open with storage quota add mailbox switch account list import export move computer',
+  },
+  {
+    key: 'appearance',
+    label: 'Appearance',
+    icon: 'palette',
+    words:
+      'theme style lucent vector ember aperture alloy layout reading pane density compact cozy roomy text size font conversations grouping tag visibility show tags hide tags hide all tags',
+  },
+  {
+    key: 'reading',
+    label: 'Reading',
+    icon: 'book-open',
+    words: 'mark as read plain text quick reply next message archive delete move',
+  },
+  {
+    key: 'writing',
+    label: 'Writing',
+    icon: 'pen-line',
+    words: 'sender signature identity reply-to bcc undo send templates alias compose',
+  },
+  {
+    key: 'privacy',
+    label: 'Privacy',
+    icon: 'shield',
+    words: 'images remote tracking allowed domains senders sync permissions',
+  },
+]
+
+export function matchingSections(sections: SettingsSection[], search: string): SettingsSection[] {
+  const wanted = search.trim().toLowerCase()
+  return sections.filter(({ label, words }) => `${label} ${words}`.toLowerCase().includes(wanted))
+}
