@@ -3,6 +3,7 @@ import type { MailSource } from '../api/source.ts'
 import { LiveComposer } from '../compose/LiveComposer.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { SampleComposeDialog } from '../mail/sample/SampleComposeDialog.tsx'
+import { MailSearchDialog } from '../mail/search/MailSearchDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
@@ -10,6 +11,7 @@ import { type AccountSettings, SettingsDialog } from '../settings/SettingsDialog
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusToast } from '../ui/StatusToast.tsx'
 import { ClassicFrame } from './ClassicFrame.tsx'
+import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from './open-settings.ts'
 import { storePage } from './store-page.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
@@ -27,23 +29,27 @@ export function WorkspaceShell({ source, onAccount, accountSettings }: Workspace
   const store = useMailStore(source, storePage)
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
+  const [searching, setSearching] = useState(false)
+  const openSearch = () => setSearching(true)
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
     <MailControllerContext value={store}>
       <OpenSettingsContext value={openSettings}>
         {style === 'classic' ? (
-          <ClassicFrame sidebar={<MailSidebar onAccount={manageAccount} />}>
+          <ClassicFrame sidebar={<MailSidebar onAccount={manageAccount} />} onSearch={openSearch}>
             <MailWorkspace />
           </ClassicFrame>
         ) : (
-          <WorkbenchShell onAccount={manageAccount}>
+          <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
             <MailSidebar />
             <MailWorkspace />
           </WorkbenchShell>
         )}
         <ComposerOfMailbox />
         <StatusToast />
+        <ContextMenuHost />
+        {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
         {settings && (
           <SettingsDialog
             key={`${settings.section}:${settings.domain}`}

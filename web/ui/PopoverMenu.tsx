@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { enabledButtons, walkMenu } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
 
 interface PopoverMenuProps {
@@ -28,13 +29,8 @@ export function PopoverMenu(props: PopoverMenuProps) {
     if (event.altKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return
     const buttons = enabledButtons(element.current!)
     const current = buttons.indexOf(document.activeElement as HTMLButtonElement)
-    const focus = (index: number) => buttons.at(index % buttons.length)?.focus()
 
     if (event.key === 'Escape') onClose(true)
-    else if (event.key === 'Home') focus(0)
-    else if (event.key === 'End') focus(-1)
-    else if (event.key === 'ArrowDown') focus(current + 1)
-    else if (event.key === 'ArrowUp') focus(current < 0 ? -1 : current - 1)
     else if (event.key === 'Tab' && event.shiftKey && current === 0) onClose(true)
     else if (event.key === 'Tab' && !event.shiftKey && current === buttons.length - 1) {
       const next = focusableAfter(anchor, element.current!)
@@ -43,7 +39,7 @@ export function PopoverMenu(props: PopoverMenuProps) {
     } else if (event.key.length === 1 && event.key !== ' ' && !event.shiftKey) {
       const ordered = [...buttons.slice(current + 1), ...buttons.slice(0, current + 1)]
       ordered.find((button) => startsWith(button, event.key))?.focus()
-    } else return
+    } else if (!walkMenu(element.current!, event.key)) return
     event.preventDefault()
     event.stopPropagation()
   }
@@ -110,10 +106,6 @@ function useOutsidePress(element: { current: HTMLElement | null }, anchor: HTMLE
       document.removeEventListener('focusin', outside, true)
     }
   }, [element, anchor])
-}
-
-function enabledButtons(menu: HTMLElement): HTMLButtonElement[] {
-  return [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
 }
 
 function startsWith(button: HTMLElement, character: string): boolean {

@@ -28,7 +28,6 @@ export interface ContextMenuRequest {
 }
 
 export const OPEN_CONTEXT_MENU = 'tavro-context-menu'
-export const CLOSE_CONTEXT_MENU = 'tavro-close-context-menu'
 
 /** Offers the actions of what was clicked, together with those that fit its text. */
 export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: ContextMenuAction[]): void {

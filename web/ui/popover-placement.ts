@@ -17,6 +17,11 @@ export function visibleArea(): Area {
   return { left: view.offsetLeft, top: view.offsetTop, width: view.width, height: view.height }
 }
 
+/** Where something of this size begins, so that it keeps its distance from both ends. */
+export function within(wanted: number, start: number, room: number, size: number, margin = MARGIN): number {
+  return Math.max(start + margin, Math.min(wanted, start + room - size - margin))
+}
+
 export function placePopover(
   anchor: DOMRect,
   menu: { width: number; height: number },
@@ -30,10 +35,7 @@ export function placePopover(
   const height = Math.min(menu.height, maxHeight)
 
   const wanted = above ? anchor.right - width : anchor.left
-  const left = Math.max(area.left + MARGIN, Math.min(wanted, area.left + area.width - width - MARGIN))
-  const lowest = area.top + area.height - height - MARGIN
-  const top = above
-    ? anchor.top - height - DISTANCE
-    : Math.max(area.top + MARGIN, Math.min(anchor.bottom + DISTANCE, lowest))
+  const left = within(wanted, area.left, area.width, width)
+  const top = above ? anchor.top - height - DISTANCE : within(anchor.bottom + DISTANCE, area.top, area.height, height)
   return { left, top, maxWidth, maxHeight }
 }

@@ -1,3 +1,5 @@
+import { relayFrameContextMenu } from '../../ui/context-menu.ts'
+
 const EDGE = 20
 const STEP = 48
 
@@ -38,6 +40,7 @@ export function attachFrameNavigation(frame: HTMLIFrameElement, scroller: HTMLEl
     const element = closest(event.target, '*')
     if (element && element !== body) keepVisible(element, frame, scroller, false)
   })
+  listen('contextmenu', (event) => relayFrameContextMenu(event, frame))
   // To the page, a press in the frame is a press on the frame: open menus close.
   listen('pointerdown', () => frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })))
   return () => listening.abort()

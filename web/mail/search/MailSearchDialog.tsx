@@ -1,0 +1,190 @@
+import { useState } from 'react'
+import type { SearchFields } from '../../../shared/mail.ts'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { messageOf } from '../../ui/message-of.ts'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { folderOptions } from '../folder-options.tsx'
+import { tagScope, useAccountTags } from '../tags/useTags.ts'
+import { useMail } from '../useMail.ts'
+import { type SearchForm, searchCriteria, searchForm } from './search-form.ts'
+
+const LONGEST_TEXT = 500
+
+/** All the ways to narrow a search, and the searches worth keeping. */
+export function MailSearchDialog({ onClose }: { onClose(): void }) {
+  const mail = useMail()
+  const { organizationMailboxes: folders } = mail
+  const { tags } = useAccountTags(tagScope(mail))
+  const [form, setForm] = useState(() => searchForm(mail.query, mail.searchCriteria, mail.filter))
+  const [name, setName] = useState('')
+  const [error, setError] = useState('')
+
+  const attempt = (run: () => void, otherwise: string) => {
+    setError('')
+    try {
+      run()
+    } catch (failure) {
+      setError(messageOf(failure, otherwise))
+    }
+  }
+  const apply = (words: string, criteria: SearchFields) => {
+    mail.applySearch(words, criteria)
+    onClose()
+  }
+  const search = (saveAs?: string) =>
+    attempt(() => {
+      const criteria = searchCriteria(form, folders)
+      if (saveAs !== undefined) mail.saveSearch(saveAs, form.words, criteria)
+      apply(form.words, criteria)
+    }, 'Search options could not be applied.')
+
+  const change = (changes: Partial<SearchForm>) => setForm((last) => ({ ...last, ...changes }))
+  const words = (label: string, title: string, field: 'words' | 'from' | 'to' | 'subject') => (
+    <label className="field">
+      <span>{label}</span>
+      <input
+        type="text"
+        aria-label={title}
+        maxLength={LONGEST_TEXT}
+        value={form[field]}
+        onChange={(event) => change({ [field]: event.target.value })}
+      />
+    </label>
+  )
+  const day = (label: string, title: string, field: 'firstDay' | 'lastDay') => (
+    <label className="field">
+      <span>{label}</span>
+      <input
+        type="date"
+        aria-label={title}
+        value={form[field]}
+        onChange={(event) => change({ [field]: event.target.value })}
+      />
+    </label>
+  )
+  const flag = (label: string, field: 'unread' | 'starred' | 'attachments') => (
+    <label className="check-field">
+      <input type="checkbox" checked={form[field]} onChange={(event) => change({ [field]: event.target.checked })} />
+      {label}
+    </label>
+  )
+  return (
+    <Dialog
+      title="Search options"
+      closeLabel="Close search options"
+      className="search-dialog"
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" className="quiet" onClick={() => apply('', {})}>
+            Clear search
+          </button>
+          <button type="button" onClick={onClose}>
+            Cancel
+          </button>
+          <button type="submit" form="mail-search" className="primary">
+            Search mail
+          </button>
+        </>
+      }
+    >
+      <form
+        id="mail-search"
+        onSubmit={(event) => {
+          event.preventDefault()
+          search()
+        }}
+      >
+        {words('Contains words', 'Search words', 'words')}
+        <div className="field-pair">
+          {words('From', 'Search from', 'from')}
+          {words('To', 'Search to', 'to')}
+        </div>
+        {words('Subject', 'Search subject', 'subject')}
+        <div className="field-pair">
+          {day('From date', 'Search start date', 'firstDay')}
+          {day('Through date', 'Search end date', 'lastDay')}
+        </div>
+        <div className="field-pair">
+          <label className="field">
+            <span>Folder or label</span>
+            <select
+              aria-label="Search folder"
+              value={form.mailboxId}
+              onChange={(event) => change({ mailboxId: event.target.value })}
+            >
+              <option value="">All folders</option>
+              {form.mailboxId && !folders.some(({ id }) => id === form.mailboxId) && (
+                <option value={form.mailboxId}>Unavailable folder</option>
+              )}
+              {folderOptions(folders)}
+            </select>
+          </label>
+          <label className="field">
+            <span>Tag</span>
+            <select
+              aria-label="Search tag"
+              value={form.keyword}
+              onChange={(event) => change({ keyword: event.target.value })}
+            >
+              <option value="">Any tag</option>
+              {form.keyword && !tags.some(({ keyword }) => keyword === form.keyword) && (
+                <option value={form.keyword}>{form.keyword}</option>
+              )}
+              {tags.map((tag) => (
+                <option key={tag.keyword} value={tag.keyword}>
+                  {tag.name}
+                </option>
+              ))}
+            </select>
+          </label>
+        </div>
+        <div className="search-flags">
+          {flag('Unread', 'unread')}
+          {flag('Starred', 'starred')}
+          {flag('Has attachments', 'attachments')}
+        </div>
+        <p className="note">Dates use this device’s time zone and include the selected end date.</p>
+      </form>
+      <details className="saved-searches">
+        <summary>Save or manage searches</summary>
+        <div className="save-search">
+          <label className="field">
+            <span>Search name</span>
+            <input
+              type="text"
+              aria-label="Saved search name"
+              maxLength={80}
+              placeholder="For example, unread receipts"
+              value={name}
+              onChange={(event) => setName(event.target.value)}
+            />
+          </label>
+          <button type="button" disabled={!name.trim()} onClick={() => search(name)}>
+            Save search
+          </button>
+        </div>
+        <p className="note">Saved searches stay with this account on this device.</p>
+        {mail.savedSearches.map((saved) => (
+          <div key={saved.id} className="saved-search">
+            <button
+              type="button"
+              className="quiet"
+              aria-label={`Use saved search ${saved.name}`}
+              onClick={() => apply(saved.query, saved.criteria)}
+            >
+              {saved.name}
+            </button>
+            <IconButton
+              name="x"
+              label={`Remove saved search ${saved.name}`}
+              onClick={() => attempt(() => mail.removeSearch(saved.id), 'Could not remove search.')}
+            />
+          </div>
+        ))}
+      </details>
+      <StatusLine error={error} />
+    </Dialog>
+  )
+}

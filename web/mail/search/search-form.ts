@@ -1,0 +1,49 @@
+import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
+import type { MailFolder } from '../../api/source.ts'
+import { isoToSearchDate, searchDateToIso } from '../search-dates.ts'
+
+/** What the fields of the search dialog hold; dates as "2026-05-10". */
+export interface SearchForm {
+  words: string
+  from: string
+  to: string
+  subject: string
+  firstDay: string
+  lastDay: string
+  mailboxId: string
+  keyword: string
+  unread: boolean
+  starred: boolean
+  attachments: boolean
+}
+
+/** The search as it stands. The filter of the list becomes a part of it: a search shows everything that it finds. */
+export function searchForm(query: string, criteria: SearchFields, filter: MessageFilter): SearchForm {
+  const { from = '', to = '', subject = '', mailboxId = '', keyword = '', after, before } = criteria
+  return {
+    words: query,
+    from,
+    to,
+    subject,
+    firstDay: isoToSearchDate(after),
+    lastDay: isoToSearchDate(before, true),
+    mailboxId,
+    keyword,
+    unread: criteria.unread === true || filter === 'unread',
+    starred: criteria.starred === true,
+    attachments: criteria.attachments === true || filter === 'attachments',
+  }
+}
+
+/** Throws what the dialog then says. */
+export function searchCriteria(form: SearchForm, folders: readonly MailFolder[]): SearchFields {
+  const after = searchDateToIso(form.firstDay)
+  const before = searchDateToIso(form.lastDay, true)
+  if (after && before && after >= before) throw new Error('Choose an end date on or after the start date.')
+  if (form.mailboxId && !folders.some(({ id }) => id === form.mailboxId))
+    throw new Error('This folder is unavailable. Choose another folder.')
+  const { keyword, mailboxId, unread, starred, attachments } = form
+  const [from, to, subject] = [form.from.trim(), form.to.trim(), form.subject.trim()]
+  const criteria = { keyword, from, to, subject, after, before, mailboxId, unread, starred, attachments }
+  return Object.fromEntries(Object.entries(criteria).filter(([, value]) => value))
+}

@@ -1,0 +1,117 @@
+import { useState } from 'react'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { canTranslateOnDevice, translateOnDevice } from './on-device-translation.ts'
+
+const LONGEST_TEXT = 20_000
+const LONGEST_LINK_TEXT = 5_000
+const TRANSLATION_SITE = 'https://translate.google.com/'
+
+const TRANSLATION_LANGUAGES = [
+  ['en', 'English'],
+  ['es', 'Spanish'],
+  ['fr', 'French'],
+  ['de', 'German'],
+  ['it', 'Italian'],
+  ['pt', 'Portuguese'],
+  ['nl', 'Dutch'],
+  ['pl', 'Polish'],
+  ['uk', 'Ukrainian'],
+  ['ja', 'Japanese'],
+  ['ko', 'Korean'],
+  ['zh', 'Chinese'],
+  ['ar', 'Arabic'],
+  ['hi', 'Hindi'],
+]
+
+interface TranslateDialogProps {
+  text: string
+  onClose(): void
+}
+
+export function TranslateDialog({ text: selected, onClose }: TranslateDialogProps) {
+  const [text, setText] = useState(selected.slice(0, LONGEST_TEXT))
+  const [from, setFrom] = useState('auto')
+  const [to, setTo] = useState('en')
+  const { answer, busy, error, run } = useLatestRequest<string>('Translation could not finish.')
+  const tooLong = text.length > LONGEST_LINK_TEXT
+  const query = new URLSearchParams({ sl: from, tl: to, text, op: 'translate' })
+  const address = text.trim() && !tooLong ? `${TRANSLATION_SITE}?${query}` : undefined
+  return (
+    <Dialog
+      title="Translate"
+      closeLabel="Close translation"
+      onClose={onClose}
+      footer={
+        <button type="button" onClick={onClose}>
+          Done
+        </button>
+      }
+    >
+      <label className="field">
+        <span>Text</span>
+        <textarea
+          rows={6}
+          maxLength={LONGEST_TEXT}
+          aria-label="Text to translate"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </label>
+      <div className="field-pair">
+        <LanguageSelect label="From" value={from} detects onChange={setFrom} />
+        <LanguageSelect label="To" value={to} onChange={setTo} />
+      </div>
+      {canTranslateOnDevice() ? (
+        <button
+          type="button"
+          className="primary"
+          disabled={busy || !text.trim()}
+          onClick={() => run((signal) => translateOnDevice(text, from, to, signal))}
+        >
+          {busy ? 'Translating on this device...' : 'Translate on this device'}
+        </button>
+      ) : (
+        <p className="note">On-device translation is not available in this browser.</p>
+      )}
+      {answer !== undefined && (
+        <label className="field">
+          <span>Translation</span>
+          <textarea rows={6} readOnly value={answer} />
+        </label>
+      )}
+      <StatusLine busy={busy} error={error} />
+      <p className="note">
+        To use Google Translate, open it with the text shown above.{' '}
+        <a href={address} target="_blank" rel="noopener noreferrer" aria-disabled={!address}>
+          Open Google Translate
+        </a>
+      </p>
+      {tooLong && <p className="note">Select a shorter passage to use Google Translate.</p>}
+    </Dialog>
+  )
+}
+
+interface LanguageSelectProps {
+  label: string
+  value: string
+  detects?: boolean
+  onChange(code: string): void
+}
+
+function LanguageSelect({ label, value, detects = false, onChange }: LanguageSelectProps) {
+  return (
+    <label className="field">
+      <span>{label}</span>
+      <select value={value} onChange={(event) => onChange(event.target.value)}>
+        {detects && <option value="auto">Detect language</option>}
+        {TRANSLATION_LANGUAGES.map(([code, name]) => (
+          <option key={code} value={code}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </label>
+  )
+}
