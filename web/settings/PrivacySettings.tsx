@@ -5,9 +5,9 @@ import { useImageTrust } from '../mail/reader/useImageTrust.ts'
 import { useMail } from '../mail/useMail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { messageOf } from '../ui/message-of.ts'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
+import { useSaving } from '../ui/use-saving.ts'
 import { imageScopeOf } from './image-scope.ts'
 
 interface PrivacySettingsProps {
@@ -27,17 +27,8 @@ const EXAMPLE = 'example.org'
 export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySettingsProps) {
   const scope = useMail((mail) => imageScopeOf(mail, scopeOverride))
   const trust = useImageTrust(scope, useMail((mail) => mail.imageTrustForScope)(scope))
-  const [failure, setFailure] = useState('')
-  const attempt: Attempt = async (change) => {
-    try {
-      await change()
-      setFailure('')
-      return true
-    } catch (error) {
-      setFailure(messageOf(error, 'Image permissions could not be saved.'))
-      return false
-    }
-  }
+  const { error, save } = useSaving()
+  const attempt: Attempt = (change) => save(change, 'Image permissions could not be saved.')
   const { mode, busy, writable } = trust
   const editable = !busy && (mode === 'local' || (mode === 'synced' && writable))
 
@@ -52,7 +43,7 @@ export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySe
         <DomainForm initialDomain={initialDomain} trust={trust} editable={editable} attempt={attempt} />
       </SettingsBlock>
       {trust.supported && <SyncSettings trust={trust} attempt={attempt} />}
-      {failure && <Alert className="settings-error">{failure}</Alert>}
+      {error && <Alert className="settings-error">{error}</Alert>}
     </>
   )
 }

@@ -9,6 +9,7 @@ import { ReadingSettings } from './ReadingSettings.tsx'
 import { SampleAccountSettings } from './SampleAccountSettings.tsx'
 import { useSectionSummaries } from './section-summaries.ts'
 import { matchingSections, SETTINGS_SECTIONS, type SectionKey, type SettingsSection } from './settings-sections.ts'
+import { TagSettingsSection } from './TagSettingsSection.tsx'
 import { useUndoSend } from './use-undo-send.ts'
 import { WritingSettings } from './WritingSettings.tsx'
 
@@ -65,6 +66,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
     writing: <WritingSettings undoSend={undoSend} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
+    folders: <TagSettingsSection />,
   }
   return (
     <Modal className="tavro-settings" labelledBy="settings-title" onClose={leave}>

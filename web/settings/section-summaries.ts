@@ -28,6 +28,7 @@ export function useSectionSummaries({ scope, style, account, undoSeconds }: Show
     reading: markReadSummary(delay),
     writing: undoSeconds ? `Undo send ${undoSeconds} s` : 'Senders, signature, undo send',
     privacy: 'Remote images, allowed domains',
+    folders: 'Folders and message tags',
   }
 }
 

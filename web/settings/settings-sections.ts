@@ -1,6 +1,6 @@
 import type { IconName } from '../ui/Icon.tsx'
 
-export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy'
+export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'folders'
 
 export interface SettingsSection {
   key: SectionKey
@@ -43,6 +43,12 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
     label: 'Privacy',
     icon: 'shield',
     words: 'images remote tracking allowed domains senders sync permissions',
+  },
+  {
+    key: 'folders',
+    label: 'Folders & tags',
+    icon: 'folder',
+    words: 'folders labels rename delete new folder tags colors sync',
   },
 ]
 

@@ -1,0 +1,37 @@
+import { useState } from 'react'
+import { tagScope, useAccountTags } from '../mail/tags/useTags.ts'
+import { useMail } from '../mail/useMail.ts'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { TagSyncSettings } from './TagSyncSettings.tsx'
+
+/** The tags of an account, to rename and colour in place. */
+export function TagSettingsSection() {
+  const ownScope = useMail((mail) => tagScope(mail))
+  const accounts = useMail((mail) => mail.accountSources)
+  const editTags = useMail((mail) => mail.editTags)
+  const [chosen, setChosen] = useState(ownScope)
+  const scope = accounts.some(({ draftScope }) => draftScope === chosen) ? chosen : ownScope
+  const { state } = useAccountTags(scope)
+  return (
+    <SettingsBlock title="Message tags" scope={state.mode === 'synced' ? 'server' : 'device'}>
+      {accounts.length > 1 && (
+        <SettingsSelectRow
+          label="Tag account"
+          value={scope}
+          options={accounts.map(({ draftScope, accountName }) => ({ value: draftScope, label: accountName }))}
+          disabled={state.busy}
+          onChange={setChosen}
+        />
+      )}
+      <TagSyncSettings key={scope} scope={scope} />
+      {scope === ownScope && (
+        <SettingsRow label="Tag management" note="Create tags, organize groups, or change sync">
+          <button type="button" onClick={() => editTags()}>
+            Edit tags
+          </button>
+        </SettingsRow>
+      )}
+    </SettingsBlock>
+  )
+}

@@ -1,0 +1,171 @@
+import { type FormEvent, useRef, useState } from 'react'
+import type { TagDefinition } from '../../shared/organising.ts'
+import { TagColorPicker } from '../mail/tags/TagColorPicker.tsx'
+import { tagColorStyle } from '../mail/tags/tag-colors.ts'
+import { flattenTagTree, type TagRow, validateTagAppearance } from '../mail/tags/tag-list.ts'
+import { useAccountTags } from '../mail/tags/useTags.ts'
+import { useMail } from '../mail/useMail.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { useSaving } from '../ui/use-saving.ts'
+
+/** A tag while it is changed. */
+interface Edit {
+  /** As it was when the user began, and the revision of its list. */
+  original: TagDefinition
+  revision: string
+  name: string
+  color: string
+}
+
+const INDENT = 12
+const DEEPEST = 5
+
+export function TagSyncSettings({ scope }: { scope: string }) {
+  const { catalog, state, tags } = useAccountTags(scope)
+  const mailBusy = useMail((mail) => mail.actionBusy)
+  const [edit, setEdit] = useState<Edit | null>(null)
+  const { error, save, setError } = useSaving()
+  const opener = useRef<HTMLButtonElement>(null)
+  const locked = mailBusy || catalog.locked
+  const edited = edit?.original.keyword
+
+  const begin = (original: TagDefinition, button: HTMLButtonElement) => {
+    if (edited === original.keyword) return cancel()
+    opener.current = button
+    setError('')
+    setEdit({ original, revision: state.revision, name: original.name, color: original.color })
+  }
+  const cancel = () => {
+    setEdit(null)
+    setError('')
+    opener.current?.focus({ preventScroll: true })
+  }
+  const submit = async () => {
+    if (!edit || locked) return
+    const saved = await save(() => catalog.saveTags(withEdit(tags, edit), edit.revision), 'The tag could not be saved.')
+    if (saved) setEdit(null)
+  }
+  const reload = () => {
+    cancel()
+    catalog.refresh()
+  }
+
+  return (
+    <>
+      {flattenTagTree(tags).map((row) => (
+        <div key={row.tag.keyword}>
+          <TagSettingsRow row={row} locked={locked} onEdit={begin} />
+          {edit && edited === row.tag.keyword && (
+            <TagEditor
+              edit={edit}
+              locked={locked}
+              busy={state.busy}
+              onChange={(change) => setEdit({ ...edit, ...change })}
+              onCancel={cancel}
+              onSubmit={submit}
+            />
+          )}
+        </div>
+      ))}
+      {state.mode === 'checking' ? (
+        <p role="status" className="settings-note">
+          Loading tags…
+        </p>
+      ) : (
+        tags.length === 0 && <p className="settings-note">No tags yet.</p>
+      )}
+      {(error || state.error) && (
+        <Alert
+          className="settings-note-row settings-error"
+          action={
+            state.mode === 'unavailable' && (
+              <button type="button" onClick={reload}>
+                Reload tags
+              </button>
+            )
+          }
+        >
+          {error || state.error}
+        </Alert>
+      )}
+    </>
+  )
+}
+
+/** The list with the changed tag in it, unless somebody else changed that tag meanwhile. */
+function withEdit(tags: TagDefinition[], { original, name, color }: Edit): TagDefinition[] {
+  const current = tags.find(({ keyword }) => keyword === original.keyword)
+  if (current?.name !== original.name || current.color !== original.color)
+    throw new Error(
+      'This tag changed while you were editing it. Cancel and reopen the tag to review the latest version.',
+    )
+  const appearance = validateTagAppearance(name, color)
+  return tags.map((tag) => (tag === current ? { ...tag, ...appearance } : tag))
+}
+
+interface TagSettingsRowProps {
+  row: TagRow
+  locked: boolean
+  onEdit(tag: TagDefinition, button: HTMLButtonElement): void
+}
+
+function TagSettingsRow({ row: { tag, depth }, locked, onEdit }: TagSettingsRowProps) {
+  return (
+    <div className="settings-row settings-tag-row">
+      <span className="tag-name" style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}>
+        <i className="tag-dot" style={tagColorStyle(tag.color) as object} />
+        <span>{tag.name}</span>
+      </span>
+      <button
+        type="button"
+        className="settings-link"
+        aria-label={`Edit tag ${tag.name}`}
+        disabled={locked}
+        onClick={(event) => onEdit(tag, event.currentTarget)}
+      >
+        Edit
+      </button>
+    </div>
+  )
+}
+
+interface TagEditorProps {
+  edit: Edit
+  locked: boolean
+  busy: boolean
+  onChange(change: Partial<Edit>): void
+  onCancel(): void
+  onSubmit(): void
+}
+
+function TagEditor({ edit: { original, name, color }, locked, busy, onChange, onCancel, onSubmit }: TagEditorProps) {
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <form className="settings-tag-editor" aria-label={`Edit tag ${original.name}`} onSubmit={submit}>
+      <label className="field">
+        <span>Tag name</span>
+        <input
+          type="text"
+          maxLength={80}
+          // biome-ignore lint/a11y/noAutofocus: the user asked to edit it
+          autoFocus
+          disabled={locked}
+          value={name}
+          onChange={(event) => onChange({ name: event.target.value })}
+        />
+      </label>
+      <TagColorPicker name={name} color={color} disabled={locked} onChange={(chosen) => onChange({ color: chosen })} />
+      <div className="button-row">
+        <button type="button" disabled={busy} onClick={onCancel}>
+          Cancel
+        </button>
+        <button type="submit" className="primary" disabled={locked || !name.trim()}>
+          {busy ? 'Saving…' : 'Save tag'}
+        </button>
+      </div>
+    </form>
+  )
+}
