@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { connect } from 'node:net'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -51,6 +52,19 @@ test('a client that sends a header now and then is cut off, and others are serve
   await closed
   clearInterval(dripping)
   expect(Date.now() - began).toBeLessThan(13_000)
+})
+
+test('a file that its reader leaves lying keeps its place, and so the next one waits', async () => {
+  const { id } = mail.deliver(user.login, Buffer.alloc(16_000_000, 'subject: large\r\n'))
+  const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
+  const { hostname, port } = new URL(tavro.url)
+  const socket = connect(Number(port), hostname)
+  const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
+  socket.write(`GET /${path} HTTP/1.1\r\nhost: x\r\ncookie: ${cookie}\r\n\r\n`)
+  await once(socket, 'readable')
+  expect(await client.request(path)).toMatchObject({ status: 429, body: { code: 'DOWNLOAD_BUSY' } })
+  socket.destroy()
+  await vi.waitFor(async () => expect((await client.request(path)).status).toBe(200))
 })
 
 test('twenty requests at once reach a mail server that takes four', async () => {

@@ -46,6 +46,9 @@ test('a restart keeps the remembered sign-in and ends the other', async () => {
   const passing = new Client(first.url)
   const before = await remembering.signIn(ada.login, ada.password, { remember: true })
   await passing.signIn(ada.login, ada.password)
+  // While it stops, nobody is told to be signed out: it would not be true after the restart.
+  first.application.close()
+  expect(await remembering.post('api/logout', {})).toMatchObject({ status: 503 })
   await first.close()
 
   await start(servers, { sessionDirectory, port: Number(new URL(first.url).port) })
@@ -59,7 +62,7 @@ test('a restart keeps the remembered sign-in and ends the other', async () => {
   expect(await passing.get('api/session')).toMatchObject({ status: 401, body: { code: 'SESSION_EXPIRED' } })
 })
 
-test('three sign-ins by OAuth, one of them at a slow token endpoint when the server stops, work after its restart', async () => {
+test('three sign-ins by OAuth, two of them at a slow token endpoint when the server stops, work after its restart', async () => {
   const oauth = await registerClient(mail)
   // Every request renews its token, and each refresh token works once.
   Object.assign(mail.faults.switches, { accessTokenSeconds: 20, refreshTokens: 'rotated' })
@@ -75,9 +78,13 @@ test('three sign-ins by OAuth, one of them at a slow token endpoint when the ser
     await signInByOAuth(client, people[index]!.login, 'secret')
     expect((await client.get('api/session')).status).toBe(200)
   }
-  mail.faults.add({ at: 'token', effect: 'delay', milliseconds: 500 })
+  // The page of one is closed before its token has come; the other waits until the end.
+  mail.faults.add({ at: 'token', effect: 'delay', milliseconds: 700 })
+  const left = clients[1]!.request('api/session?refresh=1', { signal: AbortSignal.timeout(200) })
+  await expect(left).rejects.toThrow('timeout')
+  mail.faults.add({ at: 'token', effect: 'delay', milliseconds: 200 })
   const waiting = clients[0]!.get('api/mailboxes', { accountId: mail.account(ada.login).id })
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  await new Promise((resolve) => setTimeout(resolve, 100))
   first.kill('SIGTERM')
   expect(await once(first, 'exit')).toEqual([0, null])
   expect((await waiting).status).toBe(200)
@@ -170,6 +177,17 @@ test('ten connections are the most, and each keeps its own cookie', async () => 
   const { body } = await client.get<{ items: PublicSession[] }>('api/connections')
   expect(body.items.map(({ username }) => username).sort()).toEqual(logins.slice(0, 10).sort())
   expect(new Set(body.items.map(({ connectionId }) => connectionId)).size).toBe(10)
+
+  // Ten added ones leave no room for a first one either.
+  const { connectionId, csrf } = body.items.find((item) => item.connectionId !== 'default')!
+  expect((await client.post('api/logout', {})).status).toBe(200)
+  const signIn = (query: string, username: string, more = {}) => {
+    now += 60_000
+    const wanted = { serverId: 'mail', username, password: 'secret', ...more }
+    return client.post(`api/login${query}`, wanted, { 'x-tavro-csrf': csrf })
+  }
+  expect((await signIn(`?connectionId=${connectionId}`, logins[0]!, { addConnection: true })).status).toBe(200)
+  expect(await signIn('', logins[10]!)).toMatchObject({ status: 400, body: { code: 'CONNECTION_LIMIT' } })
   await many.close()
 })
 

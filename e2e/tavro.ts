@@ -1,13 +1,14 @@
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { type ApplicationOptions, createApplication, createHttpServer } from '../server/app.ts'
+import { type Application, type ApplicationOptions, createApplication, createHttpServer } from '../server/app.ts'
 import type { ServerEntry } from '../server/config-types.ts'
 import type { PublicSession } from '../shared/session.ts'
 
 export interface Tavro {
   /** Where the page is, ending in "/". */
   url: string
+  application: Application
   close: () => Promise<void>
 }
 
@@ -41,6 +42,7 @@ export async function startTavro(
   )
   return {
     url,
+    application,
     close: async () => {
       application.close()
       const closed = new Promise((resolve) => server.close(resolve))

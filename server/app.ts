@@ -7,13 +7,13 @@ import type { AppContext } from './app-context.ts'
 import { createBridge } from './bridge/bridge.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { Attempts } from './http/attempts.ts'
+import { IDLE_TIMEOUT } from './http/reply.ts'
 import { createHandler } from './http/router.ts'
 import { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
 import { sessionStore } from './vault/session-store.ts'
 
 const HEADER_TIMEOUT = 10_000
-const IDLE_TIMEOUT = 30_000
 
 export interface ApplicationOptions {
   fetcher?: Fetcher
@@ -62,7 +62,11 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
 
 /** An HTTP server that waits for long transfers but not for clients that stall. */
 export function createHttpServer(handler: RequestListener): Server {
-  const server = createServer({ connectionsCheckingInterval: 1000 }, handler)
+  const server = createServer({ connectionsCheckingInterval: 1000 }, (request, response) => {
+    // A busy connection that is kept alive would hold up a server that is stopping.
+    if (!server.listening) response.setHeader('connection', 'close')
+    handler(request, response)
+  })
   server.requestTimeout = 0
   server.headersTimeout = HEADER_TIMEOUT
   server.timeout = IDLE_TIMEOUT

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import { createApplication, createHttpServer } from './app.ts'
 
-const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST = '127.0.0.1', PORT = '8080' } = process.env
+const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST, PORT } = process.env
 if (!TAVRO_CONFIG) throw new Error('Set TAVRO_CONFIG to a private JSON config file.')
 
 const application = createApplication(JSON.parse(readFileSync(TAVRO_CONFIG, 'utf8')), {
@@ -11,14 +11,16 @@ const application = createApplication(JSON.parse(readFileSync(TAVRO_CONFIG, 'utf
   sessionDirectory: TAVRO_SESSION_DIR || undefined,
 })
 const server = createHttpServer(application.handler)
-server.listen(Number(PORT), TAVRO_HOST, () => {
+// A setting that is there but empty counts as none: an empty address would be every address of this machine.
+server.listen(Number(PORT || 8080), TAVRO_HOST || '127.0.0.1', () => {
   const { address, port } = server.address() as AddressInfo
   console.log(`Tavro server listening on ${address}:${port}`)
 })
 
+/** The process ends by itself after the last request: one whose client is gone may still have a renewed token to save. */
 function stop() {
   application.close()
-  server.close(() => process.exit(0))
+  server.close()
 }
 process.on('SIGINT', stop)
 process.on('SIGTERM', stop)

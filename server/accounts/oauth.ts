@@ -77,7 +77,7 @@ export function oauthTokens(answer: unknown, now: number, previous?: string): OA
   return {
     kind: 'oauth',
     access,
-    refresh: typeof refresh === 'string' ? refresh : previous,
+    refresh: text(refresh) ? refresh : previous,
     expires: now + (Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : DEFAULT_LIFE_MS),
   }
 }

@@ -63,11 +63,13 @@ export class Sessions {
 
   /** The live connections that the request's cookies name, in the order of the cookies. */
   connections(request: IncomingMessage): SelectedConnection[] {
+    // Not "signed out": the page would believe it, and the remembered sign-in would be back after the restart.
+    if (this.#closed) throw atCapacity()
     const base = cookieName(this.#around.config)
     const live: SelectedConnection[] = []
     for (const [name, id] of cookies(request)) {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
-      if (selector !== 'default' && !ADDED_SELECTOR.test(selector)) continue
+      if (name !== base && !ADDED_SELECTOR.test(selector)) continue
       const session = this.get(id)
       if (session && session.expires > this.#around.now() && session.connectionId === selector)
         live.push({ id, selector, session })
@@ -77,8 +79,7 @@ export class Sessions {
 
   /** Turns a successful sign-in into a connection of this browser. */
   establish(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
-    if (this.#closed || this.#table.size >= MOST_SESSIONS)
-      throw new Failure(503, 'CAPACITY', 'The service is at capacity. Try again later.')
+    if (this.#closed || this.#table.size >= MOST_SESSIONS) throw atCapacity()
     const replaced = this.#replaced(this.connections(request), signIn)
     const { config, vault, now } = this.#around
     const remember = signIn.remember && vault !== undefined
@@ -154,17 +155,18 @@ export class Sessions {
   }
 
   #replaced(live: SelectedConnection[], { parent, server, jmap }: NewSignIn): SelectedConnection | undefined {
-    if (!parent) return live.find(({ selector }) => selector === 'default')
-    if (!live.some(({ id, selector }) => id === parent.id && selector === parent.selector))
+    if (parent && !live.some(({ id, selector }) => id === parent.id && selector === parent.selector))
       throw new Failure(403, 'CONNECTION_CHANGED', 'The original connection signed out. Return to Tavro and try again.')
-    const twin = live.find(({ session }) => session.server.id === server.id && session.jmap.username === jmap.username)
-    if (!twin && live.length >= MOST_CONNECTIONS)
+    const replaced = live.find(({ selector, session }) =>
+      parent ? session.server.id === server.id && session.jmap.username === jmap.username : selector === 'default',
+    )
+    if (!replaced && live.length >= MOST_CONNECTIONS)
       throw new Failure(
         400,
         'CONNECTION_LIMIT',
         'Sign out of a connection before adding another. Up to ten can stay signed in.',
       )
-    return twin
+    return replaced
   }
 
   /** Changes the table, or leaves it as it was when the change cannot be saved. */
@@ -192,6 +194,10 @@ export class Sessions {
     session.auth = oauthTokens(answer, now(), refresh)
     this.persist()
   }
+}
+
+function atCapacity(): Failure {
+  return new Failure(503, 'CAPACITY', 'The service is at capacity. Try again later.')
 }
 
 function stopStreams(session: SignInSession): void {

@@ -61,7 +61,7 @@ function publicServer(server: ServerEntry): PublicServer {
     id: server.id,
     label: server.label || server.id,
     password: server.password === true,
-    oauth: !imap && server.oauth !== undefined,
+    oauth: !imap && Boolean(server.oauth),
     ...(imap && { appPassword: true, guide: providerGuide(server) }),
     mailActions: server.mailActions === true,
     drafts: server.drafts === true,

@@ -1,9 +1,8 @@
 import { Failure } from '../jmap/failure.ts'
 import { readBody } from './body.ts'
+import { IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
 import { same } from './tokens.ts'
-
-const IDLE_TIMEOUT = 30_000
 
 /** The request comes from this server's own page. */
 export const origin: Guard = ({ request, app }) => {

@@ -1,4 +1,8 @@
 import type { ServerResponse } from 'node:http'
+import { finished } from 'node:stream/promises'
+
+/** A client whose connection stands still for this long is cut off. */
+export const IDLE_TIMEOUT = 30_000
 
 export function json(response: ServerResponse, status: number, value: unknown): void {
   response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
@@ -20,9 +24,15 @@ export function downloadHeaders({ fallback, name }: DownloadName, size: number):
   }
 }
 
-/** Hands out a file that is held whole. */
-export function sendFile(response: ServerResponse, fallback: string, { name, bytes }: { name: string; bytes: Buffer }) {
+/** Hands out a file that is held whole. It takes up memory, and a transfer slot, until the client has it or is gone. */
+export async function sendFile(
+  response: ServerResponse,
+  fallback: string,
+  { name, bytes }: { name: string; bytes: Buffer },
+): Promise<void> {
+  response.setTimeout(IDLE_TIMEOUT)
   response.writeHead(200, downloadHeaders({ fallback, name }, bytes.length)).end(bytes)
+  await finished(response)
 }
 
 function percentEncoded(name: string): string {

@@ -41,11 +41,11 @@ export const readingRoutes: Route[] = [
   read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
     const { query, response } = exchange
     const file = await mail(exchange).attachment(account(exchange), given(query, 'id'), given(query, 'partId'))
-    sendFile(response, 'Attachment', file)
+    await sendFile(response, 'Attachment', file)
   }),
   read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
     const file = await mail(exchange).originalMessage(account(exchange), given(exchange.query, 'id'))
-    sendFile(exchange.response, 'Attachment', file)
+    await sendFile(exchange.response, 'Attachment', file)
   }),
   read('api/mail-state', [], async (exchange) => {
     const { state } = await notifications(exchange).updates(account(exchange))

@@ -38,7 +38,7 @@ export const mailToolRoutes: Route[] = [
   read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], async (exchange) => {
     const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
     if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
-    sendFile(exchange.response, 'Attachment', { name: file.name, bytes: file.data })
+    await sendFile(exchange.response, 'Attachment', { name: file.name, bytes: file.data })
   }),
   write(
     'api/unsubscribe',
