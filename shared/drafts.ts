@@ -100,7 +100,8 @@ export interface ScheduledItem {
   id: string
   emailId: string
   sendAt: string
-  status: 'pending' | 'canceled'
+  /** "final": the server has released the message meanwhile. */
+  status: 'pending' | 'canceled' | 'final'
   subject: string
   to: MailAddress[]
   draftId?: string

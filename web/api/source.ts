@@ -5,7 +5,6 @@ import type {
   SavedDraft,
   ScheduledCancelAction,
   ScheduledCancelResult,
-  ScheduledItem,
   ScheduledPage,
   SendRequest,
   SendStatus,
@@ -113,7 +112,7 @@ interface WritingMembers {
 }
 
 export interface ScheduledQuery {
-  status: ScheduledItem['status']
+  status: 'pending' | 'canceled'
   position?: number
   /** What the page before has answered. */
   queryState?: string

@@ -6,6 +6,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
+import { ReadableTextStyle } from './text-style.ts'
 
 // Mail programs bring no style sheet for tables, so each cell says how it looks.
 const CELL = { HTMLAttributes: { style: 'border: 1px solid #78909c; padding: 8px; vertical-align: top' } }
@@ -24,7 +25,8 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
         HTMLAttributes: { target: null, rel: null, class: null },
       },
     }),
-    TextStyleKit.configure({ lineHeight: false }),
+    TextStyleKit.configure({ textStyle: false, lineHeight: false }),
+    ReadableTextStyle,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     TableKit.configure({
       table: { resizable: true, cellMinWidth: 40, HTMLAttributes: { style: 'border-collapse: collapse' } },

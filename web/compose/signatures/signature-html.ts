@@ -44,7 +44,7 @@ export function hasSignatureImages(html: string): boolean {
 /** Takes the embedded images out of a stored signature, because messages carry none. */
 export function extractSignatureImages(html?: string): SignatureImageSet {
   const fragment = signatureFragment(html)
-  const set: Omit<SignatureImageSet, 'html'> = { images: [], files: new Map(), data: new Map() }
+  let set: SignatureImageSet = { html: '', images: [], files: new Map(), data: new Map() }
   let bytes = 0
   for (const element of fragment.querySelectorAll('img')) {
     const image = signatureImageData(element.getAttribute('src'))
@@ -55,24 +55,35 @@ export function extractSignatureImages(html?: string): SignatureImageSet {
     bytes += image.bytes.length
     if (set.images.length === SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
       throw new Error('Use up to four signature images, totaling no more than 256 KiB.')
-    const cid = addSignatureImage(set, image, element.getAttribute('alt') ?? '')
-    element.setAttribute('src', `cid:${cid}`)
+    const added = signatureFile(image, element.getAttribute('alt') ?? '')
+    set = withSignatureFile(set, added)
+    element.setAttribute('src', `cid:${added.record.cid}`)
   }
   return { ...set, html: normalized(fragment, set.images) }
 }
 
-/** Adds an image under a content id of its own, and gives that. */
-export function addSignatureImage(
-  { images, files, data }: Omit<SignatureImageSet, 'html'>,
-  { type, bytes, dataUrl }: SignatureImage,
-  named: string,
-): string {
+/** An image of a signature under a content id of its own. */
+export interface SignatureFile {
+  record: ComposerAttachment
+  file: File
+  dataUrl: string
+}
+
+export function signatureFile({ type, bytes, dataUrl }: SignatureImage, named: string): SignatureFile {
   const cid = contentId()
   const name = (named || `Signature.${type.slice('image/'.length)}`).slice(0, LONGEST_NAME)
-  images.push({ name, size: bytes.length, type, blobId: cid, cid, editorImageId: cid })
-  files.set(cid, new File([bytes], name, { type }))
-  data.set(cid, dataUrl)
-  return cid
+  const record = { name, size: bytes.length, type, blobId: cid, cid, editorImageId: cid }
+  return { record, file: new File([bytes], name, { type }), dataUrl }
+}
+
+export function withSignatureFile(set: SignatureImageSet, { record, file, dataUrl }: SignatureFile): SignatureImageSet {
+  const cid = record.cid!
+  return {
+    html: set.html,
+    images: [...set.images, record],
+    files: new Map(set.files).set(cid, file),
+    data: new Map(set.data).set(cid, dataUrl),
+  }
 }
 
 /** Puts the images back into the signature, as the mail server stores it. */

@@ -1,0 +1,109 @@
+import '../styles/index.css'
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import type { ScheduledItem, ScheduledPage } from '../../shared/drafts.ts'
+import type { LiveSource } from '../api/source.ts'
+import { withMail } from '../mail/reader/test-mail.ts'
+import { ScheduledDialog } from './ScheduledDialog.tsx'
+
+const item = (id: string, parts: Partial<ScheduledItem> = {}): ScheduledItem => ({
+  id,
+  emailId: `email-${id}`,
+  sendAt: '2099-01-02T10:00:00Z',
+  status: 'pending',
+  subject: `Subject ${id}`,
+  to: [{ name: 'Mara', email: 'mara@tavro.test' }, { email: 'jon@tavro.test' }],
+  draftId: `draft-${id}`,
+  editable: true,
+  ...parts,
+})
+
+async function open(items: ScheduledItem[], nextPosition: number | null = null) {
+  const source = {
+    draftScope: 'one',
+    accountName: 'Work',
+    username: 'mira@tavro.test',
+    scheduled: vi.fn(async (): Promise<ScheduledPage> => ({ items, queryState: 's', nextPosition })),
+    cancelScheduled: vi.fn(),
+  }
+  const other = {
+    ...source,
+    draftScope: 'two',
+    accountName: 'Home',
+    scheduled: vi.fn(async () => ({ items: [], nextPosition: null })),
+  }
+  const mail = {
+    scheduledSources: [source, other] as unknown as LiveSource[],
+    editScheduledDraft: vi.fn(async () => {}),
+    retry: vi.fn(),
+  }
+  const onClose = vi.fn()
+  const screen = await render(withMail(mail, <ScheduledDialog onClose={onClose} />))
+  const row = (name: string) => screen.getByRole('listitem', { name })
+  return { ...screen, source, mail, onClose, row }
+}
+
+test('each message says where it stands and what can be done', async () => {
+  const { row, getByRole, getByText } = await open([
+    item('a', { sendAt: '2001-01-01T00:00:00Z' }),
+    item('b', { sendAt: '', draftId: undefined, to: [] }),
+    item('c', { status: 'final' }),
+  ])
+  await expect
+    .element(row('Subject a'))
+    .toHaveTextContent(/Mara, jon@tavro\.test.*Awaiting server delivery.*Cancel delivery/)
+  await expect
+    .element(row('Subject b'))
+    .toHaveTextContent(
+      /No recipients available.*Delivery time unavailable Scheduled.*Use the client that scheduled it\.$/,
+    )
+  await expect.element(row('Subject c')).toHaveTextContent(/Released by server.*can no longer be canceled\.$/)
+  await getByRole('combobox', { name: 'Scheduled account' }).selectOptions('Home (mira@tavro.test)')
+  await expect.element(getByText('No pending deliveries for this account.')).toBeVisible()
+})
+
+test('a canceled message is offered for editing once it is a draft again', async () => {
+  const { row, source, mail, onClose, getByRole, getByText } = await open([item('a'), item('b')], 2)
+  source.cancelScheduled.mockRejectedValueOnce(new Error('Nobody knows.'))
+  const button = row('Subject a').getByRole('button')
+  await button.click()
+  await expect.element(getByText('Nobody knows.')).toBeVisible()
+
+  source.cancelScheduled.mockResolvedValueOnce({ restoredDraft: false, warning: 'Try to restore it.' })
+  await button.click()
+  await expect.element(getByText('Try to restore it.')).toBeVisible()
+  await expect.element(button).toHaveTextContent('Restore draft')
+
+  let answer = (_: object) => {}
+  source.cancelScheduled.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await button.click()
+  await expect.element(button).toHaveTextContent('Checking...')
+  for (const name of ['Cancel delivery', 'Load more', 'Refresh', 'Close scheduled mail'])
+    await expect.element(getByRole('button', { name })).toBeDisabled()
+  answer({ restoredDraft: true })
+  await expect.element(button).toHaveTextContent('Edit / reschedule')
+  const { id, emailId, draftId, sendAt } = item('a')
+  expect(source.cancelScheduled).toHaveBeenLastCalledWith({ id, emailId, draftId, sendAt })
+  expect(mail.retry).toHaveBeenCalledTimes(2)
+
+  mail.editScheduledDraft.mockRejectedValueOnce(new Error('Writing is unavailable for this mailbox.'))
+  await button.click()
+  await expect.element(getByText('Writing is unavailable for this mailbox.')).toBeVisible()
+  expect(onClose).not.toHaveBeenCalled()
+  await button.click()
+  expect(mail.editScheduledDraft).toHaveBeenLastCalledWith(source, 'email-a')
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+test('a list that changed keeps what it shows', async () => {
+  const { row, source, getByRole, getByText } = await open([item('a')], 1)
+  await expect.element(row('Subject a')).toBeVisible()
+  source.scheduled.mockRejectedValueOnce(new Error('The list has changed. Refresh it.'))
+  await getByRole('button', { name: 'Load more' }).click()
+  await expect.element(getByText('The list has changed. Refresh it.')).toBeVisible()
+  source.scheduled.mockResolvedValueOnce({ items: [item('b')], queryState: 's', nextPosition: null })
+  await getByRole('button', { name: 'Load more' }).click()
+  await expect.element(row('Subject b')).toBeVisible()
+  expect(source.scheduled.mock.lastCall).toEqual([{ status: 'pending', position: 1, queryState: 's' }])
+  await expect.element(row('Subject a')).toBeVisible()
+})

@@ -1,0 +1,241 @@
+import { useEffect, useId, useState } from 'react'
+import type { ScheduledItem, ScheduledPage } from '../../shared/drafts.ts'
+import type { LiveSource, ScheduledQuery } from '../api/source.ts'
+import { useMail, useMailReader } from '../mail/useMail.ts'
+import { Dialog } from '../ui/Dialog.tsx'
+import { EmptyState } from '../ui/EmptyState.tsx'
+import { LoadMore } from '../ui/LoadMore.tsx'
+import { messageOf } from '../ui/message-of.ts'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import './scheduled.css'
+
+const CANCELED = 'Delivery canceled. The message is back in Drafts. Edit it to send now or choose a new time.'
+const NEXT_PAGE = 'page'
+const sendTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+
+/** The messages that the mail server holds for later, one account at a time. */
+export function ScheduledDialog({ onClose }: { onClose(): void }) {
+  const readMail = useMailReader()
+  const sources = useMail((mail) => mail.scheduledSources)
+  const [account, setAccount] = useState(0)
+  const [status, setStatus] = useState<ScheduledQuery['status']>('pending')
+  const [refreshes, setRefreshes] = useState(0)
+  const source = sources[account]
+  const list = useScheduledPage(source, status, refreshes)
+  const { page, loading, setPage, setError } = list
+  const [notice, setNotice] = useState('')
+  /** The canceled messages, and whether each is a draft again. */
+  const [restored, setRestored] = useState(new Map<string, boolean>())
+  /** What an action works on: an item, or the next page. */
+  const [target, setTarget] = useState('')
+
+  const renew = (change: () => void) => {
+    change()
+    setNotice('')
+    setRestored(new Map())
+  }
+  const act = async (on: string, fallback: string, action: (source: LiveSource) => Promise<void>) => {
+    if (target || !source) return
+    setTarget(on)
+    setError('')
+    try {
+      await action(source)
+    } catch (failure) {
+      setError(messageOf(failure, fallback))
+    } finally {
+      setTarget('')
+    }
+  }
+  const loadMore = (shown: ScheduledPage) =>
+    act(NEXT_PAGE, 'The next page could not load.', async ({ scheduled }) => {
+      const { nextPosition: position, queryState } = shown
+      const next = position !== null && (await scheduled?.({ status, position, queryState }))
+      if (next) setPage({ ...next, items: [...shown.items, ...next.items] })
+    })
+  const cancel = ({ id, emailId, draftId, sendAt }: ScheduledItem) =>
+    act(id, 'Cancellation is unconfirmed. Retry before sending a replacement.', async ({ cancelScheduled }) => {
+      const answer = draftId && (await cancelScheduled?.({ id, emailId, draftId, sendAt }))
+      if (!answer) return
+      setPage((now) => now && { ...now, items: now.items.map((item) => (item.id === id ? canceled(item) : item)) })
+      setRestored((now) => new Map(now).set(id, answer.restoredDraft))
+      setNotice(answer.warning ?? CANCELED)
+      readMail().retry()
+    })
+  const edit = ({ id, emailId }: ScheduledItem) =>
+    act(id, 'The draft could not open.', async (from) => {
+      await readMail().editScheduledDraft(from, emailId)
+      onClose()
+    })
+
+  return (
+    <Dialog
+      title="Scheduled mail"
+      closeLabel="Close scheduled mail"
+      className="scheduled"
+      busy={target !== ''}
+      onClose={onClose}
+      footer={
+        <>
+          <small>Times shown in {sendTime.resolvedOptions().timeZone}.</small>
+          <button
+            type="button"
+            disabled={loading || target !== ''}
+            onClick={() => renew(() => setRefreshes(refreshes + 1))}
+          >
+            Refresh
+          </button>
+        </>
+      }
+    >
+      <p>Delivery is managed by your mail server.</p>
+      <div className="scheduled-choices">
+        <label className="field">
+          <span>Account</span>
+          <select
+            aria-label="Scheduled account"
+            value={account}
+            disabled={target !== ''}
+            onChange={(event) => renew(() => setAccount(Number(event.target.value)))}
+          >
+            {sources.map(({ draftScope, accountName, username }, index) => (
+              <option key={draftScope} value={index}>
+                {accountName} ({username})
+              </option>
+            ))}
+          </select>
+        </label>
+        <label className="field">
+          <span>Show</span>
+          <select
+            aria-label="Scheduled status"
+            value={status}
+            disabled={target !== ''}
+            onChange={(event) => renew(() => setStatus(event.target.value === 'canceled' ? 'canceled' : 'pending'))}
+          >
+            <option value="pending">Pending delivery</option>
+            <option value="canceled">Canceled</option>
+          </select>
+        </label>
+      </div>
+      <StatusLine error={list.error} />
+      <StatusLine busy={loading}>{loading ? 'Loading scheduled mail...' : notice}</StatusLine>
+      {page?.items.length === 0 && (
+        <EmptyState
+          icon="clock-3"
+          title={
+            status === 'pending'
+              ? 'No pending deliveries for this account.'
+              : 'No canceled submissions for this account.'
+          }
+        />
+      )}
+      {page && page.items.length > 0 && (
+        <ul>
+          {page.items.map((item) => (
+            <ScheduledRow
+              key={item.id}
+              item={item}
+              restored={restored.get(item.id) === true}
+              working={target === item.id}
+              disabled={target !== ''}
+              onCancel={() => cancel(item)}
+              onEdit={() => edit(item)}
+            />
+          ))}
+        </ul>
+      )}
+      {page && page.nextPosition !== null && (
+        <LoadMore
+          busy={target === NEXT_PAGE}
+          disabled={target !== ''}
+          count={page.items.length}
+          onLoad={() => loadMore(page)}
+        >
+          Load more
+        </LoadMore>
+      )}
+    </Dialog>
+  )
+}
+
+function useScheduledPage(source: LiveSource | undefined, status: ScheduledQuery['status'], refreshes: number) {
+  const [page, setPage] = useState<ScheduledPage | null>(null)
+  const [loading, setLoading] = useState(true)
+  const [error, setError] = useState('')
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh loads anew
+  useEffect(() => {
+    const cancel = new AbortController()
+    const finish = (show: () => void) => {
+      if (cancel.signal.aborted) return
+      show()
+      setLoading(false)
+    }
+    setLoading(true)
+    setPage(null)
+    setError('')
+    Promise.resolve(source?.scheduled?.({ status }, cancel.signal)).then(
+      (loaded) => finish(() => setPage(loaded ?? null)),
+      (failure) => finish(() => setError(messageOf(failure, 'Scheduled mail could not load.'))),
+    )
+    return () => cancel.abort()
+  }, [source, status, refreshes])
+
+  return { page, loading, error, setPage, setError }
+}
+
+interface ScheduledRowProps {
+  item: ScheduledItem
+  /** It was canceled here and is a draft again. */
+  restored: boolean
+  working: boolean
+  disabled: boolean
+  onCancel(): void
+  onEdit(): void
+}
+
+function ScheduledRow({ item, restored, working, disabled, onCancel, onEdit }: ScheduledRowProps) {
+  const { subject, to, status, draftId, editable } = item
+  const titleId = useId()
+  const recipients = to.map(({ name, email }) => name || email).join(', ')
+  const changeable = editable && draftId !== undefined && status !== 'final'
+  const offer = restored ? 'Edit / reschedule' : status === 'canceled' ? 'Restore draft' : 'Cancel delivery'
+  return (
+    <li aria-labelledby={titleId}>
+      <div>
+        <h3 id={titleId}>{subject}</h3>
+        <p>{recipients || 'No recipients available'}</p>
+        <p>
+          {timeOf(item)} <span className="settings-tag">{stateOf(item)}</span>
+        </p>
+        {!changeable && (
+          <p className="note">
+            {status === 'final'
+              ? 'This message can no longer be canceled.'
+              : 'This message cannot be edited here. Use the client that scheduled it.'}
+          </p>
+        )}
+      </div>
+      {changeable && (
+        <button type="button" disabled={disabled} aria-busy={working} onClick={restored ? onEdit : onCancel}>
+          {working ? 'Checking...' : offer}
+        </button>
+      )}
+    </li>
+  )
+}
+
+function canceled(item: ScheduledItem): ScheduledItem {
+  return { ...item, status: 'canceled' }
+}
+
+function timeOf({ sendAt }: ScheduledItem): string {
+  const time = new Date(sendAt)
+  return Number.isNaN(time.getTime()) ? 'Delivery time unavailable' : sendTime.format(time)
+}
+
+function stateOf({ status, sendAt }: ScheduledItem): string {
+  if (status === 'canceled') return 'Canceled'
+  if (status === 'final') return 'Released by server'
+  return Date.parse(sendAt) <= Date.now() ? 'Awaiting server delivery' : 'Scheduled'
+}

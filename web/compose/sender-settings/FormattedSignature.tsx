@@ -1,0 +1,175 @@
+import { type MouseEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { rasterTypes } from '../../../shared/raster-signature.ts'
+import {
+  SIGNATURE_IMAGE_COUNT,
+  SIGNATURE_IMAGE_LIMIT,
+  SIGNATURE_IMAGES_LIMIT,
+  signatureImageData,
+} from '../../../shared/signature-images.ts'
+import { FileField } from '../../ui/FileButton.tsx'
+import { lazyPart } from '../../ui/LazyPart.tsx'
+import { messageOf } from '../../ui/message-of.ts'
+import { textToHtmlParagraph } from '../composer-html.ts'
+import { readBlobAsDataUrl } from '../data-url.ts'
+import type { RichTextHandle } from '../editor/RichTextEditor.tsx'
+import {
+  extractSignatureImages,
+  inlineSignatureImages,
+  type SignatureImageSet,
+  signatureFile,
+  signatureHtmlToText,
+  storedSignatureHtml,
+  withSignatureFile,
+} from '../signatures/signature-html.ts'
+
+const RichTextEditor = lazyPart(
+  () => import('../editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
+  'Opening signature editor...',
+)
+
+interface FormattedSignatureProps {
+  /** As it will be saved, images included. */
+  signature: string
+  plainSignature: string
+  disabled: boolean
+  imageBusy: boolean
+  onChange(signature: string): void
+  onPlainSignature(text: string): void
+  onImageBusy(busy: boolean): void
+  onError(error: string): void
+}
+
+/** Shows a sender's formatted signature, and edits it on request. Another sender needs another one: give it a `key`. */
+export function FormattedSignature(props: FormattedSignatureProps) {
+  const { signature, plainSignature, disabled, imageBusy, onChange, onPlainSignature, onError } = props
+  const [edited, setEdited] = useState<SignatureImageSet | null>(null)
+  const editor = useRef<RichTextHandle>(null)
+  const chooser = useRef<HTMLInputElement>(null)
+  const blocked = disabled || imageBusy
+
+  const edit = () => {
+    try {
+      const set = extractSignatureImages(signature || textToHtmlParagraph(plainSignature))
+      setEdited(set)
+      onError('')
+      if (!signature) onChange(inlineSignatureImages(set.html, set))
+    } catch (failure) {
+      onError(messageOf(failure, 'The signature images could not load.'))
+    }
+  }
+  const addImage = async (file: File) => {
+    if (blocked || !edited || !editor.current?.ready) return
+    props.onImageBusy(true)
+    onError('')
+    try {
+      const added = await readSignatureFile(file, edited)
+      // The editor has to know the image before it can take it.
+      flushSync(() => setEdited((set) => set && withSignatureFile(set, added)))
+      if (!editor.current?.insertImage(added.record)) throw new Error('The image could not be inserted. Try again.')
+    } catch (failure) {
+      onError(messageOf(failure, 'The image could not load.'))
+    } finally {
+      props.onImageBusy(false)
+    }
+  }
+
+  return (
+    <section className="formatted-signature" aria-label="Formatted signature settings">
+      <h3>Formatted signature</h3>
+      <p className="note">
+        Used when inserting a formatted signature. Existing drafts keep their signatures. Images are included with your
+        messages. Remote images and unsupported styling are omitted.
+      </p>
+      {edited ? (
+        <RichTextEditor
+          ref={editor}
+          label="Formatted signature"
+          html={edited.html}
+          images={edited.images}
+          localImages={edited.files}
+          imageBusy={imageBusy}
+          imageRemovalNotice="Image removed from this signature. Undo restores it while the editor is open."
+          disabled={disabled}
+          onChange={(html) => {
+            setEdited((set) => set && { ...set, html })
+            onChange(inlineSignatureImages(html, edited))
+          }}
+          onInsertImage={() => chooser.current?.click()}
+        />
+      ) : signature ? (
+        <SignaturePreview signature={signature} />
+      ) : (
+        <p className="signature-none">No formatted signature.</p>
+      )}
+      <FileField
+        ref={chooser}
+        label="Choose signature image"
+        accept={[...rasterTypes].join()}
+        onFiles={([file]) => file && addImage(file)}
+      />
+      <div className="signature-actions">
+        {!edited && (
+          <button type="button" disabled={blocked} onClick={edit}>
+            {signature ? 'Edit formatted signature' : 'Add formatted signature'}
+          </button>
+        )}
+        {signature && (
+          <>
+            <button
+              type="button"
+              className="quiet"
+              disabled={blocked}
+              onClick={() => onPlainSignature(signatureHtmlToText(signature))}
+            >
+              Use this text for plain messages
+            </button>
+            <button
+              type="button"
+              className="quiet"
+              disabled={blocked}
+              onClick={() => {
+                setEdited(null)
+                onChange('')
+              }}
+            >
+              Remove formatted signature
+            </button>
+          </>
+        )}
+      </div>
+      {edited && (
+        <p className="note">
+          Editing keeps supported formatting, links and images. Use images up to 128 KiB each (256 KiB total). The
+          original server signature is unchanged until you save.
+        </p>
+      )}
+    </section>
+  )
+}
+
+function SignaturePreview({ signature }: { signature: string }) {
+  const leadNowhere = (event: MouseEvent) => event.preventDefault()
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the Enter key on a link clicks it, too
+    <section
+      className="signature-preview"
+      aria-label="Signature preview"
+      onClick={leadNowhere}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: it has just been sanitized
+      dangerouslySetInnerHTML={{ __html: storedSignatureHtml(signature) }}
+    />
+  )
+}
+
+async function readSignatureFile(file: File, { html, images }: SignatureImageSet) {
+  if (file.size > SIGNATURE_IMAGE_LIMIT) throw new Error('Choose a signature image no larger than 128 KiB.')
+  const image = signatureImageData(await readBlobAsDataUrl(file, file.type))
+  if (!image) throw new Error('Choose a PNG, JPEG, GIF or WebP image.')
+  // What was deleted from the text does not count: it is not saved.
+  const shown = images.filter(({ cid }) => html.includes(`cid:${cid}`))
+  const bytes = shown.reduce((sum, { size }) => sum + size, file.size)
+  if (shown.length >= SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
+    throw new Error('Use up to four images, totaling no more than 256 KiB.')
+  return signatureFile(image, file.name)
+}

@@ -1,0 +1,112 @@
+import { type FormEvent, useId, useState } from 'react'
+import type { IdentityCreateAction } from '../../../shared/identities.ts'
+import type { SenderIdentity } from '../../../shared/mail.ts'
+import { OpenWrite, settledBy } from '../../api/open-write.ts'
+import { useMailReader } from '../../mail/useMail.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { messageOf } from '../../ui/message-of.ts'
+import './sender-settings.css'
+
+interface NewSenderDialogProps {
+  initialName?: string
+  initialEmail?: string
+  onClose(): void
+  /** Gets the sender as the server confirmed it. */
+  onCreated(identity: SenderIdentity): void
+}
+
+const REFUSED = settledBy([
+  'INVALID_IDENTITY',
+  'IDENTITY_REJECTED',
+  'IDENTITIES_DISABLED',
+  'IDENTITY_CHANGED',
+  'IDENTITY_LIMIT',
+])
+
+export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, onCreated }: NewSenderDialogProps) {
+  const readMail = useMailReader()
+  const [attempt] = useState(() => new OpenWrite<IdentityCreateAction, SenderIdentity>(REFUSED))
+  const [name, setName] = useState(initialName)
+  const [email, setEmail] = useState(initialEmail)
+  const [running, setRunning] = useState(false)
+  const [error, setError] = useState('')
+  const form = useId()
+  const open = attempt.request !== undefined
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    // React hands it on to the form that the dialog was opened from.
+    event.stopPropagation()
+    if (running) return
+    setRunning(true)
+    setError('')
+    try {
+      const request = { name: name.trim(), email: email.trim() }
+      onCreated(await attempt.send(request, (action) => readMail().createIdentity(action)))
+    } catch (failure) {
+      setError(messageOf(failure, 'The sender could not be added. Retry to check its status.'))
+    } finally {
+      setRunning(false)
+    }
+  }
+
+  return (
+    <Dialog
+      title="Add sender"
+      closeLabel="Close add sender"
+      busy={running}
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" disabled={running} onClick={onClose}>
+            Cancel
+          </button>
+          <button type="submit" form={form} className="primary" disabled={running} aria-busy={running}>
+            {running ? 'Checking sender…' : open ? 'Check sender' : 'Add sender'}
+          </button>
+        </>
+      }
+    >
+      <p>
+        Add a sending identity for an address your mail server already authorizes. This does not create a mailbox or
+        grant permission to use another address.
+      </p>
+      <form id={form} className="sender-form" onSubmit={submit}>
+        <label className="field">
+          <span>Display name</span>
+          <input
+            data-autofocus
+            aria-label="New sender display name"
+            maxLength={250}
+            value={name}
+            readOnly={open}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </label>
+        <label className="field">
+          <span>Email address</span>
+          <input
+            type="email"
+            aria-label="New sender email address"
+            required
+            maxLength={320}
+            autoComplete="off"
+            value={email}
+            readOnly={open}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+        </label>
+      </form>
+      <p className="note">
+        You can set Reply-To, automatic Bcc and a signature after adding it. If this name and address already exist,
+        Tavro selects that sender.
+      </p>
+      {error && (
+        <Alert>
+          {error} {open && <small>These details are kept until the previous attempt is checked.</small>}
+        </Alert>
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,54 @@
+import type { IdentitySaveAction } from '../../../shared/identities.ts'
+import type { SenderIdentity } from '../../../shared/mail.ts'
+import { addressText, parseAddressList } from '../sender.ts'
+
+/** A sender as the dialog edits it. Addresses are text, separated by commas. */
+export interface SenderForm {
+  name: string
+  replyTo: string
+  bcc: string
+  textSignature: string
+  htmlSignature: string
+}
+
+export const EMPTY_FORM: SenderForm = { name: '', replyTo: '', bcc: '', textSignature: '', htmlSignature: '' }
+
+export function formOf({ name, replyTo, bcc, textSignature, htmlSignature }: SenderIdentity): SenderForm {
+  return { name, replyTo: addressText(replyTo), bcc: addressText(bcc), textSignature, htmlSignature }
+}
+
+export function isChanged(identity: SenderIdentity, form: SenderForm): boolean {
+  return changedFields(identity, form).length > 0
+}
+
+/** Says only what changed, so that a field is never written back just because it was shown. */
+export function saveActionOf(identity: SenderIdentity, form: SenderForm): IdentitySaveAction {
+  const { id, name, textSignature, htmlSignature, replyTo, bcc } = identity
+  const changed = changedFields(identity, form)
+  return {
+    id,
+    name: form.name,
+    textSignature: form.textSignature,
+    ...(changed.includes('htmlSignature') && { htmlSignature: form.htmlSignature }),
+    ...(changed.includes('replyTo') && { replyTo: parseAddressList(form.replyTo) }),
+    ...(changed.includes('bcc') && { bcc: parseAddressList(form.bcc) }),
+    expected: { name, textSignature, htmlSignature, replyTo, bcc },
+  }
+}
+
+/** The sender as it is after the save. */
+export function savedIdentity(identity: SenderIdentity, action: IdentitySaveAction): SenderIdentity {
+  return {
+    ...identity,
+    name: action.name.trim(),
+    textSignature: action.textSignature.replaceAll('\r\n', '\n'),
+    htmlSignature: action.htmlSignature ?? identity.htmlSignature,
+    replyTo: action.replyTo ?? identity.replyTo,
+    bcc: action.bcc ?? identity.bcc,
+  }
+}
+
+function changedFields(identity: SenderIdentity, form: SenderForm): (keyof SenderForm)[] {
+  const stored = formOf(identity)
+  return (Object.keys(stored) as (keyof SenderForm)[]).filter((field) => stored[field] !== form[field])
+}

@@ -1,0 +1,122 @@
+import '../../styles/index.css'
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import { ApiError } from '../../api/request.ts'
+import { withMail } from '../../mail/reader/test-mail.ts'
+import { NewSenderDialog } from './NewSenderDialog.tsx'
+import { SenderSettingsDialog } from './SenderSettingsDialog.tsx'
+
+const mira: SenderIdentity = {
+  id: 'mira',
+  name: 'Mira',
+  email: 'mira@tavro.test',
+  replyTo: [{ email: 'desk@tavro.test' }],
+  bcc: [],
+  textSignature: 'Mira\nTavro',
+  htmlSignature: '',
+}
+const shop: SenderIdentity = { ...mira, id: 'shop', name: '', email: 'shop@tavro.test' }
+
+async function open(dialog: React.ReactNode, identityEditingEnabled = true) {
+  const writingOptions = { identities: [mira, shop], identityEditingEnabled } as WritingOptions
+  const mail = {
+    writingOptions,
+    workspaceScope: 'scope',
+    refreshWritingOptions: vi.fn(async () => writingOptions),
+    saveIdentity: vi.fn(async () => {}),
+    createIdentity: vi.fn(async () => shop),
+  }
+  const screen = await render(withMail(mail, dialog))
+  const button = (name: string) => screen.getByRole('button', { name, exact: true })
+  return { ...screen, mail, button }
+}
+
+test('an attempt whose outcome is open is made again just as it was', async () => {
+  const created = vi.fn()
+  const { mail, button, getByLabelText, getByRole } = await open(
+    <NewSenderDialog initialEmail="shop@tavro.test" onClose={() => {}} onCreated={created} />,
+  )
+  const name = getByLabelText('New sender display name')
+  await name.fill(' Shop ')
+  mail.createIdentity.mockRejectedValueOnce(new ApiError(409, 'IDENTITY_UNCERTAIN', 'Nobody knows.'))
+  await button('Add sender').click()
+  await expect.element(getByRole('alert')).toHaveTextContent(/Nobody knows\. These details are kept/)
+  await expect.element(name).toHaveAttribute('readonly')
+
+  mail.createIdentity.mockRejectedValueOnce(new ApiError(409, 'IDENTITY_LIMIT', 'There are too many.'))
+  await button('Check sender').click()
+  await expect.element(getByRole('alert')).toHaveTextContent(/^There are too many\.\s*$/)
+  await name.fill('The shop')
+  await button('Add sender').click()
+  expect(mail.createIdentity.mock.calls).toEqual(
+    ['Shop', 'Shop', 'The shop'].map((called) => [{ name: called, email: 'shop@tavro.test' }]),
+  )
+  expect(created).toHaveBeenCalledExactlyOnceWith(shop)
+})
+
+test('a save says only what changed, and nothing is dropped unasked', async () => {
+  const closed = vi.fn()
+  const { mail, button, getByLabelText } = await open(<SenderSettingsDialog onClose={closed} />)
+  const name = getByLabelText('Sender display name')
+  await expect.element(name).toHaveValue('Mira')
+  await name.fill('Mira K ')
+  await expect.element(getByLabelText('Sender to configure')).toBeDisabled()
+  await userEvent.keyboard('{Escape}')
+  await button('Keep editing').click()
+  expect(closed).not.toHaveBeenCalled()
+  const { id, textSignature, htmlSignature, replyTo, bcc } = mira
+  const expected = { name: 'Mira', textSignature, htmlSignature, replyTo, bcc }
+  await button('Save changes').click()
+  expect(mail.saveIdentity).toHaveBeenLastCalledWith({ id, name: 'Mira K ', textSignature, expected })
+
+  await expect.element(name).toHaveValue('Mira K')
+  await getByLabelText('Sender Reply-To').fill('a@tavro.test; a@tavro.test, b@tavro.test')
+  await getByLabelText('Sender automatic Bcc').fill('nobody')
+  await button('Save changes').click()
+  await expect.element(button('Save changes')).toBeEnabled()
+  expect(mail.saveIdentity).toHaveBeenCalledOnce()
+  await getByLabelText('Sender automatic Bcc').fill('')
+  await button('Save changes').click()
+  expect(mail.saveIdentity.mock.lastCall).toMatchObject([
+    { replyTo: [{ email: 'a@tavro.test' }, { email: 'b@tavro.test' }], expected: { name: 'Mira K' } },
+  ])
+  await button('Done').click()
+  expect(closed).toHaveBeenCalledOnce()
+})
+
+test('a formatted signature begins with the plain one and takes its images along', async () => {
+  const { mail, button, getByLabelText, getByRole, getByText } = await open(<SenderSettingsDialog onClose={() => {}} />)
+  await button('Add formatted signature').click()
+  await expect.element(getByRole('textbox', { name: 'Formatted signature' })).toHaveTextContent('MiraTavro')
+  const choose = (size: number, content = 'GIF89a') =>
+    userEvent.upload(
+      getByLabelText('Choose signature image'),
+      new File([content.padEnd(size)], 'logo.gif', { type: 'image/gif' }),
+    )
+  await choose(131_073)
+  await expect.element(getByText('Choose a signature image no larger than 128 KiB.')).toBeVisible()
+  await choose(20, 'text')
+  await expect.element(getByText('Choose a PNG, JPEG, GIF or WebP image.')).toBeVisible()
+  for (let count = 1; count <= 4; count++) {
+    await choose(20)
+    await expect.poll(() => document.querySelectorAll('figure').length).toBe(count)
+  }
+  await choose(20)
+  await expect.element(getByText('Use up to four images, totaling no more than 256 KiB.')).toBeVisible()
+
+  await button('Save changes').click()
+  const [saved] = mail.saveIdentity.mock.lastCall as unknown as [{ htmlSignature: string }]
+  expect(saved.htmlSignature).toMatch(
+    /^(<img src="data:image\/gif;base64,[^"]+" alt="logo.gif" width="480">){4}<p>Mira<br>Tavro<\/p>$/,
+  )
+  await expect.element(getByRole('region', { name: 'Signature preview' })).toHaveTextContent('MiraTavro')
+})
+
+test('without the right to edit senders nothing can be saved', async () => {
+  const { button, getByLabelText } = await open(<SenderSettingsDialog onClose={() => {}} />, false)
+  await getByLabelText('Sender display name').fill('Other')
+  await expect.element(button('Save changes')).toBeDisabled()
+  await expect.element(button('Add sender')).toBeDisabled()
+})

@@ -1,0 +1,69 @@
+import { useState } from 'react'
+import type { DraftScope } from '../../api/draft-scope.ts'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import {
+  readSignaturePreferences,
+  type SignaturePreferences,
+  writeSignaturePreferences,
+} from './signature-preferences.ts'
+
+const KINDS = [
+  ['newMessages', 'New messages'],
+  ['replies', 'Replies and reply all'],
+  ['forwards', 'Forwards'],
+] as const
+
+/** When a signature goes in by itself. For another account make another panel: give it the scope as `key`. */
+export function SignatureUsageSettings({ scope, disabled }: { scope: DraftScope; disabled: boolean }) {
+  const [preferences, setPreferences] = useState(() => readSignaturePreferences(scope))
+  const [outcome, setOutcome] = useState<'saved' | 'refused' | null>(null)
+  const change = (changed: Partial<SignaturePreferences>) => {
+    const wanted = { ...preferences, ...changed }
+    const saved = writeSignaturePreferences(scope, wanted)
+    if (saved) setPreferences(wanted)
+    setOutcome(saved ? 'saved' : 'refused')
+  }
+
+  return (
+    <section className="signature-usage" aria-label="Signature insertion preferences">
+      <h3>Automatically insert signature</h3>
+      <fieldset disabled={disabled || !scope}>
+        <legend>Add to</legend>
+        {KINDS.map(([kind, label]) => (
+          <label key={kind} className="check-field">
+            <input
+              type="checkbox"
+              checked={preferences[kind]}
+              onChange={(event) => change({ [kind]: event.target.checked })}
+            />
+            {label}
+          </label>
+        ))}
+        <label className="field">
+          <span>Position in replies and forwards</span>
+          <select
+            aria-label="Signature position in replies and forwards"
+            value={preferences.placement}
+            onChange={(event) => change({ placement: event.target.value === 'after' ? 'after' : 'before' })}
+          >
+            <option value="before">Before quoted message</option>
+            <option value="after">After quoted message</option>
+          </select>
+        </label>
+      </fieldset>
+      <small>
+        Applies to all senders in this mailbox on this device. Existing drafts keep their content. You can always insert
+        a signature manually.
+      </small>
+      <StatusLine
+        error={
+          outcome === 'refused'
+            ? 'These preferences could not be saved. Your previous choices are still in use.'
+            : undefined
+        }
+      >
+        {outcome === 'saved' && 'Signature preferences saved on this device.'}
+      </StatusLine>
+    </section>
+  )
+}
