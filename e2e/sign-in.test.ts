@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { PublicSession } from '../shared/session.ts'
 import { registerClient, signInByOAuth } from './oauth.ts'
@@ -213,6 +213,7 @@ async function startProcess(folder: string, at: number): Promise<ChildProcess> {
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  onTestFinished(() => void child.kill())
   const [line] = await once(child.stdout!, 'data')
   expect(String(line)).toBe(`Tavro server listening on 127.0.0.1:${at}\n`)
   return child
