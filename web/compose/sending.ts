@@ -2,6 +2,8 @@ import type { SendRequest, SendStatus } from '../../shared/drafts.ts'
 import { OpenWrite, settledBy } from '../api/open-write.ts'
 import { ApiError } from '../api/request.ts'
 import { pause } from '../app/clock.ts'
+import { utcReplyDate } from '../app/local-date-time.ts'
+import { loadTemporal } from '../app/temporal.ts'
 import { readUndoSendSeconds } from '../mail/reading-preferences.ts'
 import { messageOf } from '../ui/message-of.ts'
 import type { Composer } from './composer.ts'
@@ -76,7 +78,7 @@ async function chosenTime(composer: Composer): Promise<string | undefined | fals
   const { sendLater, sendAt, timeZone } = composer.state
   if (!sendLater) return undefined
   try {
-    const { utcReplyDate } = await composer.outcome(import('../app/local-date-time.ts'))
+    await composer.outcome(loadTemporal())
     const time = utcReplyDate(sendAt, timeZone, null)
     const lead = time ? Date.parse(time) - Date.now() : 0
     const most = (composer.options?.maxDelayedSend ?? 0) * 1000

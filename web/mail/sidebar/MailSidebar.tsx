@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { BrandLockup } from '../../shell/BrandLockup.tsx'
 import { ComposeButton } from '../../shell/ComposeButton.tsx'
 import { useOpenSettings } from '../../shell/open-settings.ts'
@@ -8,10 +9,13 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { ShellSlot, useShellSlots } from '../../ui/ShellSlot.tsx'
 import { StorageMeter } from '../../ui/StorageMeter.tsx'
+import { FolderDialog } from '../folders/FolderDialog.tsx'
+import type { FolderIntent } from '../folders/folder-form.ts'
 import { TagNavigation } from '../tags/TagNavigation.tsx'
 import { useMail } from '../useMail.ts'
 import { MailboxNavigation } from './MailboxNavigation.tsx'
 import { SavedSearches } from './SavedSearches.tsx'
+import { ScheduledEntry } from './ScheduledEntry.tsx'
 
 interface MailSidebarProps {
   /** Absent in the sample mailbox. */
@@ -25,13 +29,21 @@ export function MailSidebar({ onAccount, onAllInboxes }: MailSidebarProps) {
   const inMail = useMail((mail) => mail.section === 'mail')
   const scope = useMail((mail) => mail.workspaceScope ?? 'sample')
   const tagged = useMail((mail) => mail.showAllTags)
+  const [managed, setManaged] = useState<{ folderId?: string; intent?: FolderIntent }>()
   const framed = useShellSlots() !== null
   const navigation = (
     <div className={framed ? 'workspace-mail-navigation' : 'navscroll scroller'}>
-      <MailboxNavigation key={scope} scope={scope} onAllInboxes={onAllInboxes} />
+      <MailboxNavigation
+        key={scope}
+        scope={scope}
+        onAllInboxes={onAllInboxes}
+        onManageFolder={(folderId, intent) => setManaged({ folderId, intent })}
+      />
       {tagged && <TagNavigation />}
+      <ScheduledEntry />
       <SavedSearches />
       <StorageMeter />
+      {managed && <FolderDialog {...managed} onClose={() => setManaged(undefined)} />}
     </div>
   )
   if (framed) {
