@@ -1,11 +1,10 @@
 import { hash } from 'node:crypto'
 import { validContentId } from '../../shared/content-id.ts'
 import { type JsonObject, object, text, whole } from '../../shared/json.ts'
-import { rasterTypes } from '../../shared/raster-signature.ts'
+import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
 import { attachmentName } from '../jmap/attachment-name.ts'
 import { Failure } from '../jmap/failure.ts'
 import { ATTACHMENT_LIMIT } from '../jmap/protocol.ts'
-import { INLINE_IMAGE_LIMIT } from './embedded-image.ts'
 
 /** The header with the fingerprint of a draft's files as the mail server keeps them. */
 export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'

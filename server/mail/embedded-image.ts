@@ -1,9 +1,6 @@
 import { type JsonObject, text, whole } from '../../shared/json.ts'
 import { bodyImageCid, bodyMediaParts, messageFiles } from '../../shared/mail-body-files.ts'
-import { rasterTypes } from '../../shared/raster-signature.ts'
-
-/** It travels inside JSON. */
-export const INLINE_IMAGE_LIMIT = 1_048_576
+import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
 
 export interface EmbeddedImage {
   blobId: string

@@ -9,7 +9,7 @@ import type {
   WritingOptions,
 } from '../../shared/mail.ts'
 import { isPartId } from '../../shared/mail-body-files.ts'
-import { rasterSignature } from '../../shared/raster-signature.ts'
+import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/raster-signature.ts'
 import type { MailAccount } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import type { ServerEntry } from '../config-types.ts'
@@ -29,7 +29,7 @@ import {
 import type { JmapDiscovery } from '../jmap/session.ts'
 import { inServerTurn } from '../jmap/turns.ts'
 import { type BlobAddress, blobUrl, downloadTemplate } from '../jmap/url-template.ts'
-import { embeddedImage, INLINE_IMAGE_LIMIT } from './embedded-image.ts'
+import { embeddedImage } from './embedded-image.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
 import { quotaItems } from './quota-items.ts'

@@ -1,6 +1,7 @@
 import { whole } from '../../shared/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail-body-files.ts'
+import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
 import { htmlSanitizer } from './html-sanitizer.ts'
 import { htmlToPlainText } from './message-text.ts'
 
@@ -21,9 +22,6 @@ interface BodyPart {
 
 type BodySource = Partial<Pick<MessageRecord, 'textBody' | 'htmlBody' | 'bodyValues'>>
 
-const INLINE_IMAGE = /^image\/(?:png|jpeg|gif|webp)$/
-const LARGEST_INLINE_IMAGE = 1_048_576
-
 /** The body as plain text and, when there is more to show than text, as HTML. */
 export function buildMessageBody(email: BodySource): MessageBody {
   const textBody = bodyParts(email, email.textBody, 'text/plain')
@@ -42,7 +40,7 @@ export function buildMessageBody(email: BodySource): MessageBody {
 
 /** Whether the reader shows a part inside the message, fetching it as a data address. */
 export function isInlineImage({ type, size }: MailFilePart): boolean {
-  return INLINE_IMAGE.test(type ?? '') && whole(size, 0, LARGEST_INLINE_IMAGE)
+  return rasterTypes.has(type ?? '') && whole(size, 0, INLINE_IMAGE_LIMIT)
 }
 
 function bodyParts(email: BodySource, parts: MailFilePart[] | undefined, otherwise: string): BodyPart[] {
