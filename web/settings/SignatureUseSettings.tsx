@@ -1,9 +1,4 @@
-import { useState } from 'react'
-import {
-  readSignaturePreferences,
-  type SignaturePreferences,
-  writeSignaturePreferences,
-} from '../compose/signatures/signature-preferences.ts'
+import { useSignaturePreferences } from '../compose/signatures/use-signature-preferences.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
@@ -21,14 +16,7 @@ const PLACEMENTS = [
 
 /** Which messages of an account are signed by themselves. */
 export function SignatureUseSettings({ scope }: { scope: string }) {
-  const [preferences, setPreferences] = useState(() => readSignaturePreferences(scope))
-  const [refused, setRefused] = useState(false)
-  const change = (changed: Partial<SignaturePreferences>) => {
-    const wanted = { ...preferences, ...changed }
-    const stored = writeSignaturePreferences(scope, wanted)
-    if (stored) setPreferences(wanted)
-    setRefused(!stored)
-  }
+  const { preferences, outcome, change } = useSignaturePreferences(scope)
   return (
     <>
       <SettingsBlock title="Signature use" scope="device">
@@ -61,7 +49,7 @@ export function SignatureUseSettings({ scope }: { scope: string }) {
           onChange={(value) => change({ placement: value === 'after' ? 'after' : 'before' })}
         />
       </SettingsBlock>
-      {refused && (
+      {outcome === 'refused' && (
         <Alert className="settings-error">
           These preferences could not be saved. Your previous choices are still in use.
         </Alert>

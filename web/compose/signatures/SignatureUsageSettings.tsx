@@ -1,11 +1,6 @@
-import { useState } from 'react'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import {
-  readSignaturePreferences,
-  type SignaturePreferences,
-  writeSignaturePreferences,
-} from './signature-preferences.ts'
+import { useSignaturePreferences } from './use-signature-preferences.ts'
 
 const KINDS = [
   ['newMessages', 'New messages'],
@@ -15,14 +10,7 @@ const KINDS = [
 
 /** When a signature goes in by itself. For another account make another panel: give it the scope as `key`. */
 export function SignatureUsageSettings({ scope, disabled }: { scope: DraftScope; disabled: boolean }) {
-  const [preferences, setPreferences] = useState(() => readSignaturePreferences(scope))
-  const [outcome, setOutcome] = useState<'saved' | 'refused' | null>(null)
-  const change = (changed: Partial<SignaturePreferences>) => {
-    const wanted = { ...preferences, ...changed }
-    const saved = writeSignaturePreferences(scope, wanted)
-    if (saved) setPreferences(wanted)
-    setOutcome(saved ? 'saved' : 'refused')
-  }
+  const { preferences, outcome, change } = useSignaturePreferences(scope)
 
   return (
     <section className="signature-usage" aria-label="Signature insertion preferences">
