@@ -6,7 +6,7 @@ import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
-import { shownSource } from './live-sources.ts'
+import { shownSource, workspaceKey } from './live-sources.ts'
 import { isSecurePage } from './page-address.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 
@@ -34,10 +34,12 @@ export function AppRoot() {
         <div className="signin-ground" aria-hidden="true" />
       ) : (
         <WorkspaceShell
-          // Nothing of one mailbox's view may reach another's.
-          key={source.mode === 'live' ? source.draftScope : 'sample'}
+          key={source.mode === 'live' ? workspaceKey(state, source) : 'sample'}
           source={source}
           onAccount={() => connections.openDialog()}
+          onAllInboxes={
+            source.mode === 'live' && source.peers && !source.unified ? () => connections.showAllInboxes() : undefined
+          }
           accountSettings={
             state.active
               ? {

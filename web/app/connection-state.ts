@@ -18,6 +18,8 @@ export interface ConnectionState {
   active: PublicSession | null
   /** The chosen account of the active connection. */
   accountId: string
+  /** The mail of all accounts is wished to be shown as one. */
+  allInboxes: boolean
   /** All connections, in display order; expired ones stay until they are signed in again. */
   sessions: PublicSession[]
   health: ReadonlyMap<string, ConnectionHealth>
@@ -53,12 +55,14 @@ export const EMPTY_FORM: SignInPreset = { serverId: '', username: '' }
 export function initialState(
   startupMailbox: StartupMailbox | null,
   pendingSignOuts: PendingSignOut[],
+  allInboxes = false,
 ): ConnectionState {
   return {
     starting: true,
     busy: false,
     active: null,
     accountId: '',
+    allInboxes,
     sessions: [],
     health: new Map(),
     pendingSignOuts,
@@ -82,6 +86,11 @@ export function isExpired({ health }: ConnectionState, session: PublicSession): 
 /** The active connection last, as the lists of accounts have it. */
 export function connectionList({ active, sessions }: ConnectionState): PublicSession[] {
   return active ? [...sessions.filter(({ connectionId }) => connectionId !== active.connectionId), active] : []
+}
+
+/** With only one account there is nothing to show together. */
+export function showsAllInboxes(state: ConnectionState): boolean {
+  return state.allInboxes && connectionList(state).flatMap(({ accounts }) => accounts).length > 1
 }
 
 /** A connection was signed in or switched to: its mail is shown from now on. */
@@ -110,11 +119,14 @@ export function listed(state: ConnectionState, items: PublicSession[]): Connecti
   return { ...withSessions(state, sessions), active: renewed ?? state.active }
 }
 
-/** A request told how its connection fares. When the sign-in behind the shown mail has ended, the user is asked for it. */
+/**
+ * A request told how its connection fares. When the sign-in behind the shown mail has ended, the user is asked for it;
+ * among all inboxes the others go on.
+ */
 export function noticed(state: ConnectionState, notice: HealthNotice): ConnectionState {
   const { active } = state
   const health = healthAfter(state.health, state.sessions, notice)
-  if (notice.status || !active || !concerns(notice, active))
+  if (notice.status || !active || !concerns(notice, active) || showsAllInboxes(state))
     return health === state.health ? state : { ...state, health }
   const { serverId, username } = active
   return { ...state, health, active: null, accountId: '', adding: null, dialogOpen: true, form: { serverId, username } }
@@ -122,7 +134,7 @@ export function noticed(state: ConnectionState, notice: HealthNotice): Connectio
 
 export function signedOut(state: ConnectionState, session: PublicSession): ConnectionState {
   const sessions = state.sessions.filter(({ connectionId }) => connectionId !== session.connectionId)
-  return { ...withSessions(state, sessions), active: null, accountId: '', form: EMPTY_FORM }
+  return { ...withSessions(state, sessions), active: null, accountId: '', allInboxes: false, form: EMPTY_FORM }
 }
 
 /** Hides all mail at once; what the server has not confirmed yet stays to be repeated. */
@@ -132,6 +144,7 @@ export function leftAll(state: ConnectionState): ConnectionState {
     ...withSessions(state, []),
     active: null,
     accountId: '',
+    allInboxes: false,
     adding: null,
     form: EMPTY_FORM,
     signInError: '',

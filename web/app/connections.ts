@@ -39,6 +39,7 @@ export interface Credentials {
 }
 
 const LAST_CONNECTION_KEY = 'tavro:active-connection'
+const ALL_INBOXES_KEY = 'tavro:all-inboxes'
 const REPEAT_SIGN_OUT_MS = 15_000
 const OAUTH_START_TIMEOUT = 60_000
 
@@ -50,7 +51,7 @@ const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign i
 
 /** The mailboxes that this browser is signed in to: the state of the page around the workspace, and what changes it. */
 export class Connections {
-  #state = initialState(readStartupMailbox(), readPendingSignOuts())
+  #state = initialState(readStartupMailbox(), readPendingSignOuts(), keptInBrowser(ALL_INBOXES_KEY) === 'true')
   readonly #listeners = new Set<() => void>()
   #configRequest = new AbortController()
   #repeat: ReturnType<typeof setTimeout> | undefined
@@ -117,13 +118,17 @@ export class Connections {
     if (isExpired(this.#state, session)) return this.add('connections', session)
     await this.#alone('This connection could not open.', async () => {
       this.#activate(await readSession(session.connectionId))
-      this.#set({ dialogOpen: false })
+      this.#set({ dialogOpen: false, allInboxes: false })
     })
   }
 
   chooseAccount(accountId: string): void {
-    this.#set({ accountId })
+    this.#set({ accountId, allInboxes: false })
     this.#rememberAccount()
+  }
+
+  showAllInboxes(): void {
+    this.#set({ allInboxes: true })
   }
 
   /** Asks the server again which connections there are. */
@@ -212,7 +217,9 @@ export class Connections {
   }
 
   #set(change: Partial<ConnectionState>): void {
+    const { allInboxes } = this.#state
     this.#state = { ...this.#state, ...change }
+    if (this.#state.allInboxes !== allInboxes) keepInBrowser(ALL_INBOXES_KEY, String(!allInboxes))
     for (const listener of this.#listeners) listener()
   }
 
@@ -241,7 +248,7 @@ export class Connections {
   async #openFirst(signal: AbortSignal): Promise<void> {
     const addressed = addressParameter('connectionId')
     const startup = addressed === null ? this.#state.startupMailbox : null
-    const wanted = addressed ?? startup?.connectionId ?? lastConnection()
+    const wanted = addressed ?? startup?.connectionId ?? keptInBrowser(LAST_CONNECTION_KEY)
     const asked = addressed !== null || startup !== null
     try {
       const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
@@ -274,7 +281,7 @@ export class Connections {
     this.#set(opened(this.#state, session, account))
     this.#rememberAccount()
     dropAddressParameter('connectionId')
-    keepLastConnection(session.connectionId)
+    keepInBrowser(LAST_CONNECTION_KEY, session.connectionId)
     const { startupMailbox } = this.#state
     const { connectionId } = session
     // The chosen mailbox was signed in to again, under another connection.
@@ -346,19 +353,20 @@ function accountMemory(session: PublicSession) {
   return openNavigationMemory<{ accountId: string }>(connectionKey(session), 'connection')
 }
 
-function lastConnection(): string | null {
+function keptInBrowser(key: string): string | null {
   try {
-    return localStorage.getItem(LAST_CONNECTION_KEY)
+    return localStorage.getItem(key)
   } catch {
     return null
   }
 }
 
-function keepLastConnection(connectionId: string): void {
+/** What cannot be stored holds while the page is open. */
+function keepInBrowser(key: string, value: string): void {
   try {
-    localStorage.setItem(LAST_CONNECTION_KEY, connectionId)
+    localStorage.setItem(key, value)
   } catch {
-    // The next visit opens the server's choice.
+    // The next visit begins without it.
   }
 }
 

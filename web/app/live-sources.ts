@@ -1,18 +1,35 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
-import { type ConnectionState, connectionList } from './connection-state.ts'
+import { createUnifiedSource } from '../api/unified-source.ts'
+import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
 
 const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
 
-/** The mail to show, which knows all other signed-in accounts. */
+let combined: { parts: LiveSource[]; source: LiveSource } | undefined
+
+/** The mail to show: of one account, which knows all other signed-in ones, or of all together. */
 export function shownSource(state: ConnectionState): LiveSource | undefined {
   const { active, accountId } = state
   if (!active) return undefined
   const source = sourceOf(active, accountId)
   const peers = connectionList(state).flatMap(peersOf)
   source.peers = peers.length > 1 ? peers : undefined
-  return source
+  return showsAllInboxes(state) ? combinedSource(source, peers) : source
+}
+
+/** Nothing of one mailbox's view may reach another's: with another key the workspace begins anew. */
+export function workspaceKey(state: ConnectionState, source: LiveSource): string {
+  if (!source.unified) return source.draftScope
+  const signIns = connectionList(state).map(({ connectionId, connectionVersion }) => [connectionId, connectionVersion])
+  return JSON.stringify([source.draftScope, signIns])
+}
+
+function combinedSource(main: LiveSource, peers: Peer[]): LiveSource {
+  const parts = [main, ...peers.map(({ source }) => source)]
+  const same = combined?.parts.length === parts.length && parts.every((part, index) => part === combined?.parts[index])
+  if (!combined || !same) combined = { parts, source: createUnifiedSource(peers, main.draftScope) }
+  return combined.source
 }
 
 function peersOf(session: PublicSession): Peer[] {

@@ -20,12 +20,14 @@ import { WorkbenchShell } from './WorkbenchShell.tsx'
 interface WorkspaceShellProps {
   source: MailSource
   onAccount?: () => void
+  /** Given where there are several inboxes that are not shown together yet. */
+  onAllInboxes?: () => void
   /** Given while somebody is signed in. */
   accountSettings?: AccountSettings
 }
 
 /** The workspaces of one mailbox, and what floats above them. */
-export function WorkspaceShell({ source, onAccount, accountSettings }: WorkspaceShellProps) {
+export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSettings }: WorkspaceShellProps) {
   const store = useMailStore(source, storePage)
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
@@ -37,12 +39,15 @@ export function WorkspaceShell({ source, onAccount, accountSettings }: Workspace
     <MailControllerContext value={store}>
       <OpenSettingsContext value={openSettings}>
         {style === 'classic' ? (
-          <ClassicFrame sidebar={<MailSidebar onAccount={manageAccount} />} onSearch={openSearch}>
+          <ClassicFrame
+            sidebar={<MailSidebar onAccount={manageAccount} onAllInboxes={onAllInboxes} />}
+            onSearch={openSearch}
+          >
             <MailWorkspace />
           </ClassicFrame>
         ) : (
           <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
-            <MailSidebar />
+            <MailSidebar onAllInboxes={onAllInboxes} />
             <MailWorkspace />
           </WorkbenchShell>
         )}

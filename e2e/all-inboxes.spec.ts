@@ -1,0 +1,61 @@
+import { expect, type Page, test } from '@playwright/test'
+import type { SeedAccount } from '../mailserver/seed.ts'
+import { startMailServer } from '../mailserver/server.ts'
+import { account, signIn } from './page.ts'
+import { startTavro, testServer } from './tavro.ts'
+
+const COUNT = 120
+
+/** Every second message of one line of mail. */
+function everySecond(login: string, first: 1 | 2): SeedAccount {
+  const messages = Array.from({ length: COUNT }, (_, index) => {
+    const number = first + 2 * index
+    const source = `From: Ada <ada@shop.example>\r\nSubject: Letter ${number} of ${login}\r\n\r\nHello\r\n`
+    return { mailboxes: ['Inbox'], receivedAt: new Date(Date.now() - number * 60_000), source: Buffer.from(source) }
+  })
+  return { login, password: 'tavro', displayName: login, messages }
+}
+
+async function signInAt(page: Page, server: string, username: string): Promise<void> {
+  await page.getByLabel('Mail server').selectOption(server)
+  await signIn(page, username)
+}
+
+/** Scrolls down until that many rows are loaded, and gives the numbers of their letters. */
+async function lettersOf(page: Page, count: number): Promise<number[]> {
+  const rows = page.locator('.message-row')
+  await expect(async () => {
+    await rows.last().scrollIntoViewIfNeeded()
+    expect(await rows.count()).toBe(count)
+  }).toPass()
+  const subjects = await rows.allTextContents()
+  return subjects.map((text) => Number(/Letter (\d+)/.exec(text)?.[1]))
+}
+
+test('the inboxes of two servers are one, and one server that stops is named while the other goes on', async ({
+  page,
+}) => {
+  const home = await startMailServer({ accounts: [everySecond('home@tavro.test', 1)], rateLimits: false })
+  const work = await startMailServer({ accounts: [everySecond('work@tavro.test', 2)], rateLimits: false })
+  const tavro = await startTavro([
+    testServer(`${home.url}/jmap/session`, { id: 'home', label: 'Home mail' }),
+    testServer(`${work.url}/jmap/session`, { id: 'work', label: 'Work mail' }),
+  ])
+  await page.goto(tavro.url)
+  await signInAt(page, 'Home mail', 'home@tavro.test')
+  await account(page).click()
+  await page.getByRole('button', { name: 'Add mailbox' }).click()
+  await signInAt(page, 'Work mail', 'work@tavro.test')
+
+  await page.getByRole('button', { name: 'All inboxes' }).click()
+  await expect(page.getByText('Letter 1 of home@tavro.test').first()).toBeVisible()
+  expect(await lettersOf(page, 2 * COUNT)).toEqual(Array.from({ length: 2 * COUNT }, (_, index) => index + 1))
+
+  await home.close()
+  await page.reload()
+  await expect(page.getByText('Letter 2 of work@tavro.test').first()).toBeVisible()
+  await expect(page.getByText(/^home@tavro.test · home@tavro.test/)).toBeVisible()
+  expect(await lettersOf(page, COUNT)).toEqual(Array.from({ length: COUNT }, (_, index) => 2 * index + 2))
+  await tavro.close()
+  await work.close()
+})
