@@ -69,7 +69,7 @@ export function mailboxMenuItems(
   const item = (label: string, command: 'create' | 'rename' | 'delete') => ({
     label,
     disabled,
-    action: () => run(command),
+    run: () => run(command),
   })
   return [
     item('New folder', 'create'),

@@ -8,11 +8,12 @@ import type { Organize } from './row-actions.ts'
 
 interface BulkBarProps {
   onOrganize: Organize
+  onExport(): void
   onCleared(): void
 }
 
 /** What can be done to the checked messages together. */
-export function BulkBar({ onOrganize, onCleared }: BulkBarProps) {
+export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
   const { actionBusy, bulkProgress, checkedRows, clearChecked, canBulk, bulkAction } = useMail()
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   useCloseWithView(() => setMenu(null))
@@ -48,7 +49,7 @@ export function BulkBar({ onOrganize, onCleared }: BulkBarProps) {
         disabled={actionBusy}
         onClick={({ currentTarget }) => setMenu(menu ? null : currentTarget)}
       />
-      {menu && <BulkMenu anchor={menu} onClose={() => setMenu(null)} onOrganize={onOrganize} />}
+      {menu && <BulkMenu anchor={menu} onClose={() => setMenu(null)} onOrganize={onOrganize} onExport={onExport} />}
     </div>
   )
 }
@@ -57,6 +58,7 @@ interface BulkMenuProps {
   anchor: HTMLElement
   onClose(): void
   onOrganize: Organize
+  onExport(): void
 }
 
 interface BulkItem {
@@ -67,7 +69,7 @@ interface BulkItem {
   title?: string
 }
 
-function BulkMenu({ anchor, onClose, onOrganize }: BulkMenuProps) {
+function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
   const mail = useMail()
   const { canBulk, bulkAction, bulkStarKind, canBulkOrganize, bulkOrganizeBlocked } = mail
   const close = (returnFocus = false) => {
@@ -96,6 +98,9 @@ function BulkMenu({ anchor, onClose, onOrganize }: BulkMenuProps) {
     ...(canBulk('inbox') ? [change('inbox', 'Move selected to Inbox (not junk)', 'inbox')] : []),
     ...(!canBulk('inbox') && mail.checkedRows.some((row) => mail.canRoleMove('junk', row))
       ? [change('shield-alert', 'Move selected to Junk', 'junk')]
+      : []),
+    ...(mail.exportGroups.some(({ available }) => available)
+      ? [{ icon: 'download', label: 'Export selected messages', disabled: mail.actionBusy, run: onExport }]
       : []),
   ]
   return (

@@ -7,10 +7,11 @@ import type { Organize } from './row-actions.ts'
 
 interface ListFooterProps {
   onOrganize: Organize
+  onExport(): void
   onCleared(): void
 }
 
-export function ListFooter({ onOrganize, onCleared }: ListFooterProps) {
+export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps) {
   const place = useMail(placeText)
   const rows = useMail((mail) => mail.rows.length)
   const total = useMail((mail) => mail.total)
@@ -18,7 +19,7 @@ export function ListFooter({ onOrganize, onCleared }: ListFooterProps) {
   if (choosing) {
     return (
       <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`}>
-        <BulkBar onOrganize={onOrganize} onCleared={onCleared} />
+        <BulkBar onOrganize={onOrganize} onExport={onExport} onCleared={onCleared} />
       </footer>
     )
   }

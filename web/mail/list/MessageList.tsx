@@ -10,6 +10,7 @@ import { useMail } from '../useMail.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { ListFooter } from './ListFooter.tsx'
 import { ListHeader } from './ListHeader.tsx'
+import { MailExportDialog } from './MailExportDialog.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import { MoveLabelDialog } from './MoveLabelDialog.tsx'
 import type { Organize } from './row-actions.ts'
@@ -19,6 +20,9 @@ export function MessageList() {
   const scroller = useRef<HTMLDivElement>(null)
   const selectAll = useRef<HTMLInputElement>(null)
   const [organizing, organize] = useState<'move' | 'label' | null>(null)
+  const [exporting, setExporting] = useState('')
+  // What was opened for some messages is not meant for others.
+  const selection = JSON.stringify([mail.draftScope, mail.folder, mail.checked])
   useListScroll(scroller, mail)
   return (
     <section className={CLASS.inboxPane} aria-label="Message list">
@@ -33,7 +37,14 @@ export function MessageList() {
       >
         <ListBody mail={mail} scroller={scroller} onOrganize={organize} />
       </div>
-      <ListFooter onOrganize={organize} onCleared={() => selectAll.current?.focus()} />
+      <ListFooter
+        onOrganize={organize}
+        onExport={() => setExporting(selection)}
+        onCleared={() => selectAll.current?.focus()}
+      />
+      {exporting === selection && mail.exportGroups.length > 0 && (
+        <MailExportDialog groups={mail.exportGroups} onClose={() => setExporting('')} />
+      )}
       {mail.bulkTagsOpen && <BulkTagDialog />}
       {organizing && mail.checkedRows.length > 0 && (
         <MoveLabelDialog bulk mode={organizing} onClose={() => organize(null)} />

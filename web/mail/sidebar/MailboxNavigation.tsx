@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { MailFolder } from '../../api/source.ts'
 import { Icon, type IconName } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import type { FolderIntent } from '../folders/folder-form.ts'
 import { useMail } from '../useMail.ts'
 import { FolderRow } from './FolderRow.tsx'
 import { MailboxTree } from './MailboxTree.tsx'
@@ -22,9 +24,11 @@ interface MailboxNavigationProps {
   /** Whose folds these are. */
   scope: string
   onAllInboxes?(): void
+  /** Without a folder, a new one is made. */
+  onManageFolder(folderId?: string, intent?: FolderIntent): void
 }
 
-export function MailboxNavigation({ scope, onAllInboxes }: MailboxNavigationProps) {
+export function MailboxNavigation({ scope, onAllInboxes, onManageFolder }: MailboxNavigationProps) {
   const live = useMail((mail) => mail.readOnly)
   const mailboxes = useMail((mail) => mail.mailboxes)
   const [state, setState] = useState(() => readMailboxNavigation(scope))
@@ -37,6 +41,7 @@ export function MailboxNavigation({ scope, onAllInboxes }: MailboxNavigationProp
       icon={icon}
       collapsed={state.collapsed}
       onCollapse={(collapsed) => change({ collapsed })}
+      onManage={onManageFolder}
     />
   )
   return (
@@ -58,7 +63,9 @@ export function MailboxNavigation({ scope, onAllInboxes }: MailboxNavigationProp
             name="labels"
             open={!state.labelsHidden}
             onToggle={() => change({ labelsHidden: !state.labelsHidden })}
-          />
+          >
+            <IconButton name="plus" label="Add label" onClick={() => onManageFolder()} />
+          </NavigationHeading>
           {!state.labelsHidden &&
             tree(
               mailboxes.filter(({ role, virtual }) => !role && !virtual),

@@ -2,7 +2,8 @@ import type { MailFolder } from '../../api/source.ts'
 import { type ContextMenuAction, openContextMenu } from '../../ui/context-menu.ts'
 import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
-import { type VisibleMailboxRow, visibleMailboxRows } from '../mailboxes.ts'
+import type { FolderIntent } from '../folders/folder-form.ts'
+import { mailboxMenuItems, type VisibleMailboxRow, visibleMailboxRows } from '../mailboxes.ts'
 import { useMailReader } from '../useMail.ts'
 import { FolderRow, folderIcon } from './FolderRow.tsx'
 
@@ -13,10 +14,11 @@ interface MailboxTreeProps {
   /** The folders whose own folders are hidden. */
   collapsed: string[]
   onCollapse(collapsed: string[]): void
+  onManage(folderId: string, intent?: FolderIntent): void
 }
 
-export function MailboxTree({ folders, icon, collapsed, onCollapse }: MailboxTreeProps) {
-  const actionsOf = useFolderActions()
+export function MailboxTree({ folders, icon, collapsed, onCollapse, onManage }: MailboxTreeProps) {
+  const actionsOf = useFolderActions(onManage)
   const rows = visibleMailboxRows(folders, new Set(collapsed))
   const toggle = (id: string) =>
     onCollapse(collapsed.includes(id) ? collapsed.filter((other) => other !== id) : [...collapsed, id])
@@ -57,7 +59,7 @@ export function MailboxTree({ folders, icon, collapsed, onCollapse }: MailboxTre
   })
 }
 
-function useFolderActions(): (row: VisibleMailboxRow) => ContextMenuAction[] {
+function useFolderActions(manage: MailboxTreeProps['onManage']): (row: VisibleMailboxRow) => ContextMenuAction[] {
   const read = useMailReader()
   const slots = useShellSlots()
   const search = (id: string) => {
@@ -66,5 +68,15 @@ function useFolderActions(): (row: VisibleMailboxRow) => ContextMenuAction[] {
     slots?.closeNavigation()
     requestAnimationFrame(() => searchInput.current?.focus())
   }
-  return ({ box }) => [{ label: 'Search this folder', disabled: read().actionBusy, run: () => search(box.id) }]
+  return ({ box }) => {
+    const { actionBusy: disabled, mailboxManagementEnabled } = read()
+    const managing = [
+      ...mailboxMenuItems(box, disabled, (intent) => manage(box.id, intent)),
+      { label: 'Folder settings', disabled, run: () => manage(box.id) },
+    ]
+    return [
+      { label: 'Search this folder', disabled, run: () => search(box.id) },
+      ...(mailboxManagementEnabled && !box.virtual ? managing : []),
+    ]
+  }
 }

@@ -1,0 +1,54 @@
+import type { DraftScope } from '../../api/draft-scope.ts'
+import type { FolderAccount, FolderAction, MailFolder } from '../../api/source.ts'
+import type { MailController } from '../store/record.ts'
+
+export type FolderIntent = 'create' | 'rename' | 'delete'
+
+/** What is changed in the folder dialog. */
+export interface FolderForm {
+  /** Absent where there is only one. */
+  account?: DraftScope
+  /** The folder that is changed; absent for a new one. */
+  folderId?: string
+  name: string
+  parentId: string | null
+  /** The folder above as it was when the form was filled in. */
+  firstParentId: string | null
+}
+
+type FolderScreen = Pick<MailController, 'organizationMailboxes' | 'folderAccounts' | 'folder'>
+
+export function openingForm(mail: FolderScreen, folderId?: string, intent?: FolderIntent): FolderForm {
+  const { organizationMailboxes: folders, folderAccounts } = mail
+  const initial = folders.find(({ id }) => id === folderId)
+  const owner = (initial ?? folders.find(({ id }) => id === mail.folder))?.originKey
+  const account = owner ?? preferredAccount(folderAccounts)?.key
+  if (initial && intent !== 'create') return folderForm(initial, account)
+  const holds = initial && !initial.role && initial.myRights.mayCreateChild
+  return newFolderForm(account, holds ? initial.id : null)
+}
+
+export function newFolderForm(account?: DraftScope, parentId: string | null = null): FolderForm {
+  return { account, name: '', parentId, firstParentId: parentId }
+}
+
+export function folderForm({ id, name, parentId }: MailFolder, account?: DraftScope): FolderForm {
+  return { account, folderId: id, name, parentId, firstParentId: parentId }
+}
+
+function preferredAccount(accounts: FolderAccount[]): FolderAccount | undefined {
+  const manageable = accounts.filter(({ canManage }) => canManage)
+  return manageable.find(({ isDefault }) => isDefault) ?? manageable[0] ?? accounts[0]
+}
+
+/** The change that the form asks for; the server compares what the user was shown. */
+export function folderAction({ account, name, parentId }: FolderForm, folder?: MailFolder): FolderAction {
+  if (!folder) return { kind: 'create', name, parentId, ...(account && { originKey: account }) }
+  const shown = { id: folder.id, expectedName: folder.name, expectedParentId: folder.parentId }
+  return { kind: 'update', name, parentId, ...shown }
+}
+
+/** The account's name, and whose it is where the name does not say so. */
+export function accountLabel({ name, username }: Pick<FolderAccount, 'name' | 'username'>): string {
+  return name.includes(username) ? name : `${name} (${username})`
+}

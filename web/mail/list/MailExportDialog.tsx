@@ -1,0 +1,101 @@
+import { useState } from 'react'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { startDownload } from '../reader/start-download.ts'
+import type { ExportGroup } from '../store/record.ts'
+
+const MOST_MESSAGES = 500
+
+interface MailExportDialogProps {
+  groups: ExportGroup[]
+  onClose(): void
+}
+
+/** Downloads the checked messages, one archive for each account. */
+export function MailExportDialog({ groups, onClose }: MailExportDialogProps) {
+  const { busy, error, run, cancel } = useLatestRequest<void>('The export could not be prepared.')
+  const [preparing, setPreparing] = useState('')
+  const [downloaded, setDownloaded] = useState<string[]>([])
+
+  const download = ({ key, prepare }: ExportGroup) => {
+    setPreparing(key)
+    run(async (signal) => {
+      const link = await prepare(signal)
+      if (signal.aborted) return
+      startDownload(link)
+      setDownloaded((last) => [...last, key])
+    })
+  }
+  return (
+    <Dialog
+      title="Export selected mail"
+      closeLabel="Close export"
+      className="mail-export-dialog"
+      onClose={onClose}
+      footer={
+        <button type="button" onClick={onClose}>
+          Done
+        </button>
+      }
+    >
+      <p>
+        Download original emails with their attachments as .eml files in a ZIP. Your messages, read status and folders
+        stay unchanged.
+      </p>
+      {groups.length > 1 && <p>Each mailbox gets a separate ZIP. Download the ones you want to keep.</p>}
+      {groups.map((group) => (
+        <ExportEntry
+          key={group.key}
+          group={group}
+          busy={busy}
+          preparing={busy && preparing === group.key}
+          downloaded={downloaded.includes(group.key)}
+          onDownload={() => download(group)}
+        />
+      ))}
+      {busy && (
+        <p role="status">
+          Preparing the selected messages…{' '}
+          <button type="button" onClick={cancel}>
+            Cancel preparation
+          </button>
+        </p>
+      )}
+      <StatusLine error={error && `${error} Your selection is unchanged. Try downloading again.`} />
+    </Dialog>
+  )
+}
+
+interface ExportEntryProps {
+  group: ExportGroup
+  busy: boolean
+  preparing: boolean
+  downloaded: boolean
+  onDownload(): void
+}
+
+function ExportEntry({ group, busy, preparing, downloaded, onDownload }: ExportEntryProps) {
+  const { name, count, available } = group
+  const refusal = !available
+    ? 'Export is unavailable for this mailbox.'
+    : count > MOST_MESSAGES
+      ? 'Select up to 500 messages from this mailbox per export.'
+      : ''
+  return (
+    <section className="export-group">
+      <strong>{name}</strong>
+      <small>
+        {count} {count === 1 ? 'message' : 'messages'} selected
+      </small>
+      {refusal ? (
+        <p className="note">{refusal}</p>
+      ) : (
+        <button type="button" aria-label={`Download ZIP for ${name}`} disabled={busy} onClick={onDownload}>
+          {preparing ? 'Preparing ZIP…' : downloaded ? 'Download ZIP again' : 'Download ZIP'}
+        </button>
+      )}
+      {downloaded && <p className="note">Download started. Check progress or cancel in your download manager.</p>}
+    </section>
+  )
+}

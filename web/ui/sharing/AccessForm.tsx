@@ -1,0 +1,72 @@
+import type { ShareDetail, ShareRights } from '../../../shared/sharing.ts'
+import type { AccessChoice } from './SharingDialog.tsx'
+import { addressOf, rightChoices, type SharingKind } from './sharing-kind.ts'
+
+interface AccessFormProps {
+  kind: SharingKind
+  detail: ShareDetail
+  choice: AccessChoice
+  /** The user has looked at what is going to be saved. */
+  confirmed: boolean
+  disabled: boolean
+  /** Every change of the rights has to be confirmed anew. */
+  onChange(choice: AccessChoice | null): void
+  onConfirm(confirmed: boolean): void
+}
+
+/** What one person may do. */
+export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange, onConfirm }: AccessFormProps) {
+  const { person, rights } = choice
+  const present = detail.entries.find(({ id }) => id === person.id)
+  const others = Object.keys(present?.rights ?? {}).filter((right) => !detail.rights.includes(right))
+  const grant = (granted: (right: string) => boolean) =>
+    onChange({ person, rights: Object.fromEntries(detail.rights.map((right) => [right, granted(right)])) })
+  return (
+    <fieldset className="access-form" disabled={disabled}>
+      <button type="button" className="quiet" onClick={() => onChange(null)}>
+        Back to people
+      </button>
+      <p>
+        {rights ? 'Access for' : 'Remove direct access'} <strong>{person.name}</strong> {addressOf(person)}
+      </p>
+      {person.type === 'group' && <p>Applies to this group's members.</p>}
+      {rights ? (
+        <>
+          <div className="button-row">
+            {kind.presets.map((preset) => (
+              <button key={preset.label} type="button" onClick={() => grant((right) => preset.rights.includes(right))}>
+                {preset.label}
+              </button>
+            ))}
+          </div>
+          {rightChoices(kind, detail.rights).map((one) => (
+            <label key={one.label} className="check-field">
+              <input
+                type="checkbox"
+                checked={allOf(one.rights, rights)}
+                onChange={({ target: { checked } }) =>
+                  grant((right) => (one.rights.includes(right) ? checked : rights[right] === true))
+                }
+              />
+              {one.label}
+            </label>
+          ))}
+          <p className="note">{kind.presetNote}</p>
+          {others.some((right) => present?.rights[right]) && (
+            <p className="note">Additional server permissions will be preserved.</p>
+          )}
+        </>
+      ) : (
+        <p className="note">{kind.removalNote}</p>
+      )}
+      <label className="check-field confirm-access">
+        <input type="checkbox" checked={confirmed} onChange={(event) => onConfirm(event.target.checked)} />
+        {rights ? 'Apply these permissions' : 'Remove this direct access'}
+      </label>
+    </fieldset>
+  )
+}
+
+function allOf(wanted: string[], rights: ShareRights): boolean {
+  return wanted.every((right) => rights[right] === true)
+}

@@ -1,0 +1,115 @@
+import { type FormEvent, useState } from 'react'
+import type { ShareDetail, SharePeople, SharePerson } from '../../../shared/sharing.ts'
+import { StatusLine } from '../StatusLine.tsx'
+import { useLatestRequest } from '../use-latest-request.ts'
+import type { AccessChoice } from './SharingDialog.tsx'
+import { addressOf, rightsText, type SharingKind, type SharingSource } from './sharing-kind.ts'
+
+const SHORTEST_SEARCH = 2
+
+interface PeopleListProps {
+  kind: SharingKind
+  source: SharingSource
+  detail: ShareDetail
+  disabled: boolean
+  onChoose(choice: AccessChoice): void
+}
+
+/** Who has access now, and the way to find somebody else. */
+export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleListProps) {
+  const { entries, rights: offered, directoryNotice } = detail
+  const edit = (person: SharePerson) => {
+    const present = entries.find(({ id }) => id === person.id)?.rights ?? { [kind.readRight]: true }
+    onChoose({ person, rights: Object.fromEntries(offered.map((right) => [right, present[right] === true])) })
+  }
+  return (
+    <>
+      <h3>People with direct access</h3>
+      {entries.length === 0 && <p>No direct shares.</p>}
+      <ul className="access-list">
+        {entries.map(({ id, person, rights }) => (
+          <li key={id}>
+            <span>
+              <strong>{person.name}</strong> {addressOf(person)}
+              <small>{rightsText(kind, rights)}</small>
+            </span>
+            <button type="button" disabled={disabled} onClick={() => edit(person)}>
+              Edit access
+            </button>
+            <button type="button" disabled={disabled} onClick={() => onChoose({ person, rights: null })}>
+              Remove
+            </button>
+          </li>
+        ))}
+      </ul>
+      {directoryNotice ? (
+        <p role="status">{directoryNotice}</p>
+      ) : (
+        <PeopleSearch source={source} id={detail.id} disabled={disabled} onChoose={edit} />
+      )}
+    </>
+  )
+}
+
+interface PeopleSearchProps {
+  source: SharingSource
+  id: string
+  disabled: boolean
+  onChoose(person: SharePerson): void
+}
+
+function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
+  const [query, setQuery] = useState('')
+  /** The words that the answer is for. */
+  const [asked, setAsked] = useState('')
+  const { answer, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
+  const found = asked === query && !busy && !error ? answer : undefined
+
+  const search = (event: FormEvent) => {
+    event.preventDefault()
+    setAsked(query)
+    run((signal) => source.people(id, query, signal))
+  }
+  return (
+    <>
+      <form className="people-search" onSubmit={search}>
+        <label className="field">
+          <span>Find a person or group</span>
+          <input
+            type="text"
+            maxLength={200}
+            placeholder="Name or email address"
+            value={query}
+            disabled={disabled}
+            onChange={(event) => {
+              cancel()
+              setQuery(event.target.value)
+            }}
+          />
+        </label>
+        <button type="submit" className="button" disabled={disabled || busy || query.trim().length < SHORTEST_SEARCH}>
+          {busy ? 'Searching...' : 'Search'}
+        </button>
+      </form>
+      <StatusLine error={asked === query ? error : ''}>
+        {found?.items.length === 0 && 'No matching people available for sharing.'}
+        {found?.more && 'More people may match. Enter a more specific name or email.'}
+      </StatusLine>
+      {found?.items.map((person) => (
+        <button
+          key={person.id}
+          type="button"
+          className="button person"
+          disabled={disabled}
+          onClick={() => onChoose(person)}
+        >
+          <strong>{person.name}</strong>
+          <small>
+            {person.email}
+            {person.type === 'group' && ' (group)'}
+          </small>
+        </button>
+      ))}
+    </>
+  )
+}

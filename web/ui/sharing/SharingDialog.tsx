@@ -1,0 +1,157 @@
+import { useEffect, useState } from 'react'
+import type { ShareAction, ShareDetail, SharePerson, ShareRights } from '../../../shared/sharing.ts'
+import { ApiError } from '../../api/request.ts'
+import { Alert } from '../Alert.tsx'
+import { Dialog } from '../Dialog.tsx'
+import { StatusLine } from '../StatusLine.tsx'
+import { useLatestRequest } from '../use-latest-request.ts'
+import { useSaving } from '../use-saving.ts'
+import { AccessForm } from './AccessForm.tsx'
+import { PeopleList } from './PeopleList.tsx'
+import type { SharingKind, SharingSource } from './sharing-kind.ts'
+
+interface SharingDialogProps {
+  kind: SharingKind
+  source: SharingSource
+  id: string
+  accountLabel?: string
+  onClose(): void
+  onSaved(): void
+}
+
+/** A person whose access is changed; without rights it is taken away. */
+export interface AccessChoice {
+  person: SharePerson
+  rights: ShareRights | null
+}
+
+/** Who else may use a folder, an address book or a file. One person's access is changed at a time. */
+export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved }: SharingDialogProps) {
+  const list = useLatestRequest<ShareDetail>('Sharing could not load.')
+  const [choice, setChoice] = useState<AccessChoice | null>(null)
+  const [confirmed, setConfirmed] = useState(false)
+  /** Sent, and perhaps done: only the same action can find that out. */
+  const [pending, setPending] = useState<ShareAction | null>(null)
+  /** What the server refused to change: it has to be read again. */
+  const [refused, setRefused] = useState<ShareDetail>()
+  const { busy: saving, error, save, setError } = useSaving()
+  const { answer: detail, busy: loading, run } = list
+  const stale = list.error !== '' || (detail !== undefined && detail === refused)
+
+  const load = () => {
+    choose(null)
+    setPending(null)
+    run((signal) => source.load(id, signal))
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is made for one thing
+  useEffect(load, [])
+
+  const choose = (next: AccessChoice | null) => {
+    setChoice(next)
+    setConfirmed(false)
+    setError('')
+  }
+  const submit = async () => {
+    if (!detail || !choice) return
+    const { person, rights } = choice
+    const action = pending ?? { id, revision: detail.revision, principalId: person.id, rights }
+    setPending(action)
+    const saved = await save(async () => {
+      try {
+        await source.save(action)
+      } catch (failure) {
+        if (failure instanceof ApiError && kind.reviewCodes.includes(failure.code)) {
+          setPending(null)
+          setRefused(detail)
+          setConfirmed(false)
+        }
+        throw failure
+      }
+    }, 'The sharing change could not be confirmed.')
+    if (!saved) return
+    onSaved()
+    load()
+  }
+
+  const locked = loading || saving || stale || pending !== null
+  const verb = choice?.rights ? 'Save access' : 'Remove access'
+  return (
+    <Dialog
+      title={
+        <>
+          <small className="dialog-area">{kind.area}</small>
+          {kind.title}
+        </>
+      }
+      closeLabel="Close sharing"
+      className="sharing-dialog"
+      busy={saving}
+      holdsWork={saving}
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" disabled={saving} onClick={onClose}>
+            Close
+          </button>
+          {choice && (
+            <button
+              type="button"
+              className="primary"
+              aria-busy={saving}
+              disabled={saving || loading || stale || (!confirmed && !pending)}
+              onClick={submit}
+            >
+              {saving ? 'Saving...' : pending ? 'Retry same action' : verb}
+            </button>
+          )}
+        </>
+      }
+    >
+      {loading && <StatusLine busy>Loading access...</StatusLine>}
+      {detail && (
+        <>
+          <dl className="sharing-thing">
+            {accountLabel && (
+              <div>
+                <dt>Account</dt>
+                <dd>{accountLabel}</dd>
+              </div>
+            )}
+            <div>
+              <dt>{kind.thing}</dt>
+              <dd>{detail.name}</dd>
+            </div>
+          </dl>
+          {choice ? (
+            <AccessForm
+              kind={kind}
+              detail={detail}
+              choice={choice}
+              confirmed={confirmed}
+              disabled={locked}
+              onChange={choose}
+              onConfirm={setConfirmed}
+            />
+          ) : (
+            <>
+              <p>{kind.explanation}</p>
+              <PeopleList kind={kind} source={source} detail={detail} disabled={locked} onChoose={choose} />
+            </>
+          )}
+        </>
+      )}
+      {(error || list.error) && <Alert>{error || list.error}</Alert>}
+      {stale && !loading && (
+        <button type="button" disabled={saving} onClick={load}>
+          Refresh and review
+        </button>
+      )}
+      {pending && !saving && (
+        <p className="note">
+          Retry checks whether these exact permissions were saved. If access changed elsewhere, a new review is
+          required.
+        </p>
+      )}
+    </Dialog>
+  )
+}
