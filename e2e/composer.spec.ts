@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { test as base, expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
@@ -63,34 +65,65 @@ function requests(page: Page, route: string): Request[] {
   return seen
 }
 
-test('a message is written, saved, found again after a reload, and arrives as it was written', async ({
+test('a formatted message with a picture and a large file is saved, found again after a reload, and arrives as it was', async ({
   page,
   mail,
   composer,
 }) => {
-  await write(page, composer)
-  await composer.getByLabel('Choose attachments').setInputFiles({
-    name: 'Ladder.txt',
-    mimeType: 'text/plain',
-    buffer: Buffer.from('four metres'),
-  })
-  await expect(composer.getByRole('button', { name: 'Remove Ladder.txt' })).toBeVisible()
+  const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
+  const film = Buffer.alloc(10_000_000, 'pond ')
+  await write(page, composer, { body: '' })
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  await composer.getByRole('textbox', { name: 'Message body' }).click()
+  await page.keyboard.type('The pond is ')
+  await page.keyboard.press('Control+B')
+  await page.keyboard.type('frozen')
+  await composer
+    .getByLabel('Choose inline images')
+    .setInputFiles({ name: 'Pond.png', mimeType: 'image/png', buffer: picture })
+  await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
+  await composer
+    .getByLabel('Choose attachments')
+    .setInputFiles({ name: 'Pond.mp4', mimeType: 'video/mp4', buffer: film })
+  await expect(composer.getByRole('button', { name: 'Remove Pond.mp4' })).toBeVisible()
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
   await page.reload()
 
   await page.getByRole('button', { name: 'Drafts' }).click()
   await page.locator('.message-row').filter({ hasText: 'Saturday' }).click()
   await page.getByRole('button', { name: 'Edit draft' }).click()
-  await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
+  await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
 
   const [received] = await folder(mail, JONAS, 'Inbox')
   expect(received).toMatchObject({ subject: 'Saturday', from: { address: MIRA }, to: [{ address: JONAS }] })
-  expect(received?.text?.trimEnd()).toBe(BODY)
-  expect(received?.attachments.map(({ filename }) => filename)).toEqual(['Ladder.txt'])
+  const [shown, file] = ['Pond.png', 'Pond.mp4'].map((name) => {
+    return received!.attachments.find(({ filename }) => filename === name)!
+  })
+  const cid = shown!.contentId!.slice(1, -1)
+  expect(received!.html).toMatch(
+    `<p>The pond is <strong>frozen</strong></p><img src="cid:${cid}" alt="Pond.png" width="480"`,
+  )
+  expect(Buffer.from(shown!.content as ArrayBuffer).equals(picture)).toBe(true)
+  expect(Buffer.from(file!.content as ArrayBuffer).equals(film)).toBe(true)
   expect(await folder(mail, MIRA, 'Sent Items')).toHaveLength(1)
   expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+})
+
+test('a reply written under a message leaves with what it answers', async ({ page, mail, composer }) => {
+  mail.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
+  await page.reload()
+  await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
+  const field = page.getByRole('textbox', { name: `Quick reply to ${JONAS}` })
+  await field.fill('The long one.')
+  await field.press('Control+Enter')
+  await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+  await expect(composer).toBeHidden()
+  await expect(field).toHaveValue('')
+  const [received] = await folder(mail, JONAS, 'Inbox')
+  expect(received?.subject).toBe('Re: Ladder')
+  expect(received?.text).toMatch(/^The long one\.\s+On .* wrote:\n> Long or short\?/)
 })
 
 test('mail that arrives while somebody types for two minutes neither stops the saving nor alarms', async ({

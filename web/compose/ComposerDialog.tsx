@@ -14,6 +14,7 @@ import type { ComposerState } from './composer.ts'
 import { DeliveryOptionsPanel } from './DeliveryOptionsPanel.tsx'
 import { load } from './opening.ts'
 import { pasteFiles } from './paste-files.ts'
+import { SenderSuggestion } from './SenderSuggestion.tsx'
 import { close, isSaved, save } from './saving.ts'
 import { useComposer, useComposerState } from './useComposer.ts'
 
@@ -51,6 +52,7 @@ export function ComposerDialog() {
           {notice && <p className="composer-notice">{notice}</p>}
           {draftId ? (
             <>
+              <SenderSuggestion />
               <ComposerFields key={draftId} />
               <ComposerBody key={`${composer.scope}:${draftId}`} />
               <ComposerAttachments />

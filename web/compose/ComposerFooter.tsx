@@ -12,7 +12,7 @@ export function ComposerFooter() {
   const mayCheck = useMail((mail) => mail.sendStatus !== undefined)
   const canSend = sendingEnabled || (pending && mayCheck)
   return (
-    <footer className="dialog-foot composer-foot">
+    <footer className="dialog-foot">
       <ComposerStatus sendingEnabled={sendingEnabled} />
       {hasDraft && sendingEnabled && <DeliveryTime />}
       <SaveButton primary={!sendingEnabled && !pending} />

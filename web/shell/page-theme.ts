@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { readSampleRecord, SAMPLE_RECORD_KEY, writeSampleRecord } from '../mail/sample/sample-record.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
 /** The themes of the classic frame. */
@@ -10,33 +11,19 @@ export const SAMPLE_THEMES = [
 
 export type SampleTheme = (typeof SAMPLE_THEMES)[number]['id']
 
-const KEY = 'tavro.demo.v1'
 const CHANGED = 'tavro-theme-changed'
 
-/** It lies in one record with what the sample mailbox keeps, which stays as it is. */
+/** When the browser stores nothing, the theme before stays. */
 export function writeTheme(theme: SampleTheme): void {
-  try {
-    localStorage.setItem(KEY, JSON.stringify({ ...stored(), version: 1, theme }))
-  } catch {
-    // The browser stores nothing: the theme before stays.
-  }
+  writeSampleRecord({ theme })
   window.dispatchEvent(new Event(CHANGED))
 }
 
 export function useTheme(): SampleTheme {
-  return useSyncExternalStore((listener) => onPreferenceChange(CHANGED, KEY, listener), readTheme)
+  return useSyncExternalStore((listener) => onPreferenceChange(CHANGED, SAMPLE_RECORD_KEY, listener), readTheme)
 }
 
 function readTheme(): SampleTheme {
-  const { version, theme } = stored()
-  return SAMPLE_THEMES.find(({ id }) => version === 1 && id === theme)?.id ?? 'blend'
-}
-
-function stored(): Record<string, unknown> {
-  try {
-    const record: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
-    return typeof record === 'object' && record !== null && !Array.isArray(record) ? { ...record } : {}
-  } catch {
-    return {}
-  }
+  const { theme } = readSampleRecord()
+  return SAMPLE_THEMES.find(({ id }) => id === theme)?.id ?? 'blend'
 }

@@ -17,7 +17,8 @@ export function QuickReplyBox({ message }: { message: MailMessage }) {
 function QuickReply({ message, scope }: { message: MailMessage; scope: string }) {
   const replyKey = quickReplyKey(scope, message.id)
   const [body, setBody] = useState(() => readQuickReply(replyKey))
-  const [open, setOpen] = useState(body !== '')
+  const [entered, setEntered] = useState(false)
+  const open = entered || body !== ''
   const disabled = useMail((mail) => mail.actionBusy || mail.composeOpen)
   const respond = useMail((mail) => mail.respond)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -27,9 +28,8 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
 
   useEffect(() => {
     return onQuickReplyChange(() => {
-      const kept = readQuickReply(replyKey)
-      setBody(kept)
-      if (!kept && document.activeElement !== field.current) setOpen(false)
+      setBody(readQuickReply(replyKey))
+      if (document.activeElement !== field.current) setEntered(false)
     })
   }, [replyKey])
 
@@ -55,7 +55,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       className="quick-reply"
       aria-label="Quick reply"
       onBlur={({ currentTarget, relatedTarget }) => {
-        if (!body && !currentTarget.contains(relatedTarget)) setOpen(false)
+        if (!currentTarget.contains(relatedTarget)) setEntered(false)
       }}
     >
       <textarea
@@ -67,7 +67,9 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
         maxLength={100_000}
         value={body}
         disabled={disabled}
-        onFocus={() => setOpen(true)}
+        onFocus={() => setEntered(true)}
+        // It may still have the focus from before it was disabled.
+        onClick={() => setEntered(true)}
         onChange={(event) => write(event.target.value)}
         onKeyDown={keyDown}
       />

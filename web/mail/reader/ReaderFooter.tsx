@@ -5,7 +5,7 @@ import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from '
 
 export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): void }) {
   const { trash, archive } = useReaderActions()
-  const replies = useReplies()
+  const { respond, enabled } = useReplies()
   const { disabled, titles } = useOrganizing()
   const checked = useMail((mail) => mail.checkedRows.length)
   const count = checked ? ` (${checked})` : ''
@@ -34,17 +34,10 @@ export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): v
           <Icon name="archive" />
           <span>Archive{count}</span>
         </button>
-        {replies && (
-          <button
-            type="button"
-            aria-label="Forward"
-            disabled={!replies.enabled}
-            onClick={() => replies.respond('forward')}
-          >
-            <Icon name="forward" />
-            <span>Forward</span>
-          </button>
-        )}
+        <button type="button" aria-label="Forward" disabled={!enabled} onClick={() => respond('forward')}>
+          <Icon name="forward" />
+          <span>Forward</span>
+        </button>
         <button
           type="button"
           title={titles.move}
@@ -66,17 +59,10 @@ export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): v
           <span>Labels{count}</span>
         </button>
       </div>
-      {replies && (
-        <button
-          type="button"
-          className={CLASS.replyOrb}
-          disabled={!replies.enabled}
-          onClick={() => replies.respond('reply')}
-        >
-          <Icon name="reply" />
-          Reply
-        </button>
-      )}
+      <button type="button" className={CLASS.replyOrb} disabled={!enabled} onClick={() => respond('reply')}>
+        <Icon name="reply" />
+        Reply
+      </button>
     </footer>
   )
 }

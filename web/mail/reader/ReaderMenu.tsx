@@ -1,6 +1,7 @@
 import type { MailMessage } from '../../api/message.ts'
 import { Icon, type IconProps } from '../../ui/Icon.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
+import { useMail } from '../useMail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { printMessage } from './print-message.ts'
 import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './useReaderActions.ts'
@@ -16,7 +17,8 @@ interface ReaderMenuProps {
 /** "More message actions". */
 export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetails }: ReaderMenuProps) {
   const { read, star } = useReaderActions()
-  const replies = useReplies()
+  const { respond, enabled } = useReplies()
+  const live = useMail((mail) => mail.readOnly)
   const organizing = useOrganizing()
 
   const close = (returnFocus = false) => {
@@ -44,9 +46,9 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
     <PopoverMenu anchor={anchor} onClose={close}>
       <DownloadOriginalButton id={message.id} />
       {item('file-text', 'Print', () => printMessage(message, shownDocument()))}
-      {replies && item('reply', 'Reply', () => replies.respond('reply'), !replies.enabled)}
-      {replies && item('users', 'Reply all', () => replies.respond('reply-all'), !replies.enabled)}
-      {replies && item('forward', 'Forward', () => replies.respond('forward'), !replies.enabled)}
+      {item('reply', 'Reply', () => respond('reply'), !enabled)}
+      {live && item('users', 'Reply all', () => respond('reply-all'), !enabled)}
+      {item('forward', 'Forward', () => respond('forward'), !enabled)}
       {item('star', star.label, star.run, star.disabled)}
       {item('mail', read.label, read.run, read.disabled)}
       {item('folder-input', organizing.labels.move, () => onOrganize('move'), organizing.disabled)}

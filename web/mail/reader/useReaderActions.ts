@@ -82,12 +82,11 @@ export function useOrganizing() {
   }
 }
 
-/** Answering the open message; the sample mailbox sends nothing. */
+/** Answering the open message. In the sample mailbox that is always possible, as nothing is sent. */
 export function useReplies() {
-  const live = useMail((mail) => mail.readOnly)
   const respond = useMail((mail) => mail.respond)
-  const enabled = useMail(({ replyEnabled, message, actionBusy }) => {
-    return replyEnabled && message !== undefined && !message.isDraft && !actionBusy
+  const enabled = useMail(({ readOnly, replyEnabled, message, actionBusy }) => {
+    return (replyEnabled || !readOnly) && message !== undefined && !message.isDraft && !actionBusy
   })
-  return live ? { respond, enabled } : null
+  return { respond, enabled }
 }

@@ -8,9 +8,12 @@ import { mailboxDescendants } from '../mailboxes.ts'
 import { hasSearchCriteria } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
+import { EMPTY_DRAFT, readSampleTexts, writeSampleTexts } from './sample-texts.ts'
 
 const TRASH = 'Trash'
 const STARRED = 'Starred'
+/** Where messages lie that a reply was begun to. */
+const DRAFTS = 'Drafts'
 const ROLE_FOLDERS = ['Inbox', 'Sent', 'Archive', TRASH, 'Snoozed']
 const LABELS = ['Homelab', 'Family', 'Receipts']
 const DAYS_AGO: Record<SampleMessage['day'], number> = { Today: 0, Yesterday: 1, 'Earlier this week': 3 }
@@ -40,13 +43,14 @@ export function createSampleSource(): SampleSource {
     accountName: 'Personal',
     username: SAMPLE_USER.email,
     reset() {
+      writeSampleTexts({ compose: EMPTY_DRAFT, replies: {} })
       folders = sampleMailboxes()
       rows = sampleRows(folders)
     },
     inMailbox,
     async mailboxes() {
-      const starred: MailFolder = { ...folder(STARRED, null), virtual: true }
-      return [...folders, starred].map((box) => {
+      const virtual = [STARRED, DRAFTS].map((name): MailFolder => ({ ...folder(name, null), virtual: true }))
+      return [...folders, ...virtual].map((box) => {
         const inside = rows.filter((row) => inMailbox(row, box.id))
         return { ...box, totalEmails: inside.length, unreadEmails: inside.filter(({ unread }) => unread).length }
       })
@@ -91,7 +95,8 @@ export function filterSampleRows(rows: MailMessage[], query: MailQuery): MailMes
   return query.reverse ? kept.reverse() : kept
 }
 
-function inMailbox({ mailboxIds, star }: MailMessage, folderId: string): boolean {
+function inMailbox({ id, mailboxIds, star }: MailMessage, folderId: string): boolean {
+  if (folderId === DRAFTS) return Boolean(readSampleTexts().replies[id])
   if (folderId === TRASH) return mailboxIds[TRASH] === true
   return !mailboxIds[TRASH] && (folderId === STARRED ? star : mailboxIds[folderId] === true)
 }

@@ -1,8 +1,10 @@
 import type { IdentityCreateAction, IdentitySaveAction } from '../../../shared/identities.ts'
 import type { MailAddress, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
+import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { MailtoFields } from '../reader/mailto.ts'
+import { readSampleTexts, writeSampleTexts } from '../sample/sample-texts.ts'
 import { exclusively, fromButton, notify, openMessage } from './changes.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { reload } from './loading.ts'
@@ -39,6 +41,19 @@ export function keepOtherSenders(core: StoreCore): void {
       const cancel = new AbortController()
       loadOtherSenders(core, cancel.signal)
       return () => cancel.abort()
+    },
+  )
+}
+
+/** A reply that was begun in the sample mailbox opens with its message, where those are listed. */
+export function keepSampleReply(core: StoreCore): void {
+  core.effect(
+    () => [core.state.selected, core.state.folder],
+    () => {
+      const { selected, folder } = core.state
+      const begun = core.source.mode === 'demo' && folder === 'Drafts' && readSampleTexts().replies[selected ?? '']
+      core.set({ replyOpen: Boolean(begun) })
+      return undefined
     },
   )
 }
@@ -90,6 +105,7 @@ export function composeWithAttachment(core: StoreCore, preparedAttachment: File,
 
 export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
   const message = openMessage(core)
+  if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
   if (!message || message.isDraft || !replyEnabled(core) || core.state.actionBusy) return
   if (!isCombined(core)) open(core, { draftIntent: { mode, message, quick } })
   else
@@ -97,6 +113,17 @@ export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): v
       // The account's own copy, with the ids that the account knows.
       return { draftIntent: { mode, message: await source.message(id), quick } }
     })
+}
+
+/** Nothing leaves the sample mailbox: a reply is written under its message, a forwarded one in a dialog. */
+function respondInSample(core: StoreCore, mode: ReplyMode, { from, subject, body }: MailMessage): void {
+  if (mode !== 'forward') {
+    core.set({ replyOpen: true })
+    return
+  }
+  const text = ['', `From: ${from}`, ...body].join('\n\n')
+  writeSampleTexts({ compose: { to: '', subject: `Fwd: ${subject}`, body: text } })
+  core.set({ composeOpen: true })
 }
 
 export function editDraft(core: StoreCore): void {

@@ -60,6 +60,7 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
   keepFresh(core)
   changes.keepToastShort(core)
   composing.keepOtherSenders(core)
+  composing.keepSampleReply(core)
   layout.keepPreferences(core)
   core.effect(
     () => Object.values(savedView(core)),
