@@ -99,6 +99,7 @@ class ScrollKeeper {
 
   stop(): void {
     this.#end.abort()
+    this.#element.style.overflowAnchor = ''
     this.#sizes.disconnect()
     this.#contents.disconnect()
     if (this.#target) this.#memory.save(this.#target)
@@ -130,6 +131,8 @@ class ScrollKeeper {
       options,
     )
     this.#element.addEventListener('scroll', () => this.#scrolled(), options)
+    // Rows have their true height only once they are near the visible part.
+    this.#element.addEventListener('contentvisibilityautostatechange', () => this.#return(), options)
   }
 
   #scrolled(): void {
@@ -141,6 +144,7 @@ class ScrollKeeper {
   #userMoved(): void {
     if (!this.#target) return
     this.#target = undefined
+    this.#element.style.overflowAnchor = ''
     this.#view.onCancel?.()
     this.#save()
   }
@@ -164,6 +168,8 @@ class ScrollKeeper {
   #return(): void {
     const target = this.#target
     if (!target || !this.#measurable()) return
+    // The browser keeps rows in place by itself, which would look like the user's own scrolling.
+    this.#element.style.overflowAnchor = 'none'
     const anchor = target.anchor === undefined ? null : this.#row(target.anchor)
     const away = anchor && anchor.getBoundingClientRect().top - this.#element.getBoundingClientRect().top
     const top = away === null ? target.top : this.#element.scrollTop + away - (target.offset ?? 0)

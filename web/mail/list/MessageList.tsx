@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useScrollMemory } from '../../app/use-scroll-memory.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -24,6 +24,7 @@ export function MessageList() {
   // What was opened for some messages is not meant for others.
   const selection = JSON.stringify([mail.draftScope, mail.folder, mail.checked])
   useListScroll(scroller, mail)
+  useSelectedInView(scroller, mail.selected)
   return (
     <section className={CLASS.inboxPane} aria-label="Message list">
       <ListHeader selectAll={selectAll} />
@@ -131,6 +132,17 @@ function SourceErrors({ mail }: { mail: MailController }) {
       </button>
     </div>
   )
+}
+
+/** Whoever walks on to the next message sees its row. The first selection leaves the list where it stands. */
+function useSelectedInView(scroller: { current: HTMLElement | null }, selected: string | null): void {
+  const last = useRef<string>(null)
+  useEffect(() => {
+    const walked = last.current !== null && selected !== null && last.current !== selected
+    last.current = selected
+    const row = walked && scroller.current?.querySelector(`.${CLASS.messageRow}.${CLASS.selected}`)
+    if (row) row.scrollIntoView({ block: 'nearest' })
+  }, [scroller, selected])
 }
 
 function useListScroll(scroller: { current: HTMLElement | null }, mail: MailController): void {
