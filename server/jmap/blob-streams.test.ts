@@ -87,6 +87,17 @@ describe('a download', () => {
     abandoned.cancel()
   })
 
+  test('lets go of a body that does not end with its request', async () => {
+    const { server, url } = await listen(() => {})
+    const canceled = Promise.withResolvers<void>()
+    const body = () =>
+      new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(9)), cancel: () => canceled.resolve() })
+    const options = { authorization: 'Basic x', size: blob.length }
+    const { stream } = await openFileDownload(server, url, options, async () => new Response(body()))
+    stream.destroy()
+    await canceled.promise
+  })
+
   test.each<[string, RequestListener, string]>([
     ['a sign-in that ended', (_, response) => response.writeHead(403).end(), 'AUTH_REQUIRED'],
     ['a missing blob', (_, response) => response.writeHead(404).end(), 'FILE_DOWNLOAD_FAILED'],

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { whole } from '../../shared/json.ts'
+import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { Failure } from './failure.ts'
 import { type Fetcher, followRedirects, REDIRECTS, trustedUrl, USER_AGENT } from './protocol.ts'
-import { unlessAborted } from '../../shared/unless-aborted.ts'
 
 const IDLE_TIMEOUT = 30_000
 const BUFFER = 65_536
@@ -157,16 +157,14 @@ class Transfer {
   async *chunks(body: ReadableStream<Uint8Array> | null): AsyncGenerator<Uint8Array, undefined> {
     const reader = body?.getReader()
     if (!reader) return
-    try {
-      while (true) {
-        this.arm()
-        const { done, value } = await unlessAborted(this.signal, reader.read())
-        this.rest()
-        if (done) return
-        yield value
-      }
-    } finally {
-      reader.cancel().catch(() => {})
+    // Whoever reads this may have gone without a word, and not every body ends with the signal of its request.
+    this.signal.addEventListener('abort', () => void reader.cancel().catch(() => {}), { once: true })
+    while (true) {
+      this.arm()
+      const { done, value } = await unlessAborted(this.signal, reader.read())
+      this.rest()
+      if (done) return
+      yield value
     }
   }
 }

@@ -11,6 +11,7 @@ import { ReadOnlyJmap } from './read-only-jmap.ts'
 const LONGEST_ID = 1024
 const MOST_MAILBOXES = 1000
 const FLAGS = ['$seen', '$flagged']
+const MOST_TRIES = 3
 
 interface Message {
   id: string
@@ -29,6 +30,23 @@ export class MailActions extends ReadOnlyJmap {
   async membership(accountId: unknown, input: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
     const action = membershipAction(input)
+    return whileMailArrives(() => this.#updateMembership(accountId, action))
+  }
+
+  /** Marks a message read or starred. */
+  async flag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
+    this.enabled(accountId)
+    const action = keywordAction(input, (keyword) => FLAGS.includes(keyword), 'Choose read/unread or star/unstar.')
+    return whileMailArrives(() => this.#updateKeyword(accountId, action))
+  }
+
+  async tag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
+    this.enabled(accountId)
+    const action = keywordAction(input, validTagKeyword, 'Choose a valid message tag.')
+    return whileMailArrives(() => this.#updateKeyword(accountId, action))
+  }
+
+  async #updateMembership(accountId: string, action: MembershipAction): Promise<MessageActionResult> {
     const { message, state } = await this.#message(accountId, action.id)
     if (message.keywords.$draft)
       throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
@@ -55,18 +73,6 @@ export class MailActions extends ReadOnlyJmap {
       ...Object.fromEntries(removed.map((id) => [`mailboxIds/${pointer(id)}`, null])),
     })
     return { ...message, mailboxIds: Object.fromEntries([...wanted].map((id) => [id, true])) }
-  }
-
-  /** Marks a message read or starred. */
-  async flag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
-    this.enabled(accountId)
-    const action = keywordAction(input, (keyword) => FLAGS.includes(keyword), 'Choose read/unread or star/unstar.')
-    return this.#updateKeyword(accountId, action)
-  }
-
-  async tag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
-    this.enabled(accountId)
-    return this.#updateKeyword(accountId, keywordAction(input, validTagKeyword, 'Choose a valid message tag.'))
   }
 
   async #updateKeyword(accountId: string, action: KeywordAction): Promise<MessageActionResult> {
@@ -115,7 +121,7 @@ export class MailActions extends ReadOnlyJmap {
         callId: 'organize',
       },
       {
-        changed: () => changed('Mail changed during the update. Refresh and try again.'),
+        changed: () => new Overtaken(),
         lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
         unclear,
       },
@@ -127,6 +133,28 @@ export class MailActions extends ReadOnlyJmap {
         'The server rejected this message change. Refresh and check your permissions.',
       )
     if (!outcomeOf(answer, 'updated', id)) throw unclear()
+  }
+}
+
+/** Some mail of the account changed between the read and the write, so that nothing was written. */
+class Overtaken extends Failure {
+  constructor() {
+    super(409, 'MESSAGE_CHANGED', 'Mail changed during the update. Refresh and try again.')
+  }
+}
+
+/**
+ * Looks at the message anew when the account has changed meanwhile: mostly that was other mail coming in,
+ * and a change of this very message shows in the comparison with what the user saw.
+ */
+async function whileMailArrives<T>(change: () => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await change()
+    } catch (error) {
+      const overtaken = error instanceof Overtaken || (error instanceof Failure && error.code === 'REFRESH_REQUIRED')
+      if (!overtaken || tries === MOST_TRIES) throw error
+    }
   }
 }
 

@@ -114,17 +114,28 @@ describe('flags and tags of a message', () => {
     expect(again.unchanged ?? false).toBe(landed)
   })
 
-  test('give way to a change in between', async () => {
+  test('change although other mail arrives meanwhile, and give way to another client', async () => {
     const message = letter()
-    const [server, session, authorization] = service
-    const slow = new MailActions(server, session, authorization, (url, init) => {
-      if (String(init.body).includes('Email/set')) letter()
-      return fetch(url, init)
-    })
-    const action = slow.flag(accountId, star(message.id))
-    await expect(action).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    const meanwhile = (change: () => void) => {
+      const [server, session, authorization] = service
+      return new MailActions(server, session, authorization, (url, init) => {
+        if (String(init.body).includes('Email/set')) change()
+        return fetch(url, init)
+      })
+    }
+    const arriving = [letter, letter]
+    await meanwhile(() => arriving.pop()?.()).flag(accountId, star(message.id))
+    expect([...account().messages.get(message.id)!.keywords]).toEqual(['$flagged'])
+
+    const [inbox, home, odd] = [folder('Inbox'), folder('Home'), folder('Odd')]
+    const archived = meanwhile(() => account().messages.update(message, new Set([home]), message.keywords))
+    const move = { id: message.id, kind: 'move', sourceId: inbox, targetId: odd, expectedMailboxIds: [inbox] }
+    await expect(archived.membership(accountId, move)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    expect([...account().messages.get(message.id)!.mailboxIds]).toEqual([home])
+    const unstar = star(message.id, false)
+    await expect(meanwhile(letter).flag(accountId, unstar)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
     await expect(
-      new MailActions(...service).flag(accountId, { ...star(message.id), expectedValue: true }),
+      new MailActions(...service).flag(accountId, { ...unstar, expectedValue: false }),
     ).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
   })
 

@@ -138,9 +138,12 @@ function identityChange(input: unknown): { id: string; wanted: JsonObject & Iden
   const valid =
     object(input) &&
     text(input.id, LONGEST_ID) &&
-    nameAndSignature(input) &&
+    plainLine(input.name, LONGEST_NAME) &&
+    plainText(input.textSignature, LONGEST_SIGNATURE) &&
     object(input.expected) &&
-    nameAndSignature(input.expected)
+    // A stored name may have a line break, which the change then takes out.
+    plainText(input.expected.name, LONGEST_NAME) &&
+    plainText(input.expected.textSignature, LONGEST_SIGNATURE)
   if (!valid) throw invalid('Check the sender name and keep the signature under 16 KB.')
 
   const { id, name, textSignature, htmlSignature, expected } = input as unknown as IdentitySaveAction
@@ -158,10 +161,6 @@ function identityChange(input: unknown): { id: string; wanted: JsonObject & Iden
     wanted[field] = addresses(input[field])
   }
   return { id, wanted, expected: { ...expected } }
-}
-
-function nameAndSignature({ name, textSignature }: JsonObject): boolean {
-  return plainLine(name, LONGEST_NAME) && plainText(textSignature, LONGEST_SIGNATURE)
 }
 
 /** An address list as the mail server gets it: null when there is none. */

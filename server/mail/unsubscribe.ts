@@ -2,11 +2,11 @@ import { lookup } from 'node:dns/promises'
 import { request } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
 import { text } from '../../shared/json.ts'
+import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { UnsubscribeOptions } from '../../shared/unsubscribe.ts'
 import { publicFeedAddress } from '../http/public-address.ts'
 import { Failure } from '../jmap/failure.ts'
 import { USER_AGENT } from '../jmap/protocol.ts'
-import { unlessAborted } from '../../shared/unless-aborted.ts'
 
 export const UNSUBSCRIBE_HEADERS = ['header:List-Unsubscribe:asURLs', 'header:List-Unsubscribe-Post:asText'] as const
 
