@@ -1,15 +1,17 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { SenderSettingsDialog } from '../compose/sender-settings/SenderSettingsDialog.tsx'
+import { FolderDialog } from '../mail/folders/FolderDialog.tsx'
 import type { WorkspaceStyle } from '../shell/workspaces.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { AppearanceSettings } from './AppearanceSettings.tsx'
+import { FolderSettings } from './FolderSettings.tsx'
 import { PrivacySettings } from './PrivacySettings.tsx'
 import { ReadingSettings } from './ReadingSettings.tsx'
 import { SampleAccountSettings } from './SampleAccountSettings.tsx'
 import { useSectionSummaries } from './section-summaries.ts'
 import { matchingSections, SETTINGS_SECTIONS, type SectionKey, type SettingsSection } from './settings-sections.ts'
-import { TagSettingsSection } from './TagSettingsSection.tsx'
 import { useUndoSend } from './use-undo-send.ts'
 import { WritingSettings } from './WritingSettings.tsx'
 
@@ -32,6 +34,12 @@ interface SettingsDialogProps {
   onClose(): void
 }
 
+/** A dialog that a panel opened above this one. */
+interface SubDialog {
+  kind: 'sender' | 'add-sender' | 'folder'
+  folderId?: string
+}
+
 /** Up to this width the rail and the panel are two steps, as in the style sheet. */
 const TWO_STEPS = 700
 
@@ -39,6 +47,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
   const { initialSection, scopeOverride, style, account, onClose } = props
   const [chosen, setChosen] = useState(initialSection ?? 'account')
   const [drilled, setDrilled] = useState(initialSection !== undefined)
+  const [opened, setOpened] = useState<SubDialog | null>(null)
   const panel = useRef<HTMLElement>(null)
   const undoSend = useUndoSend()
   const summaries = useSectionSummaries({
@@ -64,9 +73,9 @@ export function SettingsDialog(props: SettingsDialogProps) {
     account: account?.panel ?? <SampleAccountSettings onSignIn={props.onSignIn} />,
     appearance: <AppearanceSettings style={style} onStyle={props.onStyle} />,
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
-    writing: <WritingSettings undoSend={undoSend} />,
+    writing: <WritingSettings undoSend={undoSend} onOpen={(kind) => setOpened({ kind })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
-    folders: <TagSettingsSection />,
+    folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
   }
   return (
     <Modal className="tavro-settings" labelledBy="settings-title" onClose={leave}>
@@ -89,8 +98,14 @@ export function SettingsDialog(props: SettingsDialogProps) {
           {panels[shown.key]}
         </section>
       </div>
+      {opened && <OpenedDialog {...opened} onClose={() => setOpened(null)} />}
     </Modal>
   )
+}
+
+function OpenedDialog({ kind, folderId, onClose }: SubDialog & { onClose(): void }) {
+  if (kind === 'folder') return <FolderDialog folderId={folderId} onClose={onClose} />
+  return <SenderSettingsDialog startAdding={kind === 'add-sender'} onClose={onClose} />
 }
 
 interface SectionRailProps {

@@ -4,16 +4,24 @@ import { useMail } from '../mail/useMail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { SenderList } from './SenderList.tsx'
 import { SignatureUseSettings } from './SignatureUseSettings.tsx'
 import type { UndoSend } from './use-undo-send.ts'
 
 const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `${value} seconds` : 'Off' }))
 
-export function WritingSettings({ undoSend }: { undoSend: UndoSend }) {
+interface WritingSettingsProps {
+  undoSend: UndoSend
+  onOpen(dialog: 'sender' | 'add-sender'): void
+}
+
+export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
+  const editable = useMail((mail) => mail.writingOptions?.identityEditingEnabled === true)
   const scope = useMail((mail) => mail.workspaceScope ?? '')
   const [refused, setRefused] = useState(false)
   return (
     <>
+      {editable && <SenderList onOpen={onOpen} />}
       <SignatureUseSettings key={scope} scope={scope} />
       <SettingsBlock title="Sending" scope="device">
         <SettingsSelectRow

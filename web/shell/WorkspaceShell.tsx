@@ -7,8 +7,9 @@ import { MailSearchDialog } from '../mail/search/MailSearchDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
-import { type AccountSettings, SettingsDialog } from '../settings/SettingsDialog.tsx'
+import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
 import { StatusToast } from '../ui/StatusToast.tsx'
 import { ClassicFrame } from './ClassicFrame.tsx'
 import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
@@ -16,6 +17,11 @@ import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from './o
 import { storePage } from './store-page.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
+
+const SettingsDialog = lazyPart(
+  () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),
+  'Opening settings...',
+)
 
 interface WorkspaceShellProps {
   source: MailSource

@@ -1,0 +1,54 @@
+import { useMail } from '../mail/useMail.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow } from '../ui/SettingsRow.tsx'
+import { TagSettingsSection } from './TagSettingsSection.tsx'
+
+interface FolderSettingsProps {
+  /** Opens the folder dialog; without a folder, for a new one. */
+  onFolder(folderId?: string): void
+}
+
+const MOST_FOLDERS = 50
+
+export function FolderSettings({ onFolder }: FolderSettingsProps) {
+  const manageable = useMail((mail) => mail.mailboxManagementEnabled)
+  return (
+    <>
+      {manageable && <Folders onFolder={onFolder} />}
+      <TagSettingsSection />
+    </>
+  )
+}
+
+function Folders({ onFolder }: FolderSettingsProps) {
+  const mailboxes = useMail((mail) => mail.mailboxes)
+  const busy = useMail((mail) => mail.actionBusy)
+  const own = mailboxes.filter(({ role, virtual }) => !role && !virtual)
+  return (
+    <SettingsBlock title="Folders" scope="server">
+      {own.slice(0, MOST_FOLDERS).map(({ id, name }) => (
+        <div key={id} className="settings-row settings-folder-row">
+          <span className="settings-folder">
+            <Icon name="folder" />
+            <span>{name}</span>
+          </span>
+          <button
+            type="button"
+            className="settings-link"
+            aria-label={`Manage folder ${name}`}
+            disabled={busy}
+            onClick={() => onFolder(id)}
+          >
+            Manage
+          </button>
+        </div>
+      ))}
+      <SettingsRow label="Manage folders" note="Create, rename, move, share or delete folders">
+        <button type="button" disabled={busy} onClick={() => onFolder()}>
+          Manage folders
+        </button>
+      </SettingsRow>
+    </SettingsBlock>
+  )
+}

@@ -1,0 +1,54 @@
+import type { SenderIdentity } from '../../shared/mail.ts'
+import { senderName } from '../compose/sender.ts'
+import { useMail } from '../mail/useMail.ts'
+import { Avatar } from '../ui/Avatar.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow } from '../ui/SettingsRow.tsx'
+
+interface SenderListProps {
+  onOpen(dialog: 'sender' | 'add-sender'): void
+}
+
+const LONGEST_SIGNATURE = 60
+
+/** The names and addresses that mail can be sent from. */
+export function SenderList({ onOpen }: SenderListProps) {
+  const identities = useMail((mail) => mail.writingOptions?.identities) ?? []
+  const busy = useMail((mail) => mail.actionBusy)
+  return (
+    <SettingsBlock title="Senders and signatures" scope="server">
+      {identities.map((identity) => (
+        <div key={identity.id} className="settings-mailbox">
+          <Avatar name={identity.name || identity.email}>{(identity.name || identity.email)[0]?.toUpperCase()}</Avatar>
+          <span className="settings-label">
+            <strong>{senderName(identity)}</strong>
+            <small>{senderSummary(identity)}</small>
+          </span>
+          <button
+            type="button"
+            className="settings-link"
+            aria-label={`Edit ${identity.email}`}
+            disabled={busy}
+            onClick={() => onOpen('sender')}
+          >
+            Edit
+          </button>
+        </div>
+      ))}
+      <SettingsRow label="Add a sender" note="Another name or alias you send as">
+        <button type="button" disabled={busy} onClick={() => onOpen('add-sender')}>
+          Add sender
+        </button>
+      </SettingsRow>
+    </SettingsBlock>
+  )
+}
+
+function senderSummary({ textSignature, replyTo, bcc }: SenderIdentity): string {
+  const [firstLine = ''] = textSignature.trim().split('\n')
+  return [
+    firstLine ? `Signature: “${firstLine.slice(0, LONGEST_SIGNATURE)}”` : 'No signature',
+    replyTo.length ? 'Reply-To set' : 'no Reply-To',
+    bcc.length ? 'auto Bcc' : 'no auto Bcc',
+  ].join(' · ')
+}
