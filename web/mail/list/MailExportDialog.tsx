@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { startDownload } from '../../ui/start-download.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { startDownload } from '../reader/start-download.ts'
 import type { ExportGroup } from '../store/record.ts'
 
 const MOST_MESSAGES = 500

@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { messageOf } from '../../ui/message-of.ts'
+import { DOWNLOAD_STARTED, startDownload } from '../../ui/start-download.ts'
 import { useMail } from '../useMail.ts'
-import { DOWNLOAD_STARTED, startDownload } from './start-download.ts'
 
 interface DownloadOriginalButtonProps {
   /** The message. */

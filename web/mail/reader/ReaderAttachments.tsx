@@ -5,11 +5,11 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { messageOf } from '../../ui/message-of.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { DOWNLOAD_STARTED, startDownload } from '../../ui/start-download.ts'
 import { useMail } from '../useMail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment, LARGEST_TRANSFER } from './attachment-files.ts'
 import { InlineAttachmentPreview } from './InlineAttachmentPreview.tsx'
-import { DOWNLOAD_STARTED, startDownload } from './start-download.ts'
 import { TnefFilesPanel } from './TnefFilesPanel.tsx'
 
 const SHOWN_AT_ONCE = 2_097_152

@@ -5,10 +5,10 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { messageOf } from '../../ui/message-of.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { startDownload } from '../../ui/start-download.ts'
 import { useMail } from '../useMail.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
 import { FilePreviewDialog } from './preview/FilePreviewDialog.tsx'
-import { startDownload } from './start-download.ts'
 
 interface TnefFilesPanelProps {
   messageId: string
