@@ -2,6 +2,7 @@ import { type JsonObject, object, text } from '../../shared/json.ts'
 import type { Mailbox, MailboxRights } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 import type { KeywordAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
+import { batches, foundObjects } from '../jmap/answers.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
@@ -62,7 +63,7 @@ export class MailActions extends ReadOnlyJmap {
 
     const added = [...wanted.difference(held)]
     const removed = [...held.difference(wanted)]
-    const mailboxes = await this.#mailboxes(accountId)
+    const mailboxes = await this.#folders(accountId, [...added, ...removed])
     const allows = (id: string, right: keyof MailboxRights) =>
       permits(mailboxes.get(id), right) && mailboxes.get(id)?.role !== 'drafts'
     if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
@@ -83,8 +84,8 @@ export class MailActions extends ReadOnlyJmap {
     if (now !== expectedValue) throw changed('The message changed in another session. Refresh before trying again.')
 
     const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
-    const mailboxes = await this.#mailboxes(accountId)
     const held = [...holders(message)]
+    const mailboxes = await this.#folders(accountId, held)
     if (held.length === 0 || !held.every((mailboxId) => permits(mailboxes.get(mailboxId), right)))
       throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
 
@@ -104,9 +105,14 @@ export class MailActions extends ReadOnlyJmap {
     return { message: { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {} }, state }
   }
 
-  async #mailboxes(accountId: string): Promise<Map<string, Mailbox>> {
-    const { items } = await this.mailboxes(accountId)
-    return new Map(items.map((mailbox) => [mailbox.id, mailbox]))
+  /** Only those that a change is about: some accounts have thousands, and people change many messages at once. */
+  async #folders(accountId: string, ids: string[]): Promise<Map<string, Mailbox>> {
+    const folders = new Map<string, Mailbox>()
+    for (const batch of batches(ids, this.session.batchSize)) {
+      const answer = await this.call('Mailbox/get', accountId, { ids: batch, properties: ['id', 'role', 'myRights'] })
+      for (const folder of foundObjects<Mailbox>(answer, 'Invalid mailbox data.')) folders.set(folder.id, folder)
+    }
+    return folders
   }
 
   async #update(accountId: string, id: string, state: string, patch: JsonObject): Promise<void> {
@@ -152,8 +158,7 @@ async function whileMailArrives<T>(change: () => Promise<T>): Promise<T> {
     try {
       return await change()
     } catch (error) {
-      const overtaken = error instanceof Overtaken || (error instanceof Failure && error.code === 'REFRESH_REQUIRED')
-      if (!overtaken || tries === MOST_TRIES) throw error
+      if (!(error instanceof Overtaken) || tries === MOST_TRIES) throw error
     }
   }
 }
