@@ -209,3 +209,15 @@ test('lost answers are told as they are, and settled without a second copy', asy
   await expect(composer).toBeHidden()
   expect(mail.sent()).toHaveLength(1)
 })
+
+test('text outlives the sign-in that ended under it', async ({ page, mail, composer }) => {
+  const ended = { status: 401, json: { code: 'SESSION_EXPIRED', message: 'Sign in again.' } }
+  await page.route('**/api/draft-save?*', (call) => call.fulfill(ended), { times: 1 })
+  await write(page, composer)
+  await signIn(page, MIRA)
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await expect(composer.getByRole('heading', { name: 'Recovered draft' })).toBeVisible()
+  await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+})

@@ -12,10 +12,11 @@ import { ComposerFooter } from './ComposerFooter.tsx'
 import { ComposerPrompt } from './ComposerPrompt.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryOptionsPanel } from './DeliveryOptionsPanel.tsx'
+import { isSaved } from './in-tab-drafts.ts'
 import { load } from './opening.ts'
 import { pasteFiles } from './paste-files.ts'
 import { SenderSuggestion } from './SenderSuggestion.tsx'
-import { close, isSaved, save } from './saving.ts'
+import { close, save } from './saving.ts'
 import { useComposer, useComposerState } from './useComposer.ts'
 
 export function ComposerDialog() {

@@ -3,6 +3,7 @@ import { pageClock } from '../app/clock.ts'
 import { MailControllerContext } from '../mail/useMail.ts'
 import { ComposerDialog } from './ComposerDialog.tsx'
 import { Composer } from './composer.ts'
+import { warnOfWaitingDrafts } from './in-tab-drafts.ts'
 import { keepOpened } from './opening.ts'
 import { keepSaved } from './saving.ts'
 import { ComposerContext } from './useComposer.ts'
@@ -20,6 +21,7 @@ function startComposer(composer: Composer): () => void {
   const stopSaving = keepSaved(composer)
   const stopFollowing = keepOpened(composer)
   return () => {
+    window.addEventListener('beforeunload', warnOfWaitingDrafts)
     stopFollowing()
     composer.end()
     stopSaving()

@@ -9,10 +9,10 @@ import type { MailController } from '../mail/store/record.ts'
 import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { changeMailbox } from './composer-sender.ts'
-import { forgetInTabDrafts, inTabDrafts } from './in-tab-drafts.ts'
+import { forgetInTabDrafts, inTabDrafts, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened } from './opening.ts'
-import { isSaved, keepSaved, saveAsCopy } from './saving.ts'
+import { keepSaved, saveAsCopy } from './saving.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
 const identity = {

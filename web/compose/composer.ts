@@ -16,6 +16,8 @@ export interface ComposerState {
   error: string
   /** The user asked for what failed, and must not have to look for the reason. */
   errorAsked: boolean
+  /** The error is one of saving: nothing is saved by itself until it is solved. */
+  saveFailed: boolean
   /** The draft was changed elsewhere; this text can go on as a draft of its own. */
   canCopy: boolean
   record: InTabDraft | null
@@ -67,6 +69,7 @@ export const CLOSED: ComposerState = {
   status: '',
   error: '',
   errorAsked: false,
+  saveFailed: false,
   canCopy: false,
   record: null,
   busy: false,
@@ -91,6 +94,7 @@ export class Composer {
   state = CLOSED
   /** The account that the message is written in. */
   scope: DraftScope = ''
+  #generation = 0
   /** Ends when the composer closes or opens on something else. */
   opening = AbortSignal.abort()
   /** Takes back the message that is about to leave. */
@@ -140,6 +144,7 @@ export class Composer {
   begin(state: Partial<ComposerState>): void {
     this.restart()
     this.scope = this.mail.composeScope ?? ''
+    this.#generation = composerGeneration(this.scope)
     this.caret = null
     this.localImages.clear()
     const { timeZone = 'UTC' } = Intl.DateTimeFormat().resolvedOptions()
@@ -161,7 +166,7 @@ export class Composer {
 
   /** Every change is kept for the account at once, so that no failure of the page's parts can lose text. */
   keep(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
-    inTabDrafts.set(this.scope, record)
+    if (!this.#isSignedOut()) inTabDrafts.set(this.scope, record)
     this.set({ ...changes, record })
   }
 
@@ -172,9 +177,10 @@ export class Composer {
 
   /** A change by the user. */
   edit(patch: Partial<ComposerDraft>): void {
-    const { record, error } = this.state
+    const { record, error, saveFailed } = this.state
     if (!record || isLocked(this.state)) return
     const solved =
+      !saveFailed ||
       ('fromEmail' in patch && error.startsWith(UNFINISHED.sender)) ||
       error.startsWith(UNFINISHED.recipient) ||
       ('attachments' in patch && !record.save.request)
@@ -191,16 +197,18 @@ export class Composer {
    * mailbox was signed out, it never arrives: nothing that waits for it goes on.
    */
   async outcome<T>(work: Promise<T>): Promise<T> {
-    const { opening, scope } = this
-    const generation = composerGeneration(scope)
+    const { opening } = this
     const draftId = this.state.record?.draft.draftId
-    const isLate = () =>
-      opening.aborted || generation !== composerGeneration(scope) || draftId !== this.state.record?.draft.draftId
+    const isLate = () => opening.aborted || this.#isSignedOut() || draftId !== this.state.record?.draft.draftId
     try {
       return await work
     } finally {
       if (isLate()) await new Promise(() => {})
     }
+  }
+
+  #isSignedOut(): boolean {
+    return this.#generation !== composerGeneration(this.scope)
   }
 }
 

@@ -2,7 +2,7 @@ import type { SavedDraft } from '../../shared/drafts.ts'
 import { connectionKey, type DraftScope, identityOf } from '../api/draft-scope.ts'
 import type { OpenWrite } from '../api/open-write.ts'
 import { forgetQuickReplies } from '../mail/quick-replies.ts'
-import type { ComposerDraft, DraftRequest } from './composer-draft.ts'
+import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 
 /** What the composer works on. */
 export interface InTabDraft {
@@ -19,6 +19,15 @@ export interface InTabDraft {
 
 /** One draft for each account, for as long as the page lives. Mail is never written to the browser's storage. */
 export const inTabDrafts = new Map<DraftScope, InTabDraft>()
+
+export function isSaved({ draft, saved, save }: InTabDraft): boolean {
+  return !save.request && draftFingerprint(draft) === saved
+}
+
+/** When a sign-in ends, its draft waits here unseen for the next one: leaving the page would lose it. */
+export function warnOfWaitingDrafts(event: BeforeUnloadEvent): void {
+  if (![...inTabDrafts.values()].every(isSaved)) event.preventDefault()
+}
 
 const signOuts = new Map<string, number>()
 

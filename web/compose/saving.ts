@@ -7,7 +7,7 @@ import { mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { sendingAddress } from './composer-sender.ts'
-import { type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
+import { inTabDrafts, isSaved } from './in-tab-drafts.ts'
 
 const QUIET_TIME = 1000
 /** Mail that arrives during a save, or another tab that saves, makes it fail; nothing is wrong then. */
@@ -27,10 +27,6 @@ export function newSave(): OpenWrite<DraftRequest, SavedDraft> {
     if (OPEN.includes(code)) return false
     return !again || !(TURNED_AWAY.includes(code) || status === 401 || status === 429 || status >= 500)
   })
-}
-
-export function isSaved({ draft, saved, save }: InTabDraft): boolean {
-  return !save.request && draftFingerprint(draft) === saved
 }
 
 /** Saves after each change, once the user pauses. */
@@ -68,10 +64,11 @@ export async function save(composer: Composer, { asked = false } = {}): Promise<
   const { draft, save: write } = record
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfWanted(composer)
   if (!write.request && !sendingAddress(composer)) {
-    composer.set({ error: 'Finish the sender address for the selected domain.', errorAsked: asked, closing: false })
+    const error = 'Finish the sender address for the selected domain.'
+    composer.set({ error, errorAsked: asked, saveFailed: true, closing: false })
     return
   }
-  composer.set({ busy: true, error: '', canCopy: false, status: 'Saving to Drafts…' })
+  composer.set({ busy: true, error: '', saveFailed: false, canCopy: false, status: 'Saving to Drafts…' })
   const request = write.request ?? { ...draft, operationId: crypto.randomUUID() }
   try {
     const answer = await repeatedly(composer, () => write.send(request, (sent) => composer.outcome(saveDraft(sent))))
@@ -113,6 +110,7 @@ function showFailure(composer: Composer, error: unknown, asked: boolean): void {
     status: 'Your edits are kept in this tab.',
     error: messageOf(error, 'The draft could not save. Your text is kept in this tab.'),
     errorAsked: asked,
+    saveFailed: true,
   })
 }
 

@@ -8,8 +8,9 @@ import { readUndoSendSeconds } from '../mail/reading-preferences.ts'
 import { messageOf } from '../ui/message-of.ts'
 import type { Composer } from './composer.ts'
 import { senderOf } from './composer-sender.ts'
+import { isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
-import { discard, isSaved, save } from './saving.ts'
+import { discard, save } from './saving.ts'
 
 /** Refusals that came before anything could have been sent. */
 const REFUSALS = [
