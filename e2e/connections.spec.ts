@@ -98,6 +98,19 @@ test('a sign-out that the server missed hides the mail, is told, and is repeated
   expect((await context.request.get(`${tavro.url}api/connections`)).status()).toBe(401)
 })
 
+test('a mailbox signed in elsewhere opens as soon as a missed sign-out is settled', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const missed = JSON.stringify([{ connectionId: 'default', connectionVersion: 'before' }])
+  await page.evaluate((pending) => localStorage.setItem('tavro:pending-sign-outs', pending), missed)
+  await page.route('**/api/connections*', (route) => route.abort())
+  await page.reload()
+  await expect(page.getByRole('alert')).toContainText(NOT_SIGNED_OUT)
+  await page.unrouteAll()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect(account(page)).toContainText('mira@tavro.test')
+})
+
 test('who signs in on the mail server’s own page comes back to the mailbox, which stays the one to start with', async ({
   context,
   page,

@@ -55,6 +55,8 @@ export class Connections {
   readonly #listeners = new Set<() => void>()
   #configRequest = new AbortController()
   #repeat: ReturnType<typeof setTimeout> | undefined
+  /** Opens the first mailbox, when a sign-out that the server missed held that up. */
+  #openLate: (() => Promise<void>) | undefined
 
   read = (): ConnectionState => this.#state
 
@@ -156,6 +158,7 @@ export class Connections {
   /** Signs out everybody on this device: because the user said so, or because nobody was there for the chosen time. */
   async signOutAll(manual = false): Promise<void> {
     const { sessions } = this.#state
+    if (!sessions.length) return
     const minutes = manual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)
@@ -177,6 +180,7 @@ export class Connections {
     const done = this.#state.pendingSignOuts.length === 0
     this.#set({ connectionError: done ? '' : NOT_SIGNED_OUT })
     if (!done) this.#repeat = setTimeout(() => this.finishSignOuts(), REPEAT_SIGN_OUT_MS)
+    else if (live?.some((session) => !pendingSignOuts.some((one) => isSignInOf(one, session)))) await this.#openLate?.()
     return done
   }
 
@@ -240,12 +244,14 @@ export class Connections {
     if (this.#state.pendingSignOuts.length) this.#set({ idleNotice: SIGNED_OUT })
     // Whoever signed out must not see mail again, whatever the server missed.
     if (await this.finishSignOuts()) await this.#openFirst(signal)
+    else this.#openLate = () => this.#openFirst(signal)
     if (signal.aborted) return
     this.#offerProvider()
     this.#set({ starting: false })
   }
 
   async #openFirst(signal: AbortSignal): Promise<void> {
+    this.#openLate = undefined
     const addressed = addressParameter('connectionId')
     const startup = addressed === null ? this.#state.startupMailbox : null
     const wanted = addressed ?? startup?.connectionId ?? keptInBrowser(LAST_CONNECTION_KEY)
@@ -321,15 +327,13 @@ export class Connections {
   }
 
   async #finishSignOut(pending: PendingSignOut, live: PublicSession[]): Promise<void> {
-    const isMeant = (one: PendingSignOut) =>
-      one.connectionId === pending.connectionId && one.connectionVersion === pending.connectionVersion
-    const session = live.find(isMeant)
+    const session = live.find((one) => isSignInOf(pending, one))
     try {
       if (session) await logOut(session)
     } catch {
       return
     }
-    this.#set({ pendingSignOuts: this.#state.pendingSignOuts.filter((one) => !isMeant(one)) })
+    this.#set({ pendingSignOuts: this.#state.pendingSignOuts.filter((one) => !isSignInOf(pending, one)) })
     keepPendingSignOuts(this.#state.pendingSignOuts)
   }
 }
@@ -346,6 +350,10 @@ async function firstSession(wanted: string | undefined, signal: AbortSignal) {
     if (!wanted || !(error instanceof ApiError) || ![401, 502, 503, 504].includes(error.status)) throw error
     return { session: await readSession(undefined, signal), instead: true }
   }
+}
+
+function isSignInOf(one: PendingSignOut, other: PendingSignOut): boolean {
+  return one.connectionId === other.connectionId && one.connectionVersion === other.connectionVersion
 }
 
 /** The account that was shown last, when a mailbox has several. */

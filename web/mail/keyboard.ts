@@ -1,7 +1,8 @@
 import type { MailController } from './store/record.ts'
 import { cycleWorkspaceFocus } from './workspace-focus.ts'
 
-const TYPING = 'input, textarea, [contenteditable="true"], [contenteditable=""]'
+/** Where letters mean something already: a list finds its options by them. */
+const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
 
 /** The shortcuts of the page; the result ends them. They act on the state of the moment. */
 export function listenForShortcuts(read: () => MailController): () => void {
@@ -22,7 +23,7 @@ function runShortcut(mail: MailController, event: KeyboardEvent): boolean {
   const command = ctrlKey || metaKey
   if (key === 'F6' && !command && !altKey) return inMail && cycleWorkspaceFocus(shiftKey)
   if (command && key.toLowerCase() === 'z' && !shiftKey && !altKey) {
-    if (!inMail || !mail.undoEntry || mail.actionBusy || target.closest(`${TYPING}, select`)) return false
+    if (!inMail || !mail.undoEntry || mail.actionBusy || target.closest(TYPING)) return false
     mail.undoLastAction()
     return true
   }

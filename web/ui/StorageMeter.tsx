@@ -13,10 +13,12 @@ const WARNINGS = {
 }
 
 export function StorageSettingsBlock() {
+  const item = useQuota()
+  if (!item) return null
   return (
     <SettingsBlock title="Storage" scope="server" className="settings-storage">
       <div className="settings-row settings-meter-row">
-        <StorageMeter />
+        <Meter item={item} />
       </div>
     </SettingsBlock>
   )
@@ -25,7 +27,10 @@ export function StorageSettingsBlock() {
 /** How full the mailbox is; nothing where the server does not tell. */
 export function StorageMeter() {
   const item = useQuota()
-  if (!item) return null
+  return item ? <Meter item={item} /> : null
+}
+
+function Meter({ item }: { item: QuotaItem }) {
   const { resource, scope, used, limit } = item
   const fraction = Math.min(1, used / limit)
   const percent = Math.round(fraction * 100)
