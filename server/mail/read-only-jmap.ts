@@ -162,12 +162,12 @@ export class ReadOnlyJmap implements JmapConnection {
       changed: 'Folders changed while loading. Refresh this view.',
       tooLong: () => new Failure(502, 'MAILBOX_LIMIT', 'This account exceeds the current 10,000-folder limit.'),
     })
-    const items: Mailbox[] = []
-    for await (const ids of folders) {
-      const answer = await this.call('Mailbox/get', accountId, { ids, properties: FOLDER_PROPERTIES })
-      items.push(...foundObjects<Mailbox>(answer, 'Invalid mailbox data.'))
-    }
-    return { items }
+    // First all ids: the less time passes between their pages, the less often new mail changes the list meanwhile.
+    const pages = await Array.fromAsync(folders)
+    const answers = await Promise.all(
+      pages.map((ids) => this.call('Mailbox/get', accountId, { ids, properties: FOLDER_PROPERTIES })),
+    )
+    return { items: answers.flatMap((answer) => foundObjects<Mailbox>(answer, 'Invalid mailbox data.')) }
   }
 
   /** One page of a folder or of a search. */
