@@ -61,5 +61,7 @@ function readBytes(request: IncomingMessage, { limit, timeout, tooLarge }: BodyL
       timeout,
     )
     request.on('data', take).on('end', end).on('error', fail).on('close', fail)
+    // A client that has gone already does not leave a second time.
+    if (request.destroyed) fail()
   })
 }

@@ -9,7 +9,7 @@ import { isId } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
-import { draftChanged, draftIdHeader, SEND_PENDING } from './stored-draft.ts'
+import { draftChanged, draftIdHeader, SEND_PENDING, type StoredDraft } from './stored-draft.ts'
 
 const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
@@ -26,6 +26,18 @@ const REFUSALS = [
   'accountReadOnly',
   'requestTooLarge',
 ]
+
+/** What a draft is refused for when it is no longer as it was read. */
+const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
+
+/** A draft that only this request may submit. */
+interface ReservedDraft {
+  draft: StoredDraft
+  submission: JsonObject
+  filing: JsonObject
+  /** The answer to the submission will not say all that the user has to know. */
+  needsReading: boolean
+}
 
 /** What became of the one attempt to submit a reserved revision. */
 type Attempt =
@@ -91,29 +103,24 @@ export class SubmissionJmap extends DraftJmap {
     this.sendingEnabled(accountId)
     const request: JsonObject = object(input) ? input : {}
     const before = await this.status(accountId, request.id, request.draftId, now)
-    if (before.status === 'unknown') throw sendUncertain()
-    if (before.status !== 'not-started') return before
+    if (before.status !== 'not-started') return known(before)
+    let reserved: ReservedDraft
+    try {
+      reserved = await this.#reserved(accountId, request, now)
+    } catch (error) {
+      if (!(error instanceof Failure) || !OVERTAKEN.includes(error.code)) throw error
+      // It may have changed because another tab or computer is sending it; then this was no refusal.
+      const meanwhile = await this.status(accountId, request.id, request.draftId, now)
+      if (meanwhile.status === 'not-started') throw error
+      return known(meanwhile)
+    }
 
-    const account = { server: this.server, session: this.session, accountId }
-    const heldUntil = request.sendAt === undefined ? undefined : holdUntil(request.sendAt, account, now)
-    const { email: draft, state } = await this.record(accountId, request.id)
-    if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
-    const { submission, filing } = sendPlan(draft, await this.writingOptions(accountId), account, heldUntil)
-    const revisions = await this.revisions(accountId, draft.draftId)
-    if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
-      throw draftChanged(
-        'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
-      )
-
-    await this.#reserve(accountId, draft, state)
+    const { draft, submission, filing, needsReading } = reserved
     const attempt = await this.#submit(accountId, draft.id, {
       create: { [SEND]: submission },
       onSuccessUpdateEmail: { [`#${SEND}`]: filing },
     })
-    if (attempt.kind === 'submitted')
-      return heldUntil || needsConfirmation(draft.deliveryOptions)
-        ? this.#confirmed(accountId, draft, now)
-        : accepted(attempt)
+    if (attempt.kind === 'submitted') return needsReading ? this.#confirmed(accountId, draft, now) : accepted(attempt)
     const released = attempt.kind !== 'unknown' && (await this.#release(accountId, draft))
     if (attempt.kind === 'rejected' && released)
       throw new Failure(
@@ -122,6 +129,22 @@ export class SubmissionJmap extends DraftJmap {
         'The server rejected this message before sending. Check the sender, recipients and account permissions, then retry.',
       )
     throw sendUncertain()
+  }
+
+  /** Checks that a draft can be sent as it is, and reserves it. */
+  async #reserved(accountId: string, { id, sendAt }: JsonObject, now: number): Promise<ReservedDraft> {
+    const account = { server: this.server, session: this.session, accountId }
+    const heldUntil = sendAt === undefined ? undefined : holdUntil(sendAt, account, now)
+    const { email: draft, state } = await this.record(accountId, id)
+    if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
+    const plan = sendPlan(draft, await this.writingOptions(accountId), account, heldUntil)
+    const revisions = await this.revisions(accountId, draft.draftId)
+    if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
+      throw draftChanged(
+        'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
+      )
+    await this.#reserve(accountId, draft, state)
+    return { draft, ...plan, needsReading: heldUntil !== undefined || needsConfirmation(draft.deliveryOptions) }
   }
 
   /** Wins the right to the one attempt to send a revision, or throws. */
@@ -192,6 +215,12 @@ export class SubmissionJmap extends DraftJmap {
     const { capabilities } = this.mailAccount(accountId)
     return capabilities.includes(SUBMISSION) && this.session.capabilities.includes(SUBMISSION)
   }
+}
+
+/** A status to answer a send with: an unknown one is no answer. */
+function known(status: SendStatus): SendStatus {
+  if (status.status === 'unknown') throw sendUncertain()
+  return status
 }
 
 export function isDraftId(value: unknown): value is string {
