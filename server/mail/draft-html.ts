@@ -3,6 +3,7 @@ import { validContentId } from '../../shared/content-id.ts'
 import { whole } from '../../shared/json.ts'
 import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
 import { Failure } from '../jmap/failure.ts'
+import { refuseDeepHtml } from './html-depth.ts'
 
 export const richFormat = 'header:X-Tavro-Body-Format:asText'
 
@@ -39,9 +40,11 @@ export function draftHtml(html: unknown, files: readonly DraftFile[] = []): stri
     if (images.size > 0) throw imageFailure('Embedded images require a formatted message body.')
     return undefined
   }
+  const source = bounded(html)
+  refuseDeepHtml(source, 'INVALID_DRAFT')
   const shown = new Set<string>()
   // The first pass can leave elements where HTML does not allow them; reading them again closes what they close.
-  const clean = sanitized(sanitized(bounded(html), images, shown), images, shown)
+  const clean = sanitized(sanitized(source, images, shown), images, shown)
   if (shown.size < images.size)
     throw imageFailure('An embedded image is no longer in the message. Remove it or attach it normally before saving.')
   return bounded(clean)
