@@ -9,6 +9,7 @@ const mail = {
   actionBusy: false,
   undoEntry: { text: 'Archived.', changes: [] },
   searchInput: { current: null },
+  readerScroll: { current: null },
   navigate: vi.fn(),
   deselect: vi.fn(),
   clearChecked: vi.fn(),

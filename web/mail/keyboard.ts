@@ -1,5 +1,5 @@
 import type { MailController } from './store/record.ts'
-import { cycleWorkspaceFocus } from './workspace-focus.ts'
+import { cycleWorkspaceFocus, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
 const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
@@ -36,8 +36,19 @@ function runShortcut(mail: MailController, event: KeyboardEvent): boolean {
   if (key === 'c') return run(mail.newDraft)
   if (!inMail) return false
   if (key === 'r') return mail.message !== undefined && run(mail.respond, 'reply')
-  if (key === 'j') return run(mail.navigate, 1)
-  return key === 'k' && run(mail.navigate, -1)
+  if (key === 'j') return walk(mail, 1)
+  return key === 'k' && walk(mail, -1)
+}
+
+/** Opens the message before or after. Its row takes the focus, unless the user is reading: then the keys go on scrolling. */
+function walk(mail: MailController, step: 1 | -1): boolean {
+  const reader = mail.readerScroll.current
+  if (reader?.contains(document.activeElement)) {
+    reader.tabIndex = -1
+    reader.focus({ preventScroll: true })
+  } else requestAnimationFrame(focusSelectedRow)
+  mail.navigate(step)
+  return true
 }
 
 /** One step out: a widened reader first, then the checked rows and the open message. */

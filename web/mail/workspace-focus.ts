@@ -6,10 +6,11 @@ const PANES = [
   `section.${CLASS.inboxPane}`,
   `section.${CLASS.readerPane}`,
 ].join(', ')
+const SELECTED_ROW = `.${CLASS.messageRow}.${CLASS.selected}`
 /** Where the user is in a pane. */
 const PLACE = [
   `.${CLASS.navigationItem}:is(.${CLASS.selected}, [aria-current]:not([aria-current="false"]))`,
-  `.${CLASS.messageRow}.${CLASS.selected}`,
+  SELECTED_ROW,
   `article.${CLASS.reading}`,
 ].join(', ')
 const FOCUSABLE = ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"])'
@@ -22,8 +23,14 @@ export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = docum
   if (!next) return false
   const target = paneFocusTarget(next)
   if (!target.matches(FOCUSABLE) && !target.hasAttribute('tabindex')) target.tabIndex = -1
-  target.focus()
+  // A letter is taller than its pane: the browser would scroll its beginning away.
+  target.focus({ preventScroll: target.matches('article') })
   return document.activeElement === target
+}
+
+/** The list brings the row into view by itself. */
+export function focusSelectedRow(): void {
+  document.querySelector<HTMLElement>(SELECTED_ROW)?.focus({ preventScroll: true })
 }
 
 function paneVisible(pane: HTMLElement): boolean {

@@ -32,7 +32,12 @@ export function attachFrameNavigation(frame: HTMLIFrameElement, scroller: HTMLEl
   listen('auxclick', followFragment)
   listen('keydown', (event) => {
     const move = scrollOf(event, scroller)
-    if (!move) return
+    if (!move) {
+      // The page's shortcuts work for those who clicked into the letter, too.
+      const used = !event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))
+      if (used) event.preventDefault()
+      return
+    }
     consume(event)
     scroller.scrollBy({ ...move, behavior: 'instant' })
   })
