@@ -7,6 +7,7 @@ import { warnOfWaitingDrafts } from './in-tab-drafts.ts'
 import { keepOpened } from './opening.ts'
 import { keepSaved } from './saving.ts'
 import { ComposerContext } from './useComposer.ts'
+import './composer.css'
 
 /** Writes mail in a signed-in mailbox. It opens and closes with the mail store. */
 export function LiveComposer() {

@@ -1,8 +1,6 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
-import { LiveComposer } from '../compose/LiveComposer.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
-import { SampleComposeDialog } from '../mail/sample/SampleComposeDialog.tsx'
 import { MailSearchDialog } from '../mail/search/MailSearchDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, useMail } from '../mail/useMail.ts'
@@ -21,6 +19,15 @@ import { WorkbenchShell } from './WorkbenchShell.tsx'
 const SettingsDialog = lazyPart(
   () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),
   'Opening settings...',
+)
+
+const LiveComposer = lazyPart(
+  () => import('../compose/LiveComposer.tsx').then((part) => part.LiveComposer),
+  'Opening the composer...',
+)
+const SampleComposeDialog = lazyPart(
+  () => import('../mail/sample/SampleComposeDialog.tsx').then((part) => part.SampleComposeDialog),
+  'Opening the composer...',
 )
 
 interface WorkspaceShellProps {
@@ -82,7 +89,9 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
 
 function ComposerOfMailbox() {
   const live = useMail((mail) => mail.readOnly)
+  const open = useMail((mail) => mail.composeOpen)
   const writable = useMail((mail) => mail.writingOptions?.draftsEnabled === true)
+  if (!open) return null
   if (!live) return <SampleComposeDialog />
   return writable ? <LiveComposer /> : null
 }

@@ -2,14 +2,13 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { useMail } from '../useMail.ts'
 import { EMPTY_DRAFT, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
+import '../../compose/composer.css'
 
 /** A new message in the sample mailbox, which sends nothing. */
 export function SampleComposeDialog() {
-  const open = useMail((mail) => mail.composeOpen)
   const setOpen = useMail((mail) => mail.setComposeOpen)
   const notify = useMail((mail) => mail.notify)
   const { compose, storageFailed } = useSampleTexts()
-  if (!open) return null
 
   const write = (change: Partial<SampleDraft>) => writeSampleTexts({ compose: { ...compose, ...change } })
   const close = () => setOpen(false)
