@@ -12,7 +12,7 @@ import { changeMailbox } from './composer-sender.ts'
 import { forgetInTabDrafts, inTabDrafts, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened } from './opening.ts'
-import { keepSaved, saveAsCopy } from './saving.ts'
+import { close, keepSaved, saveAsCopy } from './saving.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
 const identity = {
@@ -123,6 +123,17 @@ test('an open save goes out again unchanged, and what was typed since follows it
   expect(saves[1]).toEqual(saves[0])
   expect(saves[2]).toMatchObject({ id: 'r2' })
   expect(isSaved(composer.state.record!)).toBe(true)
+})
+
+test('whoever closes while a save runs is let go when it is done', async () => {
+  const { composer, saves } = await openComposer()
+  composer.edit({ body: 'one' })
+  await pass(1050)
+  close(composer)
+  expect(composer.state.open).toBe(true)
+  await pass(100)
+  expect(composer.state.open).toBe(false)
+  expect(saves).toHaveLength(1)
 })
 
 test('a draft that was changed elsewhere can go on as a copy', async () => {

@@ -138,7 +138,11 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
 /** Closes once everything is saved. */
 export async function close(composer: Composer): Promise<void> {
   const { record, busy, sending, files } = composer.state
-  if (busy || sending || files.work) return
+  if (sending || files.work) return
+  if (busy) {
+    if (record) composer.set({ closing: true })
+    return
+  }
   if (record?.pendingFileNames.length) {
     const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'
     composer.set({ files: { ...files, error } })
