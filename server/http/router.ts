@@ -42,7 +42,9 @@ function health({ config }: AppContext) {
 async function runSignedIn(exchange: Exchange, connection: SelectedConnection): Promise<void> {
   const { app, request } = exchange
   const route = find(routes, exchange)
-  if (!route && request.method !== 'GET') throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
+  const isKnown = routes.some(({ path }) => path === exchange.path)
+  if (!route && (isKnown || request.method !== 'GET'))
+    throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
   if (!route) throw notFound()
   const { session } = connection
   await run(route, {

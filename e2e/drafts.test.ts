@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { WritingOptions } from '../shared/mail.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
+let mail: MailServer
+let tavro: Tavro
+let client: Client
+let accountId: string
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [ann], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  client = new Client(tavro.url)
+  accountId = (await client.signIn(ann.login, ann.password)).primaryAccountId
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+function upload(init: RequestInit) {
+  return client.request(`api/draft-upload?${new URLSearchParams({ accountId, name: 'a' })}`, {
+    method: 'POST',
+    ...init,
+  })
+}
+
+test('one draft of an account is saved at a time', async () => {
+  const { identities, draftMailboxes } = (await client.get<WritingOptions>('api/writing-options', { accountId })).body
+  const place = { identityId: identities[0]!.id, mailboxId: draftMailboxes[0]!.id }
+  const save = () => {
+    const draft = { draftId: randomUUID(), operationId: randomUUID(), ...place, subject: '', body: '', to: '' }
+    return client.post('api/draft-save', { accountId, draft })
+  }
+  mail.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 300 })
+  const first = save()
+  while (!mail.seen.some(({ at }) => at === 'Email/set')) await new Promise((done) => setTimeout(done, 5))
+  expect(await save()).toMatchObject({ status: 409, body: { code: 'DRAFT_BUSY' } })
+  expect(await first).toMatchObject({ status: 200 })
+  expect(await save()).toMatchObject({ status: 200 })
+})
+
+test('a file that is too large is refused as soon as that is known, and the next one is taken', async () => {
+  const tooLarge = { status: 413, body: { code: 'ATTACHMENT_TOO_LARGE' } }
+  expect(await upload({ body: new Uint8Array(26_214_401) })).toMatchObject(tooLarge)
+  const unannounced = new Blob([new Uint8Array(26_214_401)]).stream()
+  expect(await upload({ body: unannounced, duplex: 'half' } as RequestInit)).toMatchObject(tooLarge)
+  expect(await upload({ body: 'Frogs' })).toMatchObject({ status: 200, body: { size: 5, name: 'a' } })
+})
+
+test.each([
+  ['GET', 'api/send'],
+  ['POST', 'api/draft'],
+])('%s %s is not offered', async (method, path) => {
+  expect(await client.request(path, { method })).toMatchObject({ status: 405, body: { code: 'READ_ONLY' } })
+})
