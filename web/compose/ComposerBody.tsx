@@ -72,9 +72,10 @@ function FormattedBody() {
   const takeEditor = useCallback(
     (editor: RichTextHandle | null) => {
       composer.editor = editor
-      if (!editor?.ready || composer.caret === null) return
+      const { caret } = composer
+      if (!editor?.ready || caret === null) return
       composer.caret = null
-      editor.focus()
+      editor.focus(caret)
     },
     [composer],
   )
@@ -93,7 +94,10 @@ function FormattedBody() {
           const files = composer.state.record!.draft.attachments
           composer.edit({ html, body, attachments: markReferencedImages(files, html) })
         }}
-        onPlain={() => composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })}
+        onPlain={() => {
+          composer.caret = 0
+          composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
+        }}
         onInsertImage={uploads ? () => chooser.current?.click() : undefined}
       />
       <FileField

@@ -17,8 +17,14 @@ export function sanitizeComposerHtml(html: string, attachments: readonly Compose
 
 /** The same, for those who change it further. It belongs to a document whose images never load. */
 export function composerFragment(html: string, attachments: readonly ComposerAttachment[]): DocumentFragment {
-  const known = new Set(attachments.map(composerImageKey))
   const fragment = sanitizeToFragment(html, richTags, richAttributeNames)
+  keepAllowed(fragment, attachments)
+  return fragment
+}
+
+/** Takes from sanitized elements the attributes, links and images that a message may not hold. */
+export function keepAllowed(fragment: DocumentFragment, attachments: readonly ComposerAttachment[] = []): void {
+  const known = new Set(attachments.map(composerImageKey))
   for (const element of fragment.querySelectorAll('*')) {
     const given = Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value]))
     setAttributes(element, richAttributes(element.localName, given))
@@ -30,7 +36,6 @@ export function composerFragment(html: string, attachments: readonly ComposerAtt
     if (cid && known.has(cid)) setAttributes(image, imageAttributes(image, cid))
     else image.remove()
   }
-  return fragment
 }
 
 export function markupOf(fragment: DocumentFragment): string {
@@ -84,6 +89,16 @@ export function isAllowedComposerLink(address: string): boolean {
 export function textToHtmlParagraph(text: string): string {
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
   return `<p>${escaped.replace(/\r?\n/g, '<br>')}</p>`
+}
+
+/** The same for a whole text. What empty lines part becomes paragraphs, so that a list or heading takes in one of them. */
+export function textToHtml(text: string): string {
+  return text
+    .replaceAll('\r\n', '\n')
+    .replace(/^ | (?= )/gm, '\u00a0')
+    .split('\n\n')
+    .map(textToHtmlParagraph)
+    .join('')
 }
 
 function imageAttributes(image: Element, src: string): Record<string, string> {

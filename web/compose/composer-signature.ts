@@ -2,7 +2,7 @@ import type { SenderIdentity } from '../../shared/mail.ts'
 import { type Composer, isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles } from './composer-files.ts'
-import { textToHtmlParagraph } from './composer-html.ts'
+import { textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import type { InTabDraft } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
@@ -26,6 +26,7 @@ export async function addFormatting(composer: Composer): Promise<void> {
   const sender = senderOf(composer)
   if (!record || isBlocked(composer)) return
   const { draft, appliedSignature: applied } = record
+  composer.caret = composer.fields.body?.selectionStart ?? null
   const isOnce = !!applied && draft.body.split(applied).length === 2
   if (!sender || !isOnce || !hasSignatureImages(sender.htmlSignature)) {
     composer.edit({ html: bodyHtmlWithSignature(draft.body, applied, sender) })
@@ -128,7 +129,7 @@ function insertIntoText(
 ): void {
   const { body } = record.draft
   const [before, after] = [body.slice(0, caret), body.slice(caret)]
-  const html = formatted && textToHtmlParagraph(before) + formatted.html + textToHtmlParagraph(after)
+  const html = formatted && textToHtml(before) + formatted.html + textToHtml(after)
   const draft = { ...composer.state.record!.draft, ...formatted, ...(html && { html }), body: before + block + after }
   composer.keep(
     { ...composer.state.record!, draft, appliedSignature: block },

@@ -6,7 +6,7 @@ import { messageOf } from '../ui/message-of.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
-import { textToHtmlParagraph } from './composer-html.ts'
+import { textToHtml } from './composer-html.ts'
 import { splitAddresses } from './composer-sender.ts'
 import { type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
@@ -157,6 +157,6 @@ function withQuickReply(
   const { key, body } = draftIntent?.quick ?? { key: '', body: '' }
   if (!body.trim()) return { draft, caret: 0 }
   clearQuickReply(key)
-  const html = draft.html === undefined ? undefined : textToHtmlParagraph(body) + draft.html.replace(/^<p><\/p>/, '')
+  const html = draft.html === undefined ? undefined : textToHtml(body) + draft.html.replace(/^<p><\/p>/, '')
   return { draft: { ...draft, body: body + draft.body, ...(html !== undefined && { html }) }, caret: body.length }
 }

@@ -16,6 +16,7 @@ import {
   Underline,
   Undo2,
 } from 'lucide-react'
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -50,6 +51,7 @@ export function EditorToolbar(props: EditorToolbarProps) {
   const { editor, disabled, more, moreId, imageBusy = false, onMore, onLink, onInsertImage, onPlain } = props
   const { framework } = editor
   const state = useEditorState({ editor: framework, selector: toolbarState })
+  const keys = useArrowKeys()
   const run = (command: (chain: ChainedCommands) => ChainedCommands) => command(framework.chain().focus()).run()
 
   const toggles = (group: Toggle[]) =>
@@ -66,7 +68,7 @@ export function EditorToolbar(props: EditorToolbarProps) {
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser
-    <div className="rich-text-toolbar" role="group" aria-label="Message formatting">
+    <div {...keys} className="rich-text-toolbar" role="group" aria-label="Message formatting">
       <select
         aria-label="Paragraph style"
         value={state.level}
@@ -152,4 +154,28 @@ function toolbarState({ editor }: { editor: Editor }) {
     canUndo: editor.can().undo(),
     canRedo: editor.can().redo(),
   }
+}
+
+/** The Tab key stops once, so that the text is near; the arrow keys lead from one control to the next. */
+function useArrowKeys() {
+  const ref = useRef<HTMLDivElement>(null)
+  const stop = useRef<HTMLElement>(undefined)
+  const controls = () => Array.from(ref.current!.querySelectorAll<HTMLElement>('select:enabled, button:enabled'))
+  const stopAt = (wanted?: HTMLElement) => {
+    const all = controls()
+    stop.current = all.find((control) => control === wanted) ?? all[0]
+    for (const control of all) control.tabIndex = control === stop.current ? 0 : -1
+  }
+
+  useLayoutEffect(() => stopAt(stop.current))
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    if (!step) return
+    event.preventDefault()
+    const all = controls()
+    stopAt(all[(all.indexOf(event.target as HTMLElement) + step + all.length) % all.length])
+    stop.current?.focus()
+  }
+  return { ref, onKeyDown }
 }

@@ -14,6 +14,10 @@ export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
 
   useLayoutEffect(() => input.current?.focus(), [])
 
+  const cancel = () => {
+    editor.resume()
+    onClose()
+  }
   const apply = () => {
     if (editor.applyLink(address)) onClose()
     else setError('Enter a full https://, http:// or mailto: address.')
@@ -32,11 +36,14 @@ export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
           disabled={disabled}
           aria-invalid={error !== ''}
           onChange={(event) => setAddress(event.target.value)}
-          // It would save the draft.
-          onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+          onKeyDown={(event) => {
+            // They would save the draft, or close the whole message.
+            if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
+            if (event.key === 'Escape') cancel()
+          }}
         />
       </label>
-      <button type="button" className="quiet" onClick={onClose}>
+      <button type="button" className="quiet" onClick={cancel}>
         Cancel
       </button>
       <button

@@ -80,7 +80,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         text="Text"
         names={['Text color', 'Apply text color', 'Reset text color']}
         color={state.color}
-        otherwise="#ffffff"
+        otherwise="#000000"
         disabled={disabled}
         onChoose={(color) => run((chain) => (color ? chain.setColor(color) : chain.unsetColor()))}
       />

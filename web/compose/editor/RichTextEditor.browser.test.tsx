@@ -90,6 +90,25 @@ test('a pasted web table keeps its formatting, and nothing of it is fetched', as
   expect(requested('tracker')).toBe(false)
 })
 
+test.each([
+  ['a web page', '<h1>News</h1><div>one</div><div>two</div>', '<h2>News</h2><p>one</p><p>two</p>'],
+  [
+    'a word processor',
+    '<b style="font-weight: normal"><p>a <span style="font-weight: 700">b</span></p></b>',
+    '<p>a <strong>b</strong></p>',
+  ],
+  [
+    'a dark page',
+    '<p><span style="color: rgb(220, 229, 237)">light</span> <span style="color: #c00000">red</span></p>',
+    '<p>light <span style="color: #c00000">red</span></p>',
+  ],
+])('what was copied from %s reads as it did there', async (_, html, expected) => {
+  const { text, written } = await open('')
+  await text.click()
+  paste(text.element(), html)
+  expect(written()).toBe(expected)
+})
+
 test('opening a text that ends in a list or table, and looking around in it, changes nothing', async () => {
   for (const html of ['<ul><li>one</li></ul>', '<table><tr><td>a</td></tr></table>', '<h2>Title</h2>']) {
     const { text, onChange, unmount } = await open(html)
@@ -150,6 +169,39 @@ test('images stand in the order in which they came, and one undo brings a remove
   expect(written()).toBe(`<p>before</p>${tag('b')}`)
   await button('Undo formatting or typing').click()
   expect(written()).toBe(all)
+})
+
+test('typing goes on below an image that ends the text', async () => {
+  const { text, handle, written } = await open('', { images: [picture('a')] })
+  await text.click()
+  handle.insertImage(picture('a'))
+  await userEvent.keyboard('below')
+  expect(written()).toMatch(/<img [^>]+><p>below<\/p>$/)
+})
+
+test('an image that comes back after its file was removed says that it is not sent', async () => {
+  const images = [picture('a')]
+  const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="">'
+  const { handle, button, getByText, written, rerender } = await open(html, { images })
+  handle.removeImage(images[0]!.cid!)
+  await rerender(<Parent ref={{ current: null }} html={html} images={[]} onChange={() => {}} />)
+  await button('Undo formatting or typing').click()
+  await expect.element(getByText('This image is not part of the message any more')).toBeVisible()
+  await expect.element(button('Retry image preview')).not.toBeInTheDocument()
+  expect(written()).toBe('<p>x</p>')
+})
+
+test('the keyboard alone reaches the tools, and redo never undoes', async () => {
+  const { text, button, written } = await open('<p>x</p>')
+  await text.click()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowRight}')
+  await expect.element(button('Bold')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard('bold{Control>}{Shift>}z{/Shift}{/Control}')
+  expect(written()).toBe('<p>x<strong>bold</strong></p>')
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await expect.element(button('Bold')).not.toHaveFocus()
 })
 
 test('an image says why it cannot be seen, and can be tried again', async () => {

@@ -13,7 +13,8 @@ import './editor.css'
 
 export interface RichTextHandle {
   ready: boolean
-  focus(): void
+  /** `characters`: how far into the text the caret goes. */
+  focus(characters?: number): void
   insertText(text: string): void
   /** False when nothing was inserted. */
   insertHtml(html: string, images?: readonly ComposerAttachment[], atCaptured?: boolean): boolean
@@ -122,7 +123,14 @@ function OpenEditor(props: OpenEditorProps) {
               Switch to plain text? Formatting and link targets will be removed. Message text stays. Images become file
               attachments.
             </p>
-            <button type="button" className="quiet" onClick={() => setAsksPlain(false)}>
+            <button
+              type="button"
+              className="quiet"
+              onClick={() => {
+                setAsksPlain(false)
+                editor.resume()
+              }}
+            >
               Keep formatting
             </button>
             <button type="button" disabled={disabled} onClick={onPlain}>
@@ -145,6 +153,7 @@ function isImage({ selection }: EditorState): boolean {
 
 function removeImage({ editor, onNotice, imageRemovalNotice }: OpenEditorProps, cid: string): void {
   if (editor.removeImage(cid)) onNotice(imageRemovalNotice ?? IMAGE_REMOVED)
+  editor.resume()
 }
 
 const IMAGE_REMOVED = 'Image removed from the message. Its file is kept as an attachment.'
@@ -158,7 +167,7 @@ function handleOf(
     get ready() {
       return editor?.ready === true
     },
-    focus: () => editor?.focus(),
+    focus: (characters = 0) => editor?.focus(characters),
     insertText: (text) => editor?.insertText(text),
     insertHtml: (html, images, atCaptured) => editor?.insertHtml(html, images, atCaptured) ?? false,
     captureImagePosition: () => editor?.captureImagePosition(),

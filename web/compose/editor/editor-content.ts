@@ -32,7 +32,8 @@ export class ContentWriter {
       document: inert,
     }) as DocumentFragment
     keepSpaces(fragment)
-    const content = { html: sanitizeComposerHtml(markupOf(fragment), this.#images), text: textOf(block) }
+    const html = sanitizeComposerHtml(markupOf(fragment), this.#images)
+    const content = { html, text: html && textOf(block) }
     this.#written.set(block, content)
     return content
   }

@@ -1,4 +1,4 @@
-import type { Extensions } from '@tiptap/core'
+import { Extension, type Extensions } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { TextStyleKit } from '@tiptap/extension-text-style'
@@ -10,6 +10,12 @@ import { ReadableTextStyle } from './text-style.ts'
 
 // Mail programs bring no style sheet for tables, so each cell says how it looks.
 const CELL = { HTMLAttributes: { style: 'border: 1px solid #78909c; padding: 8px; vertical-align: top' } }
+
+/** With nothing left to redo the framework would take the same keys for undo. */
+const Redo = Extension.create({
+  name: 'redoKeys',
+  addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
+})
 
 /** What can be written, within what a message may hold. */
 export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
@@ -34,5 +40,6 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
       tableHeader: CELL,
     }),
     InlineImage.configure({ previews }),
+    Redo,
   ]
 }

@@ -6,8 +6,8 @@ import { readBlobAsDataUrl } from '../data-url.ts'
 
 /** It loads while it has neither an address nor an error. */
 export interface ImagePreview {
-  /** Names the load that it came from. */
-  key: string
+  /** Names the load that it came from; without it there is nothing to load. */
+  key?: string
   url?: string
   error?: string
 }
@@ -18,6 +18,9 @@ export interface ImageFiles {
   localImages?: ReadonlyMap<string, Blob>
   loadImage?(sourceId: string, partId: string, signal?: AbortSignal): Promise<Pick<FetchedFile, 'blob'>>
 }
+
+/** Undo can bring an image back to the text after its file was removed. */
+const DETACHED = 'This image is not part of the message any more, because its file was removed.'
 
 /** The pictures behind the images of one editor. The images in the text follow it by themselves. */
 export class ImagePreviewRegistry {
@@ -36,7 +39,11 @@ export class ImagePreviewRegistry {
   }
 
   keepOnly(imageKeys: ReadonlySet<string>): void {
-    for (const key of this.#entries.keys()) if (!imageKeys.has(key)) this.#entries.delete(key)
+    for (const key of this.#entries.keys()) if (!imageKeys.has(key)) this.set(key, { error: DETACHED })
+  }
+
+  clear(): void {
+    this.#entries.clear()
   }
 
   subscribe(listener: () => void): () => void {

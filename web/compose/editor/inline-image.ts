@@ -76,7 +76,7 @@ class InlineImageView implements NodeView {
 
   #show(): void {
     const { cid, alt, width } = this.#node.attrs
-    const { url, error } = this.#previews.get(cid) ?? {}
+    const { key, url, error } = this.#previews.get(cid) ?? {}
     this.dom.dataset.cid = cid
     this.dom.style.width = width ? `${width}px` : ''
     this.dom.classList.toggle('sized', !!width)
@@ -86,7 +86,7 @@ class InlineImageView implements NodeView {
     else if (this.#image.src !== url) this.#image.src = url
     this.#caption.hidden = !!url
     this.#caption.textContent = url ? '' : (error ?? `Loading ${alt || 'image'}…`)
-    this.#retry.hidden = !error
+    this.#retry.hidden = !error || !key
   }
 
   #fail(): void {

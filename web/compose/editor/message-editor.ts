@@ -7,6 +7,7 @@ import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from
 import { type Content, ContentWriter } from './editor-content.ts'
 import { editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
+import { pastedHtml } from './pasted-html.ts'
 
 const NEW_IMAGE_WIDTH = 480
 
@@ -64,8 +65,8 @@ export class MessageEditor {
 
   destroy(): void {
     this.previews.retry = () => {}
-    this.previews.keepOnly(new Set())
     this.framework.destroy()
+    this.previews.clear()
   }
 
   setEditable(editable: boolean): void {
@@ -91,8 +92,14 @@ export class MessageEditor {
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
-  focus(): void {
-    this.framework.commands.focus('start')
+  /** Puts the caret behind so many characters of the text. */
+  focus(characters: number): void {
+    this.framework.commands.focus(characters + 1)
+  }
+
+  /** Puts the focus back to where the caret was. */
+  resume(): void {
+    this.framework.commands.focus()
   }
 
   insertText(text: string): void {
@@ -127,6 +134,8 @@ export class MessageEditor {
         tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
           after = end
         })
+        // The image itself would be selected, and replaced by what is typed next.
+        if (!tr.doc.resolve(after).nodeAfter) tr.insert(after, this.framework.schema.nodes.paragraph!.create())
         tr.setSelection(Selection.near(tr.doc.resolve(after))).scrollIntoView()
         return true
       })
@@ -172,7 +181,7 @@ export class MessageEditor {
 
   #pasted(html: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
-    return sanitizeComposerHtml(html)
+    return pastedHtml(html)
   }
 
   /** A new image can go into the text before the parent lists it. */

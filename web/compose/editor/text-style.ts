@@ -19,7 +19,8 @@ export const ReadableTextStyle = TextStyle.extend({
     },
 })
 
-function isLight(color: string): boolean {
+/** Whether letters of this "#" colour are for a dark ground, and dark ones stand out on it. */
+export function isLight(color: string): boolean {
   const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16))
-  return red * 0.3 + green * 0.59 + blue * 0.11 > 140
+  return red * 0.3 + green * 0.59 + blue * 0.11 > 160
 }

@@ -1,6 +1,6 @@
 import type { SenderIdentity } from '../../../shared/mail.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { textToHtmlParagraph } from '../composer-html.ts'
+import { textToHtml } from '../composer-html.ts'
 import { normalizeSignatureHtml, signatureHtmlToText } from './signature-html.ts'
 
 type Signatures = Pick<SenderIdentity, 'textSignature' | 'htmlSignature'>
@@ -26,10 +26,10 @@ export function applySignature(
   if (!enabled) return { body, appliedSignature: null }
   const signature = normalizeSignatureHtml(identity?.htmlSignature, images)
   const block = signatureBlock(signatureHtmlToText(signature) || signatureText(identity))
-  const paragraph = textToHtmlParagraph(body)
+  const text = textToHtml(body)
   return {
     body: after ? body + block : block + body,
-    ...(signature && { html: after ? paragraph + signature : `<p></p>${signature}${paragraph}` }),
+    ...(signature && { html: after ? text + signature : `<p></p>${signature}${text}` }),
     appliedSignature: block,
   }
 }
@@ -56,6 +56,6 @@ export function bodyHtmlWithSignature(
   const signature = normalizeSignatureHtml(identity?.htmlSignature, images)
   const [before = '', after = '', ...more] = applied && signature ? body.split(applied) : []
   const isOnce = !!applied && body.includes(applied) && !more.length
-  if (!signature || !isOnce) return textToHtmlParagraph(body)
-  return textToHtmlParagraph(before) + signature + textToHtmlParagraph(after)
+  if (!signature || !isOnce) return textToHtml(body)
+  return textToHtml(before) + signature + textToHtml(after)
 }

@@ -1,0 +1,63 @@
+import { richAttributeNames, richColor, richTags } from '../../../shared/rich-text.ts'
+import { sanitizeToFragment } from '../../api/html-sanitizer.ts'
+import { keepAllowed, markupOf } from '../composer-html.ts'
+import { isLight } from './text-style.ts'
+
+/**
+ * Blocks that messages do not have. The framework makes paragraphs of them; without their tags the lines of a page would
+ * run together.
+ */
+const BLOCKS = [
+  'address',
+  'article',
+  'aside',
+  'center',
+  'dd',
+  'div',
+  'dl',
+  'dt',
+  'figcaption',
+  'figure',
+  'footer',
+].concat(['form', 'header', 'main', 'nav', 'section', 'h1', 'h4', 'h5', 'h6'])
+/** They hold nothing but their own rows and items. */
+const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
+const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
+
+/** What another program has copied, for the framework to read. */
+export function pastedHtml(html: string): string {
+  const fragment = sanitizeToFragment(html, [...richTags, ...BLOCKS], richAttributeNames)
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
+    dropPage(element.style)
+    if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(holding(element, tag))
+    // One program wraps all that it copies in a "b" that is not bold.
+    if (element.matches('b, strong') && /^(normal|400)$/.test(element.style.fontWeight))
+      element.replaceWith(...element.childNodes)
+  }
+  keepAllowed(fragment)
+  for (const [selector, tag] of Object.entries(HEADINGS))
+    for (const heading of fragment.querySelectorAll(selector)) heading.replaceWith(holding(heading, tag))
+  return markupOf(fragment)
+}
+
+/** The page that a text stood on is not part of it: white paper, or a dark one that made the letters light. */
+function dropPage(style: CSSStyleDeclaration): void {
+  const ground = richColor(style.backgroundColor) ?? '#ffffff'
+  if (ground !== '#ffffff') return
+  style.backgroundColor = ''
+  if (isLight(richColor(style.color) ?? '')) style.color = ''
+}
+
+/** The tags for what some programs say with styles. */
+function emphasisOf({ fontWeight, fontStyle, textDecorationLine }: CSSStyleDeclaration): string[] {
+  const tags = { strong: /^(bold|[6-9]00)$/.test(fontWeight), em: fontStyle === 'italic' }
+  const lines = { u: textDecorationLine.includes('underline'), s: textDecorationLine.includes('line-through') }
+  return Object.entries({ ...tags, ...lines }).flatMap(([tag, isMeant]) => (isMeant ? tag : []))
+}
+
+/** A new element with all that the other held. */
+function holding(element: Element, tag: string): Element {
+  const holder = element.ownerDocument.createElement(tag)
+  holder.append(...element.childNodes)
+  return holder
+}
