@@ -6,7 +6,7 @@ import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'
 
 interface SenderListProps {
-  onOpen(dialog: 'sender' | 'add-sender'): void
+  onOpen(dialog: 'sender' | 'add-sender', senderId?: string): void
 }
 
 const LONGEST_SIGNATURE = 60
@@ -29,7 +29,7 @@ export function SenderList({ onOpen }: SenderListProps) {
             className="settings-link"
             aria-label={`Edit ${identity.email}`}
             disabled={busy}
-            onClick={() => onOpen('sender')}
+            onClick={() => onOpen('sender', identity.id)}
           >
             Edit
           </button>

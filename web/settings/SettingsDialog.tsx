@@ -38,6 +38,7 @@ interface SettingsDialogProps {
 interface SubDialog {
   kind: 'sender' | 'add-sender' | 'folder'
   folderId?: string
+  senderId?: string
 }
 
 /** Up to this width the rail and the panel are two steps, as in the style sheet. */
@@ -73,7 +74,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     account: account?.panel ?? <SampleAccountSettings onSignIn={props.onSignIn} />,
     appearance: <AppearanceSettings style={style} onStyle={props.onStyle} />,
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
-    writing: <WritingSettings undoSend={undoSend} onOpen={(kind) => setOpened({ kind })} />,
+    writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setOpened({ kind, senderId })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
     folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
   }
@@ -103,9 +104,9 @@ export function SettingsDialog(props: SettingsDialogProps) {
   )
 }
 
-function OpenedDialog({ kind, folderId, onClose }: SubDialog & { onClose(): void }) {
+function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
   if (kind === 'folder') return <FolderDialog folderId={folderId} onClose={onClose} />
-  return <SenderSettingsDialog startAdding={kind === 'add-sender'} onClose={onClose} />
+  return <SenderSettingsDialog senderId={senderId} startAdding={kind === 'add-sender'} onClose={onClose} />
 }
 
 interface SectionRailProps {

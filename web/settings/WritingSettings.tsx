@@ -12,7 +12,7 @@ const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `
 
 interface WritingSettingsProps {
   undoSend: UndoSend
-  onOpen(dialog: 'sender' | 'add-sender'): void
+  onOpen(dialog: 'sender' | 'add-sender', senderId?: string): void
 }
 
 export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {

@@ -191,7 +191,7 @@ test('an image that comes back after its file was removed says that it is not se
   expect(written()).toBe('<p>x</p>')
 })
 
-test('the keyboard alone reaches the tools, and redo never undoes', async () => {
+test('the keyboard alone reaches the tools and leaves the editor, and redo never undoes', async () => {
   const { text, button, written } = await open('<p>x</p>')
   await text.click()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowRight}')
@@ -200,6 +200,10 @@ test('the keyboard alone reaches the tools, and redo never undoes', async () => 
   await expect.element(text).toHaveFocus()
   await userEvent.keyboard('bold{Control>}{Shift>}z{/Shift}{/Control}')
   expect(written()).toBe('<p>x<strong>bold</strong></p>')
+  const around = vi.fn((event: Event) => event.defaultPrevented)
+  addEventListener('keydown', around, { once: true })
+  await userEvent.keyboard('{Escape}')
+  expect(around).toHaveReturnedWith(false)
   await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
   await expect.element(button('Bold')).not.toHaveFocus()
 })

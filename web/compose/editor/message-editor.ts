@@ -45,6 +45,8 @@ export class MessageEditor {
       editorProps: {
         attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
         transformPastedHTML: (pasted) => this.#pasted(pasted),
+        // It is for the dialog around.
+        handleDOMEvents: { keydown: (_, { key }) => key === 'Escape' },
         // Files are for the parent to take.
         handleDrop: (_, event) => (event.dataTransfer?.files.length ?? 0) > 0,
       },

@@ -1,4 +1,4 @@
-import { type MouseEvent, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { rasterTypes } from '../../../shared/raster-signature.ts'
 import {
@@ -47,6 +47,10 @@ export function FormattedSignature(props: FormattedSignatureProps) {
   const editor = useRef<RichTextHandle>(null)
   const chooser = useRef<HTMLInputElement>(null)
   const blocked = disabled || imageBusy
+  const takeEditor = useCallback((opened: RichTextHandle | null) => {
+    editor.current = opened
+    if (opened?.ready) opened.focus()
+  }, [])
 
   const edit = () => {
     try {
@@ -83,7 +87,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
       </p>
       {edited ? (
         <RichTextEditor
-          ref={editor}
+          ref={takeEditor}
           label="Formatted signature"
           html={edited.html}
           images={edited.images}

@@ -13,11 +13,13 @@ import './sender-settings.css'
 
 interface SenderSettingsDialogProps {
   onClose(): void
+  /** The sender to begin with; else the first. */
+  senderId?: string
   /** Begins with a new sender. */
   startAdding?: boolean
 }
 
-export function SenderSettingsDialog({ onClose, startAdding = false }: SenderSettingsDialogProps) {
+export function SenderSettingsDialog({ onClose, senderId, startAdding = false }: SenderSettingsDialogProps) {
   const readMail = useMailReader()
   const identities = useMail((mail) => mail.writingOptions?.identities) ?? []
   const editable = useMail((mail) => mail.writingOptions?.identityEditingEnabled === true)
@@ -58,7 +60,8 @@ export function SenderSettingsDialog({ onClose, startAdding = false }: SenderSet
   const load = () =>
     attempt(async () => {
       const { identities: loaded } = await readMail().refreshWritingOptions()
-      select(loaded.find(({ id }) => id === identity?.id) ?? loaded[0])
+      const wanted = identity?.id ?? senderId
+      select(loaded.find(({ id }) => id === wanted) ?? loaded[0])
     }, 'Sender settings could not load.')
   const save = (event: FormEvent) => {
     event.preventDefault()
@@ -157,6 +160,7 @@ export function SenderSettingsDialog({ onClose, startAdding = false }: SenderSet
                 aria-label="Sender display name"
                 maxLength={250}
                 value={form.name}
+                readOnly={loading}
                 onChange={(event) => change({ name: event.target.value })}
               />
             </label>
@@ -165,6 +169,7 @@ export function SenderSettingsDialog({ onClose, startAdding = false }: SenderSet
               label="Sender Reply-To"
               placeholder="Defaults to the sending address"
               value={form.replyTo}
+              readOnly={loading}
               onChange={(replyTo) => change({ replyTo })}
             />
             <AddressField
@@ -172,6 +177,7 @@ export function SenderSettingsDialog({ onClose, startAdding = false }: SenderSet
               label="Sender automatic Bcc"
               placeholder="archive@example.com"
               value={form.bcc}
+              readOnly={loading}
               onChange={(bcc) => change({ bcc })}
             />
             <p className="note">
@@ -189,6 +195,7 @@ export function SenderSettingsDialog({ onClose, startAdding = false }: SenderSet
                 maxLength={8000}
                 placeholder="Your name, role, and contact details"
                 value={form.textSignature}
+                readOnly={loading}
                 onChange={(event) => change({ textSignature: event.target.value })}
               />
             </label>
@@ -225,10 +232,11 @@ interface AddressFieldProps {
   label: string
   placeholder: string
   value: string
+  readOnly: boolean
   onChange(value: string): void
 }
 
-function AddressField({ text, label, placeholder, value, onChange }: AddressFieldProps) {
+function AddressField({ text, label, placeholder, value, readOnly, onChange }: AddressFieldProps) {
   return (
     <label className="field">
       <span>{text}</span>
@@ -239,6 +247,7 @@ function AddressField({ text, label, placeholder, value, onChange }: AddressFiel
         maxLength={32_000}
         placeholder={placeholder}
         value={value}
+        readOnly={readOnly}
         onChange={(event) => onChange(event.target.value)}
       />
     </label>

@@ -115,7 +115,8 @@ test('a formatted signature begins with the plain one and takes its images along
 })
 
 test('without the right to edit senders nothing can be saved', async () => {
-  const { button, getByLabelText } = await open(<SenderSettingsDialog onClose={() => {}} />, false)
+  const { button, getByLabelText } = await open(<SenderSettingsDialog senderId="shop" onClose={() => {}} />, false)
+  await expect.element(getByLabelText('Sender to configure')).toHaveValue('shop')
   await getByLabelText('Sender display name').fill('Other')
   await expect.element(button('Save changes')).toBeDisabled()
   await expect.element(button('Add sender')).toBeDisabled()
