@@ -96,7 +96,9 @@ export class MessageEditor {
 
   /** Puts the caret behind so many characters of the text. */
   focus(characters: number): void {
-    this.framework.commands.focus(characters + 1)
+    const { doc } = this.framework.state
+    const near = Selection.near(doc.resolve(Math.min(characters + 1, doc.content.size)))
+    this.framework.commands.focus(characters ? near.from : 'start')
   }
 
   /** Puts the focus back to where the caret was. */

@@ -7,26 +7,15 @@ import { isLight } from './text-style.ts'
  * Blocks that messages do not have. The framework makes paragraphs of them; without their tags the lines of a page would
  * run together.
  */
-const BLOCKS = [
-  'address',
-  'article',
-  'aside',
-  'center',
-  'dd',
-  'div',
-  'dl',
-  'dt',
-  'figcaption',
-  'figure',
-  'footer',
-].concat(['form', 'header', 'main', 'nav', 'section', 'h1', 'h4', 'h5', 'h6'])
+const BLOCKS =
+  'address article aside center dd div dl dt figcaption figure footer form header main nav section h1 h4 h5 h6'
 /** They hold nothing but their own rows and items. */
 const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
 const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 
 /** What another program has copied, for the framework to read. */
 export function pastedHtml(html: string): string {
-  const fragment = sanitizeToFragment(html, [...richTags, ...BLOCKS], richAttributeNames)
+  const fragment = sanitizeToFragment(html, [...richTags, ...BLOCKS.split(' ')], richAttributeNames)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
     dropPage(element.style)
     if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(holding(element, tag))
