@@ -66,7 +66,7 @@ export function createSampleSource(): SampleSource {
       const mailboxIds = Object.fromEntries(membershipAfter(find(action.id), action).map((id) => [id, true]))
       if (Object.keys(mailboxIds).length === 0)
         throw new Error('A message must remain in at least one folder or label.')
-      return change(action.id, foldersOf(mailboxIds, folders))
+      return change(action.id, placeOf(mailboxIds, folders))
     },
     async manageMailbox(action) {
       const managed = managedFolders(folders, rows, action)
@@ -173,7 +173,7 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
   return {
     ...shown,
     ...stateOf(keywords),
-    ...foldersOf({ [place]: true, ...(label && { [label]: true }) }, folders),
+    ...placeOf({ [place]: true, ...(label && { [label]: true }) }, folders),
     threadId: message.id,
     receivedAt: receivedAt(message).toISOString(),
     addresses: { from: [message.email], to: [SAMPLE_USER.email], cc: [], replyTo: [] },
@@ -189,6 +189,13 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
     encodingProblem: false,
     incompleteBody: false,
   }
+}
+
+/** A message lies in one folder; what else it has are labels. */
+function placeOf(mailboxIds: Record<string, boolean>, folders: MailFolder[]) {
+  const place = foldersOf(mailboxIds, folders)
+  const folder = folders.find(({ id, role }) => role && mailboxIds[id])
+  return { ...place, folder: folder?.name ?? place.folder }
 }
 
 /** The message's day, counted back from today, at its clock time. */
