@@ -111,6 +111,18 @@ test('a mailbox signed in elsewhere opens as soon as a missed sign-out is settle
   await expect(account(page)).toContainText('mira@tavro.test')
 })
 
+test('a mailbox that could not open without a network opens when there is one', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.route('**/api/**', (route) => route.abort())
+  await page.reload()
+  await expect(page.getByText('Your mailbox could not open.')).toBeVisible()
+  await page.unrouteAll()
+  await page.getByRole('button', { name: 'Retry connection settings' }).click()
+  await expect(account(page)).toContainText('mira@tavro.test')
+  await expect(page.getByRole('dialog')).toBeHidden()
+})
+
 test('who signs in on the mail server’s own page comes back to the mailbox, which stays the one to start with', async ({
   context,
   page,

@@ -55,7 +55,7 @@ export class Connections {
   readonly #listeners = new Set<() => void>()
   #configRequest = new AbortController()
   #repeat: ReturnType<typeof setTimeout> | undefined
-  /** Opens the first mailbox, when a sign-out that the server missed held that up. */
+  /** Opens the first mailbox, when the server could not be reached for that, or for a sign-out that comes before it. */
   #openLate: (() => Promise<void>) | undefined
 
   read = (): ConnectionState => this.#state
@@ -73,6 +73,7 @@ export class Connections {
     window.addEventListener('tavro-connection-health', notice, { signal })
     window.addEventListener('tavro-session-expired', notice, { signal })
     window.addEventListener('online', () => this.finishSignOuts(), { signal })
+    window.addEventListener('online', () => this.#state.configFailed && this.loadConfig(), { signal })
     this.#start(signal)
     return () => {
       end.abort()
@@ -88,7 +89,9 @@ export class Connections {
     this.#set({ config: null, configFailed: false, signInError: '' })
     try {
       const config = await apiGetJson<PublicConfig>('config', { signal })
-      if (!signal.aborted) this.#set({ config })
+      if (signal.aborted) return
+      this.#set({ config })
+      if (!this.#state.pendingSignOuts.length) await this.#openLate?.()
     } catch (error) {
       if (signal.aborted) return
       this.#set({ configFailed: true, signInError: messageOf(error, 'Connection settings are unavailable.') })
@@ -259,14 +262,15 @@ export class Connections {
     try {
       const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
       this.#activate(session, startupAccountFor(startup, session))
-      if (instead && asked) this.#set({ connectionError: OTHER_OPENED, dialogOpen: true })
+      this.#set(instead && asked ? { connectionError: OTHER_OPENED, dialogOpen: true } : { dialogOpen: false })
       await this.#list(signal)
     } catch (error) {
       if (signal.aborted) return
       const connect = addressParameter('connect') === '1'
-      const nobody =
-        error instanceof ApiError && (error.status === 401 || (error.code === 'NOT_CONFIGURED' && !connect))
+      const { status, code } = error instanceof ApiError ? error : {}
+      const nobody = status === 401 || (code === 'NOT_CONFIGURED' && !connect)
       if (nobody && !asked) return this.#set({ dialogOpen: connect })
+      if (!nobody && !this.#state.active) this.#openLate = () => this.#openFirst(signal)
       const { serverId, username } = startup ?? EMPTY_FORM
       this.#set({ connectionError: NOT_OPENED, dialogOpen: true, form: { serverId, username } })
     }
@@ -282,6 +286,7 @@ export class Connections {
   }
 
   #activate(session: PublicSession, accountId?: string): void {
+    this.#openLate = undefined
     const remembered = accountMemory(session).saved?.accountId
     const account = accountId ?? session.accounts.find(({ id }) => id === remembered)?.id
     this.#set(opened(this.#state, session, account))

@@ -49,6 +49,13 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
   expect(mail.deselect).toHaveBeenCalledOnce()
 })
 
+test('where nothing can be written, no key opens the composer, which would keep all other keys', () => {
+  Object.assign(mail, { readOnly: true, writingOptions: { draftsEnabled: false } })
+  expect(press('c')).toBe(false)
+  expect(mail.newDraft).not.toHaveBeenCalled()
+  Object.assign(mail, { readOnly: false })
+})
+
 test('an open dialog has all keys', () => {
   const dialog = document.body.appendChild(document.createElement('dialog'))
   dialog.showModal()

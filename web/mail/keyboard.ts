@@ -1,4 +1,5 @@
 import type { MailController } from './store/record.ts'
+import { mayCompose } from './useMail.ts'
 import { cycleWorkspaceFocus, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
@@ -33,7 +34,7 @@ function runShortcut(mail: MailController, event: KeyboardEvent): boolean {
     return false
   }
   if (key === '/') return focusSearch(mail)
-  if (key === 'c') return run(mail.newDraft)
+  if (key === 'c') return mayCompose(mail) && run(mail.newDraft)
   if (!inMail) return false
   if (key === 'r') return mail.message !== undefined && run(mail.respond, 'reply')
   if (key === 'j') return walk(mail, 1)

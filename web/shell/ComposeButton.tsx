@@ -1,4 +1,4 @@
-import { useMail } from '../mail/useMail.ts'
+import { mayCompose, useMail } from '../mail/useMail.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 
@@ -10,7 +10,7 @@ interface ComposeButtonProps {
 /** Absent where no message can be written. */
 export function ComposeButton({ placement, className = '' }: ComposeButtonProps) {
   const newDraft = useMail((mail) => mail.newDraft)
-  const allowed = useMail((mail) => !mail.readOnly || mail.writingOptions?.draftsEnabled === true)
+  const allowed = useMail(mayCompose)
   const busy = useMail((mail) => mail.actionBusy)
   if (!newDraft) return null
   const disabled = busy || !allowed

@@ -3,7 +3,7 @@ import type { MailSource } from '../api/source.ts'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailSearchDialog } from '../mail/search/MailSearchDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
-import { MailControllerContext, useMail } from '../mail/useMail.ts'
+import { MailControllerContext, mayCompose, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'
 import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -90,10 +90,9 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
 function ComposerOfMailbox() {
   const live = useMail((mail) => mail.readOnly)
   const open = useMail((mail) => mail.composeOpen)
-  const writable = useMail((mail) => mail.writingOptions?.draftsEnabled === true)
-  if (!open) return null
-  if (!live) return <SampleComposeDialog />
-  return writable ? <LiveComposer /> : null
+  const writable = useMail(mayCompose)
+  if (!open || !writable) return null
+  return live ? <LiveComposer /> : <SampleComposeDialog />
 }
 
 /** A change that failed. It stays until the user has seen it. */
