@@ -168,6 +168,7 @@ function Credentials({ server, username, password, onUsername, onPassword }: Cre
           name="username"
           autoComplete="username"
           autoCapitalize="none"
+          inputMode="email"
           spellCheck={false}
           required
           value={username}
