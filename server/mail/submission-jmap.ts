@@ -1,32 +1,20 @@
 import type { SendStatus } from '../../shared/drafts.ts'
-import { type JsonObject, object, text } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
 import { MAIL, SUBMISSION } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
-import { type MethodOutcome, methodOutcome, postMethods } from '../jmap/method-call.ts'
+import { methodOutcome, postMethods } from '../jmap/method-call.ts'
 import { outcomeOf } from '../jmap/patches.ts'
 import { deliveryHeader, receiptHeader } from './delivery-options.ts'
 import { isId } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
+import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
 import { draftChanged, draftIdHeader, SEND_PENDING, type StoredDraft } from './stored-draft.ts'
 
 const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
-/** Names the submission in the request that creates it. */
-const SEND = 'send'
 const MOST_RELEASES = 3
-/** Errors that a server gives before it looks at what is to be sent. */
-const REFUSALS = [
-  'unknownMethod',
-  'invalidArguments',
-  'forbidden',
-  'accountNotFound',
-  'accountNotSupportedByMethod',
-  'accountReadOnly',
-  'requestTooLarge',
-]
-
 /** What a draft is refused for when it is no longer as it was read. */
 const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 
@@ -38,15 +26,6 @@ interface ReservedDraft {
   /** The answer to the submission will not say all that the user has to know. */
   needsReading: boolean
 }
-
-/** What became of the one attempt to submit a reserved revision. */
-type Attempt =
-  | { kind: 'submitted'; id: string; filed: boolean }
-  /** The server has judged the message and will not send it. */
-  | { kind: 'rejected' }
-  /** The request was turned away before anything happened. */
-  | { kind: 'turned away' }
-  | { kind: 'unknown' }
 
 /**
  * Sends saved drafts, each revision at most once. A keyword on the revision, written under the mail's state, reserves
@@ -66,7 +45,7 @@ export class SubmissionJmap extends DraftJmap {
 
   /** The answer to one submission method. */
   async submissionCall(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
-    const { outcome } = await this.#post(method, accountId, args)
+    const outcome = methodOutcome(await this.#post(method, accountId, args), method, accountId, SUBMISSION_CALL)
     if (outcome.kind !== 'answer') throw sendUncertain()
     return outcome.args
   }
@@ -183,8 +162,7 @@ export class SubmissionJmap extends DraftJmap {
 
   async #submit(accountId: string, emailId: string, args: JsonObject): Promise<Attempt> {
     try {
-      const { outcome, responses } = await this.#post('EmailSubmission/set', accountId, args)
-      return attempted(outcome, filedAsSent(responses, accountId, emailId))
+      return attempted(await this.#post('EmailSubmission/set', accountId, args), accountId, emailId)
     } catch (error) {
       return { kind: turnedAway(error) ? 'turned away' : 'unknown' }
     }
@@ -197,18 +175,12 @@ export class SubmissionJmap extends DraftJmap {
     return status
   }
 
-  async #post(
-    method: string,
-    accountId: string,
-    args: JsonObject,
-  ): Promise<{ outcome: MethodOutcome; responses: unknown[] }> {
+  async #post(method: string, accountId: string, args: JsonObject): Promise<unknown[]> {
     if (!METHODS.includes(method)) throw new Failure(405, 'METHOD_NOT_ALLOWED', 'Submission operation unavailable.')
     // What was sent can be looked up even where sending is off by now.
     if (method === 'EmailSubmission/set') this.sendingEnabled(accountId)
     else this.submissionAvailable(accountId)
-    const callId = 'submission'
-    const responses = await postMethods(this, [MAIL, SUBMISSION], [[method, { ...args, accountId }, callId]])
-    return { outcome: methodOutcome(responses, method, accountId, callId), responses }
+    return postMethods(this, [MAIL, SUBMISSION], [[method, { ...args, accountId }, SUBMISSION_CALL]])
   }
 
   #offersSubmission(accountId: unknown): boolean {
@@ -225,28 +197,6 @@ function known(status: SendStatus): SendStatus {
 
 export function isDraftId(value: unknown): value is string {
   return typeof value === 'string' && DRAFT_ID.test(value)
-}
-
-function attempted(outcome: MethodOutcome, filed: boolean): Attempt {
-  if (outcome.kind === 'error' && REFUSALS.includes(outcome.type)) return { kind: 'turned away' }
-  if (outcome.kind !== 'answer') return { kind: 'unknown' }
-  const created = outcomeOf(outcome.args, 'created', SEND)?.value
-  if (object(created) && text(created.id)) return { kind: 'submitted', id: created.id, filed }
-  return { kind: outcomeOf(outcome.args, 'notCreated', SEND) ? 'rejected' : 'unknown' }
-}
-
-/** The update that follows a submission is answered under the same call id, after it. */
-function filedAsSent(responses: unknown[], accountId: string, emailId: string): boolean {
-  const updates = responses.filter((response) => Array.isArray(response) && response[0] === 'Email/set')
-  const update = methodOutcome(updates, 'Email/set', accountId, 'submission')
-  return update.kind === 'answer' && outcomeOf(update.args, 'updated', emailId) !== undefined
-}
-
-/** Whether the mail server refused the whole request, so that nothing in it was done. */
-function turnedAway(error: unknown): boolean {
-  if (!(error instanceof Failure)) return false
-  const { status, upstreamStatus = 0 } = error
-  return status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
 }
 
 function accepted({ id, filed }: { id: string; filed: boolean }): SendStatus {
