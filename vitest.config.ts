@@ -20,9 +20,7 @@ export default defineConfig({
       {
         plugins: [react()],
         // Found before the first test: a package met later would reload the page in the middle of one.
-        optimizeDeps: { entries: ['web/**/*.{ts,tsx}'] },
-        // A dependency found in the middle of a test would reload the page under it.
-        optimizeDeps: { include: ['vitest-browser-react', 'react-dom/client', 'lucide-react', 'dompurify'] },
+        optimizeDeps: { entries: ['web/**/*.{ts,tsx}'], include: ['vitest-browser-react', 'react-dom/client'] },
         test: {
           name: 'browser',
           include: ['web/**/*.browser.test.{ts,tsx}'],
