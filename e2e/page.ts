@@ -3,8 +3,11 @@ import { sampleAccounts } from '../mailserver/samples/index.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
-/** For tests that open the page: each worker has a mail server with the sample accounts, and a Tavro that knows it. */
-export const test = base.extend<object, { mail: MailServer; tavro: Tavro }>({
+/**
+ * For tests that open the page: each worker has a mail server with the sample accounts, each test a Tavro that knows it
+ * (one for all would soon have seen too many sign-ins).
+ */
+export const test = base.extend<{ tavro: Tavro }, { mail: MailServer }>({
   mail: [
     // biome-ignore lint/correctness/noEmptyPattern: Playwright reads from the pattern what a fixture needs
     async ({}, use) => {
@@ -14,14 +17,11 @@ export const test = base.extend<object, { mail: MailServer; tavro: Tavro }>({
     },
     { scope: 'worker' },
   ],
-  tavro: [
-    async ({ mail }, use) => {
-      const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
-      await use(tavro)
-      await tavro.close()
-    },
-    { scope: 'worker' },
-  ],
+  tavro: async ({ mail }, use) => {
+    const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+    await use(tavro)
+    await tavro.close()
+  },
 })
 
 /** The button that says whose mail is shown. */
