@@ -37,7 +37,8 @@ test('a hostile message runs nothing, asks for nothing and stays in its frame, u
   await screen.getByRole('button', { name: 'Show images' }).click()
   await expect.element(screen.getByText('Images shown')).toBeVisible()
   const shown = await frameOf(screen.container)
-  expect((await requestsOf(shown)).sort()).toEqual(['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif'])
+  const images = ['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif']
+  await vi.waitFor(async () => expect((await requestsOf(shown)).sort()).toEqual(images), { timeout: 5000 })
   await expect.element(screen.getByText('An image was blocked or unavailable.')).toBeVisible()
   expect(window).not.toHaveProperty('hacked')
 })
