@@ -17,6 +17,6 @@ async function milliseconds(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - began
 }
 
-function median(times: number[]): number {
+export function median(times: number[]): number {
   return times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
 }

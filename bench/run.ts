@@ -1,4 +1,5 @@
 import { folderPage } from './folder-page.ts'
+import { inbox } from './inbox.ts'
 
 export interface Measurement {
   name: string
@@ -6,7 +7,7 @@ export interface Measurement {
   most: number
 }
 
-const measurements: (() => Promise<Measurement[]>)[] = [folderPage]
+const measurements: (() => Promise<Measurement[]>)[] = [folderPage, inbox]
 
 let slow = 0
 for (const measure of measurements)

@@ -1,0 +1,141 @@
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { startTavro, testServer } from '../e2e/tavro.ts'
+import { composeLetter } from '../mailserver/samples/letter.ts'
+import { newsletters } from '../mailserver/samples/newsletters.ts'
+import { buildPage } from '../tools/build.ts'
+import { chromiumPath } from '../tools/chromium.ts'
+import { startGreatMailServer, user } from './mail-server.ts'
+import { median } from './ratio.ts'
+import type { Measurement } from './run.ts'
+
+const ROWS = 1000
+const RUNS = 9
+const MOST_BYTES = 700_000
+/** Nobody notices a page that answers within it. */
+const MOST_MILLISECONDS = 50
+
+/** What the page loads until mail can be seen, and how long a great list keeps its user waiting. */
+export async function inbox(): Promise<Measurement[]> {
+  await buildPage()
+  const mail = await startGreatMailServer(3 * ROWS)
+  const now = new Date()
+  for (const letter of newsletters) mail.deliver(composeLetter(letter, now))
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  const browser = await chromium.launch({ executablePath: chromiumPath() })
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+
+  await page.goto(tavro.url)
+  await page.getByLabel('Email or username').fill(user.login)
+  await page.getByLabel('Password').fill(user.password)
+  await page.getByRole('button', { name: 'Connect mailbox' }).click()
+  const bytes = await loadedBytes(page)
+  const opening = await longestTask(browser, page, (run) => openMessage(page, run + 1))
+  const polling = await longestTask(browser, page, (run) => receiveMessage(page, mail.deliver, `Fresh bread ${run}`))
+  const typing = await longestTask(browser, page, () => typeLetter(page))
+
+  await browser.close()
+  await tavro.close()
+  await mail.close()
+  return [
+    { name: 'script, style and font until the Inbox shows, over 700 kB', ratio: bytes / MOST_BYTES, most: 1 },
+    { name: `a message opened beside ${ROWS} rows: longest task, over 50 ms`, ratio: opening, most: 1 },
+    { name: `a new message above ${ROWS} rows: longest task, over 50 ms`, ratio: polling, most: 1 },
+    { name: `a letter typed in the search above ${ROWS} rows: longest task, over 50 ms`, ratio: typing, most: 1 },
+  ]
+}
+
+async function loadedBytes(page: Page): Promise<number> {
+  await page.locator('.message-row').first().waitFor()
+  return page.evaluate(async () => {
+    await document.fonts.ready
+    const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+    const counted = files.filter(({ name }) => /\.(m?js|css|woff2)$/.test(name))
+    return counted.reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)
+  })
+}
+
+type Step = (run: number) => Promise<() => Promise<unknown>>
+
+/**
+ * How long the longest task of a step keeps the main thread, over the most it may. Only the thread's own processor time
+ * counts, so that other work on the machine does not. A step prepares itself and gives what is to be measured.
+ */
+async function longestTask(browser: Browser, page: Page, step: Step): Promise<number> {
+  const longest: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    await loadRows(page)
+    const act = await step(run)
+    await browser.startTracing(page, { categories: ['toplevel', 'disabled-by-default-devtools.timeline'] })
+    await act()
+    await page.waitForTimeout(300)
+    longest.push(longestMainTask(await browser.stopTracing()))
+  }
+  return median(longest) / MOST_MILLISECONDS
+}
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** The processor time of the thread, in microseconds. */
+  tdur?: number
+  args: { name?: string }
+}
+
+function longestMainTask(trace: Buffer): number {
+  const { traceEvents } = JSON.parse(trace.toString()) as { traceEvents: TraceEvent[] }
+  const threads = traceEvents.filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
+  const main = new Set(threads.map(({ pid, tid }) => `${pid} ${tid}`))
+  const tasks = traceEvents.filter(({ name, pid, tid }) => name === 'RunTask' && main.has(`${pid} ${tid}`))
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000
+}
+
+/** Scrolls to the end until enough rows are there, then back to the top. */
+async function loadRows(page: Page): Promise<void> {
+  await page.waitForFunction((enough) => {
+    const rows = document.querySelectorAll('.message-row')
+    const done = rows.length >= enough
+    rows[done ? 0 : rows.length - 1]?.scrollIntoView()
+    return done
+  }, ROWS)
+  await page.waitForTimeout(500)
+}
+
+async function openMessage(page: Page, at: number) {
+  const row = page.locator('.message-row').nth(at)
+  const subject = await row.locator('.row-subject').textContent()
+  const { x, y } = (await row.boundingBox())!
+  return async () => {
+    await page.mouse.click(x + 100, y + 10)
+    await page.waitForFunction((text) => {
+      return (
+        document.querySelector('.reading-hero h2')?.textContent === text && document.querySelector('.letter iframe')
+      )
+    }, subject)
+  }
+}
+
+async function receiveMessage(page: Page, deliver: (source: Buffer) => void, subject: string) {
+  deliver(Buffer.from(`From: Kettle & Crumb <bread@example.com>\r\nSubject: ${subject}\r\n\r\nWarm until noon.\r\n`))
+  return async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    await page.waitForFunction(
+      (text) => document.querySelector('.message-row .row-subject')?.textContent === text,
+      subject,
+    )
+  }
+}
+
+async function typeLetter(page: Page) {
+  const input = page.getByRole('searchbox', { name: 'Search all mail' })
+  await input.fill('')
+  await loadRows(page)
+  await input.focus()
+  return async () => {
+    await page.keyboard.press('a')
+    await page.waitForFunction((all) => {
+      const found = document.querySelectorAll('.message-row').length
+      return found > 0 && found < all
+    }, ROWS)
+  }
+}
