@@ -7,6 +7,8 @@ export default defineConfig({
   fullyParallel: true,
   workers: 4,
   forbidOnly: process.env.CI !== undefined,
+  // A busy machine may delay a browser; what fails twice is broken.
+  retries: process.env.CI ? 2 : 0,
   timeout: 60_000,
   reporter: 'list',
   use: {

@@ -57,6 +57,18 @@ async function loseAnswer(page: Page, route: string): Promise<void> {
   )
 }
 
+/** Waits until no call of a route is under way. */
+function answersTo(page: Page, route: string): () => Promise<void> {
+  let open = 0
+  const count = (change: number) => (request: Request) => {
+    if (new URL(request.url()).pathname === `/api/${route}`) open += change
+  }
+  page.on('request', count(1)).on('requestfinished', count(-1)).on('requestfailed', count(-1))
+  return async () => {
+    while (open > 0) await sleep(5)
+  }
+}
+
 function requests(page: Page, route: string): Request[] {
   const seen: Request[] = []
   page.on('request', (request) => {
@@ -137,20 +149,28 @@ test('mail that arrives while somebody types for two minutes neither stops the s
   page.on('response', (response) => {
     if (response.url().includes('/api/draft-save') && response.status() === 409) refused++
   })
+  // The page's clock must not run ahead of the server's answers: seconds would pass there in no time here.
+  const answered = answersTo(page, 'draft-save')
   let alerts = 0
   let text = ''
   for (let tens = 0; tens < 12; tens++) {
     // In the middle of the next save, where it hurts.
     mail.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
-    const arrival = page.waitForRequest('**/api/draft-save?*').then(() => sleep(20))
+    let saving = false
+    const save = page.waitForRequest('**/api/draft-save?*').then(() => {
+      saving = true
+    })
     const words = `Line ${tens} of a long letter.\n`
     text += words
     await composer.getByLabel('Message body').pressSequentially(words)
-    await page.clock.runFor(1500)
-    await arrival
+    // A save that waits for the one before needs the clock to go on.
+    while (!saving) await page.clock.runFor(500)
+    await save
+    await sleep(20)
     mail.deliver(MIRA, `From: ${JONAS}\r\nSubject: News ${tens}\r\n\r\nNews.\r\n`)
     for (let second = 1; second < 9; second++) {
       await page.clock.runFor(1000)
+      await answered()
       alerts += await composer.getByRole('alert').count()
     }
   }
