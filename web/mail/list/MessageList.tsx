@@ -1,17 +1,15 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useScrollMemory } from '../../app/use-scroll-memory.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import type { MailController } from '../store/record.ts'
 import { BulkTagDialog } from '../tags/BulkTagDialog.tsx'
-import { useTagsFor } from '../tags/useTags.ts'
 import { useMail } from '../useMail.ts'
-import { searchTermPattern } from './HighlightedText.tsx'
 import { ListFooter } from './ListFooter.tsx'
 import { ListHeader } from './ListHeader.tsx'
 import { MailExportDialog } from './MailExportDialog.tsx'
-import { MessageRow } from './MessageRow.tsx'
+import { MessageRows } from './MessageRows.tsx'
 import { MoveLabelDialog } from './MoveLabelDialog.tsx'
 import type { Organize } from './row-actions.ts'
 
@@ -62,9 +60,6 @@ interface ListBodyProps {
 
 function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
-  const tagsFor = useTagsFor()
-  const chosen = useMemo(() => new Set(checked), [checked])
-  const search = useMemo(() => (searching ? { terms: searchTermPattern(query) } : undefined), [searching, query])
 
   if (loading) {
     return (
@@ -83,19 +78,16 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   return (
     <>
       {mail.sourceErrors.length > 0 && <SourceErrors mail={mail} />}
-      {rows.map((row, index) => (
-        <MessageRow
-          key={row.id}
-          message={row}
-          day={row.day === rows[index - 1]?.day ? undefined : row.day}
-          selected={row.id === selected}
-          checked={chosen.has(row.id)}
-          selectable={selectionEnabled}
-          search={search}
-          tagsFor={mail.showMessageListTags ? tagsFor : undefined}
-          onOrganize={onOrganize}
-        />
-      ))}
+      <MessageRows
+        rows={rows}
+        selected={selected}
+        checked={checked}
+        busy={mail.actionBusy || mail.loadingMore}
+        selectable={selectionEnabled}
+        words={searching ? query : undefined}
+        showTags={mail.showMessageListTags}
+        onOrganize={onOrganize}
+      />
       {rows.length === 0 && (
         <EmptyState
           icon={searching ? 'search' : 'inbox'}

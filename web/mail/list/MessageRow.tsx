@@ -124,16 +124,14 @@ function RowExtras({ message, labels }: { message: MailMessage; labels: string[]
 }
 
 function RowCheck({ message, checked }: { message: MailMessage; checked: boolean }) {
-  const disabled = useMail((mail) => mail.actionBusy || mail.loadingMore)
-  const toggle = useMail((mail) => mail.toggleChecked)
+  const read = useMailReader()
   return (
     <input
       type="checkbox"
       className="row-check"
       aria-label={`Select message from ${message.from}: ${message.subject}`}
       checked={checked}
-      disabled={disabled}
-      onChange={() => toggle(message.id)}
+      onChange={() => read().toggleChecked(message.id)}
       onClick={(event) => event.stopPropagation()}
     />
   )
@@ -142,18 +140,18 @@ function RowCheck({ message, checked }: { message: MailMessage; checked: boolean
 const star = <Icon name="star" />
 
 function StarButton({ message }: { message: MailMessage }) {
-  const disabled = useMail((mail) => mail.actionBusy || mail.loadingMore || !mail.permittedFlag(message, '$flagged'))
-  const setFlag = useMail((mail) => mail.setFlag)
+  const read = useMailReader()
+  const permitted = useMail((mail) => mail.permittedFlag(message, '$flagged'))
   const press = (event: MouseEvent) => {
     event.stopPropagation()
-    setFlag('$flagged', !message.star, message.id)
+    read().setFlag('$flagged', !message.star, message.id)
   }
   return (
     <button
       type="button"
       className={message.star ? 'row-star starred' : 'row-star'}
       aria-label={`${message.star ? 'Unstar' : 'Star'} message from ${message.from}`}
-      disabled={disabled}
+      disabled={!permitted}
       onClick={press}
     >
       {star}

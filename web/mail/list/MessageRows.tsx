@@ -1,0 +1,44 @@
+import { memo, useMemo } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { useTagsFor } from '../tags/useTags.ts'
+import { searchTermPattern } from './HighlightedText.tsx'
+import { MessageRow } from './MessageRow.tsx'
+import type { Organize } from './row-actions.ts'
+
+interface MessageRowsProps {
+  rows: MailMessage[]
+  selected: string | null
+  checked: string[]
+  busy: boolean
+  selectable: boolean
+  /** What was searched for; absent while no search is shown. */
+  words?: string
+  showTags: boolean
+  onOrganize: Organize
+}
+
+/** The state of the mail changes many times for each click; the rows are looked at only when it concerns them. */
+export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
+  const { rows, selected, checked, busy, selectable, words, showTags, onOrganize } = props
+  const tagsFor = useTagsFor()
+  const chosen = useMemo(() => new Set(checked), [checked])
+  const search = useMemo(() => (words === undefined ? undefined : { terms: searchTermPattern(words) }), [words])
+  return (
+    // One attribute here disables the buttons of a thousand rows.
+    <fieldset role="none" disabled={busy}>
+      {rows.map((row, index) => (
+        <MessageRow
+          key={row.id}
+          message={row}
+          day={row.day === rows[index - 1]?.day ? undefined : row.day}
+          selected={row.id === selected}
+          checked={chosen.has(row.id)}
+          selectable={selectable}
+          search={search}
+          tagsFor={showTags ? tagsFor : undefined}
+          onOrganize={onOrganize}
+        />
+      ))}
+    </fieldset>
+  )
+})
