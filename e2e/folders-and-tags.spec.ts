@@ -1,0 +1,167 @@
+import { type BrowserContext, expect, type Page, test } from '@playwright/test'
+import { TestClient } from '../mailserver/client.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { letters, signIn } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ANN = 'ann@tavro.test'
+const BEN = 'ben@tavro.test'
+
+let mail: MailServer
+let tavro: Tavro
+let ann: TestClient
+
+test.beforeEach(async () => {
+  const full = { ...letters(1)[0]!, mailboxes: ['Travel'] }
+  const mailboxes = [{ path: 'Travel/Lisbon' }, { path: 'Empty' }]
+  const messages = [...letters(12), full]
+  mail = await startMailServer({
+    accounts: [
+      { login: ANN, password: 'tavro', displayName: 'Ann', mailboxes, messages },
+      { login: BEN, password: 'tavro', displayName: 'Ben' },
+    ],
+    metadata: true,
+    rateLimits: false,
+  })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  ann = new TestClient(mail, ANN, 'tavro')
+})
+
+test.afterEach(async () => {
+  await tavro.close()
+  await mail.close()
+})
+
+async function openPage(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  await expect(page.locator('.message-row').first()).toBeVisible()
+  return page
+}
+
+async function folderMenu(page: Page, folder: string, item: string): Promise<void> {
+  await page.getByRole('button', { name: folder, exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: item, exact: true }).click()
+}
+
+async function folderNames(): Promise<string[]> {
+  const { list } = await ann.call<{ list: { name: string }[] }>('Mailbox/get')
+  return list.map(({ name }) => name)
+}
+
+test('only an empty folder is deleted, and no folder goes into itself', async ({ context }) => {
+  const page = await openPage(context)
+  await folderMenu(page, 'Travel', 'Folder settings')
+  await expect(page.getByText('Only empty folders without nested folders can be deleted.')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Delete empty folder' })).toBeDisabled()
+  const parents = await page.getByLabel('Parent folder').locator('option').allTextContents()
+  expect(parents).toContain('Empty')
+  expect(parents.join()).not.toMatch(/Travel|Lisbon/)
+  await page.getByRole('button', { name: 'Done' }).click()
+
+  await folderMenu(page, 'Empty', 'Delete')
+  expect(await folderNames()).toContain('Empty')
+  await page.getByRole('button', { name: 'Delete folder' }).click()
+  await expect(page.getByRole('button', { name: 'Empty', exact: true })).toBeHidden()
+  expect(await folderNames()).not.toContain('Empty')
+})
+
+test('of two tabs that rename a folder, one succeeds and the other is told', async ({ context }) => {
+  const one = await openPage(context)
+  const other = await context.newPage()
+  await other.goto(tavro.url)
+  for (const [tab, name] of [
+    [one, 'Journeys'],
+    [other, 'Trips'],
+  ] as const) {
+    await folderMenu(tab, 'Travel', 'Rename')
+    await tab.getByLabel('Folder name').fill(name)
+  }
+  await one.getByRole('button', { name: 'Save changes' }).click()
+  await expect(one.getByRole('dialog')).toBeHidden()
+  await other.getByRole('button', { name: 'Save changes' }).click()
+  await expect(other.getByRole('dialog').getByRole('alert')).toContainText('changed')
+  expect(await folderNames()).toContain('Journeys')
+  expect(await folderNames()).not.toContain('Trips')
+})
+
+test('a shared folder gives what was granted, and a lost answer is settled by the same action', async ({ context }) => {
+  const page = await openPage(context)
+  await folderMenu(page, 'Travel', 'Folder settings')
+  await page.getByRole('button', { name: 'Manage folder sharing' }).click()
+  await page.getByLabel('Find a person or group').fill(BEN)
+  await page.getByRole('button', { name: 'Search', exact: true }).click()
+  await page.locator('.person').click()
+  await page.getByRole('button', { name: 'Read and organize' }).click()
+  const save = page.getByRole('button', { name: 'Save access' })
+  await expect(save).toBeDisabled()
+  await page.getByLabel('Apply these permissions').check()
+
+  const sent: (string | null)[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('api/mailbox-share?')) sent.push(request.postData())
+  })
+  mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
+  await save.click()
+  await page.getByRole('button', { name: 'Retry same action' }).click()
+  await expect(page.locator('.access-list')).toContainText(BEN)
+  expect(sent).toHaveLength(2)
+  expect(sent[1]).toBe(sent[0])
+
+  const ben = new TestClient(mail, BEN, 'tavro')
+  const { list } = await ben.call<{ list: { name: string; myRights: Record<string, boolean> }[] }>('Mailbox/get', {
+    accountId: ann.accountId,
+  })
+  expect(list.map(({ name }) => name)).toEqual(['Travel'])
+  const granted = Object.entries(list[0]!.myRights).flatMap(([right, may]) => (may ? [right] : []))
+  expect(granted.toSorted()).toEqual(['mayAddItems', 'mayReadItems', 'mayRemoveItems', 'maySetKeywords', 'maySetSeen'])
+})
+
+test('a tag that one browser syncs, names and applies is there in another', async ({ browser }) => {
+  const one = await openPage(await browser.newContext())
+  await one.locator('.message-row').first().click({ button: 'right' })
+  await one.getByRole('menuitem', { name: 'Tags' }).click()
+  const dialog = one.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Enable tag sync' }).click()
+  await dialog.getByRole('button', { name: 'Sync these tags' }).click()
+  await expect(dialog.getByText('Synced across devices')).toBeVisible()
+  await dialog.getByLabel('Tag name').fill('Follow up')
+  await dialog.getByRole('button', { name: 'Create and apply' }).click()
+  await expect(dialog.getByLabel('Apply tag Follow up')).toBeChecked()
+
+  const other = await openPage(await browser.newContext())
+  await expect(other.getByRole('button', { name: 'Follow up', exact: true }).first()).toBeVisible()
+  await other.locator('.workspace-mail-navigation').getByRole('button', { name: 'Follow up', exact: true }).click()
+  await other.getByRole('button', { name: 'Show mail with this tag' }).click()
+  await expect(other.locator('.row-subject')).toHaveText(['Letter 1'])
+})
+
+test('a search narrows by every option, and a saved one finds the same again', async ({ context }) => {
+  const page = await openPage(context)
+  await page.getByRole('button', { name: 'Search options' }).click()
+  const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
+  const yesterday = await page.evaluate(() => new Date(Date.now() - 86_400_000).toLocaleDateString('sv'))
+  await page.getByLabel('Search words').fill('Hello')
+  await page.getByLabel('Search from').fill('cy@shop.example')
+  await page.getByLabel('Search subject').fill('Letter')
+  await page.getByLabel('Search start date').fill(today)
+  await page.getByLabel('Search end date').fill(yesterday)
+  await page.getByLabel('Search folder').selectOption({ label: 'Travel' })
+  await page.getByRole('button', { name: 'Search mail' }).click()
+  await expect(page.getByRole('alert')).toHaveText('Choose an end date on or after the start date.')
+  await page.getByLabel('Search start date').fill(yesterday)
+  await page.getByLabel('Search end date').fill(today)
+
+  await page.getByText('Save or manage searches').click()
+  await page.getByLabel('Saved search name').fill('Letters from Cy')
+  await page.getByRole('button', { name: 'Save search' }).click()
+  await expect(page.locator('.row-subject')).toHaveText(['Letter 1'])
+  await expect(page.locator('.row-folder')).toHaveText('Travel')
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Inbox', exact: true }).click()
+  await expect(page.locator('.message-row')).toHaveCount(12)
+  await page.getByRole('button', { name: 'Letters from Cy' }).click()
+  await expect(page.locator('.row-subject')).toHaveText(['Letter 1'])
+})
