@@ -1,0 +1,80 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { TagCatalogAction, TagDefinition } from '../../../shared/organising.ts'
+import { readLocalTags, writeLocalTags } from './local-tags.ts'
+import { TagCatalog } from './tag-catalog.ts'
+
+const SCOPE = 'ann'
+const CHANGED = 'Tag definitions changed. Reload and review them before saving.'
+const revision = (digit: number) => String(digit).repeat(64)
+const tag = (keyword: string, more: Partial<TagDefinition> = {}) => ({
+  keyword,
+  name: keyword,
+  color: '#94a3b8',
+  ...more,
+})
+
+beforeEach(() => localStorage.clear())
+
+/** A mail server that keeps the tags of an account. */
+function server(tags: TagDefinition[] | null) {
+  const stored = { tags, revision: revision(1) }
+  return {
+    writable: true,
+    read: vi.fn(async () => ({ ...stored })),
+    save: vi.fn(async (action: TagCatalogAction) => {
+      Object.assign(stored, { tags: action.tags, revision: revision(2) })
+      return { ...stored }
+    }),
+  }
+}
+
+test('without a server the device keeps the tags, up to 500', async () => {
+  const catalog = new TagCatalog(SCOPE)
+  const stop = catalog.subscribe(() => {})
+  await catalog.saveTags([tag('a')])
+  expect(catalog.read()).toMatchObject({ mode: 'local', value: [{ keyword: 'a' }] })
+  const many = Array.from({ length: 501 }, (_, index) => tag(`t${index}`))
+  await expect(catalog.saveTags(many)).rejects.toThrow('This device could not save tag definitions.')
+  expect(readLocalTags(SCOPE)).toHaveLength(1)
+  stop()
+})
+
+test('a save goes out while the list is read again; one that was based on an older list does not', async () => {
+  const source = server([tag('a')])
+  const catalog = new TagCatalog(SCOPE, source)
+  await catalog.refresh()
+  const reading = catalog.refresh()
+  expect(catalog.locked).toBe(false)
+  await catalog.saveTags([tag('b')])
+  await reading
+  expect(catalog.read()).toMatchObject({ mode: 'synced', value: [{ keyword: 'b' }], revision: revision(2) })
+  await expect(catalog.saveTags([tag('c')], revision(1))).rejects.toThrow(CHANGED)
+  expect(source.save).toHaveBeenCalledTimes(1)
+})
+
+test('sync takes the device’s tags to the account, and leaves a copy when it ends', async () => {
+  writeLocalTags(SCOPE, [tag('a')])
+  const catalog = new TagCatalog(SCOPE, server(null))
+  await catalog.refresh()
+  const { value, revision: shown } = catalog.read()
+  await catalog.enableSync(value, shown)
+  await catalog.saveTags([tag('a'), tag('b')])
+  expect(readLocalTags(SCOPE)).toHaveLength(1)
+  await catalog.disableSync(catalog.read().revision)
+  expect(catalog.read()).toMatchObject({ mode: 'local', value: [{ keyword: 'a' }, { keyword: 'b' }] })
+  expect(readLocalTags(SCOPE)).toHaveLength(2)
+})
+
+test.each([
+  ['a keyword twice', [tag('a'), tag('a')], 'The server returned invalid tag definitions.'],
+  [
+    'parents in a circle',
+    [tag('a', { parent: 'b' }), tag('b', { parent: 'a' })],
+    'The server returned an invalid tag hierarchy.',
+  ],
+])('refuses an answer with %s', async (_, tags, error) => {
+  const catalog = new TagCatalog(SCOPE, server(tags))
+  await catalog.refresh()
+  expect(catalog.read()).toMatchObject({ mode: 'unavailable', error })
+  expect(catalog.locked).toBe(true)
+})

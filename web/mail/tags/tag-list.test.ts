@@ -1,0 +1,74 @@
+import { describe, expect, test } from 'vitest'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
+import { createTagDefinition, flattenTagTree, mergeTagKeywords, moveTagBefore, setTagParent } from './tag-list.ts'
+
+const NESTED = 'A tag cannot be nested inside itself or one of its children.'
+
+/** "b<a" is a tag "b" under "a". */
+function tags(...texts: string[]): TagDefinition[] {
+  return texts.map((text) => {
+    const [keyword = '', parent] = text.split('<')
+    return { keyword, name: keyword, color: '#94a3b8', ...(parent && { parent }) }
+  })
+}
+
+function outline(list: TagDefinition[]): string {
+  return flattenTagTree(list)
+    .map(({ tag, depth }) => '.'.repeat(depth) + tag.keyword)
+    .join(' ')
+}
+
+test.each([
+  ['children follow their parent', tags('a', 'b', 'c<a', 'd<c'), 'a .c ..d b'],
+  ['a missing parent', tags('a', 'b<gone'), 'a b'],
+  ['parents in a circle', tags('a<b', 'b<a', 'c<a'), 'a b c'],
+])('the tree with %s', (_, list, expected) => {
+  expect(outline(list)).toBe(expected)
+})
+
+describe('moving', () => {
+  const list = tags('a', 'b<a', 'c<b', 'd')
+
+  test('a tag joins the group of the tag that it is put before', () => {
+    expect(outline(moveTagBefore(list, 'b', 'd'))).toBe('a b .c d')
+    expect(outline(moveTagBefore(list, 'd', 'c'))).toBe('a .b ..d ..c')
+  })
+
+  test('a tag never goes into its own children', () => {
+    expect(() => setTagParent(list, 'a', 'c')).toThrow(NESTED)
+    expect(() => moveTagBefore(list, 'a', 'b')).toThrow(NESTED)
+    expect(outline(setTagParent(list, 'c', ''))).toBe('a .b c d')
+  })
+})
+
+test('keywords seen on mail become tags, once', () => {
+  const merged = mergeTagKeywords(tags('a'), ['a', 'invoices', '$seen', 'invoices'])
+  expect(merged.map(({ name, color }) => [name, color])).toEqual([
+    ['a', '#94a3b8'],
+    ['invoices', '#4ade80'],
+  ])
+})
+
+test('a new tag gets a keyword that every mail server takes', () => {
+  expect(createTagDefinition(' Orders & Shipping ', '#2DD4BF')).toEqual({
+    name: 'Orders & Shipping',
+    color: '#2dd4bf',
+    keyword: expect.stringMatching(/^tavro-orders-shipping-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/),
+  })
+  expect(createTagDefinition('!!!', '#000000').keyword).toMatch(/^tavro-tag-/)
+  expect(() => createTagDefinition(' ', '#000000')).toThrow('Use a tag name of 1 to 80 characters.')
+})
+
+test.each([
+  ['FOLLOW-UP', 'Follow up'],
+  ['ＵＲＧＥＮＴ', 'Urgent'],
+  ['!!!', 'Reading & general'],
+])('"%s" suggests the colour of "%s"', (name, label) => {
+  expect(suggestTagColor(name).label).toBe(label)
+})
+
+test('words on a tag can be read', () => {
+  expect(tagColorStyle('#ffff00')['--tag-ink']).toBe('#000')
+  expect(tagColorStyle('#0000ff')['--tag-ink']).toBe('#fff')
+})
