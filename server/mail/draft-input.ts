@@ -16,10 +16,12 @@ const LONGEST_SUBJECT = 998
 const LONGEST_ADDRESSES = 10_000
 const MOST_ADDRESSES = 100
 const LONGEST_ADDRESS = 320
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+$/
+const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;.]+(\.[^\s<>@,;.]+)+$/
+/** Where these stand in an address, mail servers were seen to read another one. */
+const MISREAD = /[:()\p{Cc}\p{Cs}]/u
 const MOST_MESSAGE_IDS = 100
 const LONGEST_MESSAGE_ID = 998
-const MESSAGE_ID = /^[^\s<>@][^\s<>]*@[^\s<>]+$/
+const MESSAGE_ID = /^[^\s<>]+@[^\s<>]+$/
 
 /** A draft as it was sent here, checked. */
 export interface DraftInput {
@@ -136,7 +138,7 @@ export function recipients(value: unknown): MailAddress[] {
 }
 
 export function isRecipient(address: unknown): address is string {
-  return text(address, LONGEST_ADDRESS) && ADDRESS.test(address)
+  return text(address, LONGEST_ADDRESS) && ADDRESS.test(address) && !MISREAD.test(address)
 }
 
 /** Addresses in the form in which they are typed. */

@@ -97,6 +97,42 @@ describe('sending', () => {
     expect([sentBefore, copies(draft)]).toEqual({ accepted: [1, 1], unknown: [0, 0], 'not-started': [0, 1] }[then])
   })
 
+  /** Sends while something happens around the request that contains a text, the first time. */
+  function sendWith(text: string, happening: (request: () => Promise<Response>) => Promise<Response>) {
+    const [server, session, authorization] = service
+    let happened = false
+    const around = new ScheduledJmap(server, session, authorization, (url, init) => {
+      if (happened || !String(init.body).includes(text)) return fetch(url, init)
+      happened = true
+      return happening(() => fetch(url, init))
+    })
+    return (draft: { id: string; draftId: string }) => around.send(accountId, draft, mail.clock.now())
+  }
+
+  test('goes on when mail arrives before the draft is reserved', async () => {
+    const draft = await saved()
+    const sending = sendWith('"keywords/tavro-send-pending":true', (request) => {
+      mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
+      return request()
+    })
+    expect(await sending(draft)).toMatchObject({ status: 'accepted' })
+    expect(copies(draft)).toBe(1)
+  })
+
+  test('never gives back what another computer has reserved by now', async () => {
+    const draft = await saved()
+    mail.faults.add({ at: 'EmailSubmission/set', effect: 'status', status: 429 })
+    const sending = sendWith('"keywords/tavro-send-pending":null', async (request) => {
+      await request()
+      const { messages } = mail.account(anna.login)
+      const message = messages.get(draft.id)!
+      messages.update(message, message.mailboxIds, new Set([...message.keywords, 'tavro-send-pending']))
+      throw new TypeError('lost')
+    })
+    await expect(sending(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    expect(await status(draft)).toEqual({ status: 'unknown' })
+  })
+
   test('of a rejected message leaves a draft that can be changed and sent', async () => {
     const draft = await saved({ to: 'nobody@tavro.test' })
     await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })

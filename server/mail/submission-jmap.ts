@@ -14,6 +14,7 @@ import { draftChanged, draftIdHeader, SEND_PENDING, type StoredDraft } from './s
 
 const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
+const MOST_RESERVATIONS = 2
 const MOST_RELEASES = 3
 /** What a draft is refused for when it is no longer as it was read. */
 const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
@@ -81,19 +82,22 @@ export class SubmissionJmap extends DraftJmap {
   async send(accountId: unknown, input: unknown, now = Date.now()): Promise<SendStatus> {
     this.sendingEnabled(accountId)
     const request: JsonObject = object(input) ? input : {}
-    const before = await this.status(accountId, request.id, request.draftId, now)
-    if (before.status !== 'not-started') return known(before)
-    let reserved: ReservedDraft
-    try {
-      reserved = await this.#reserved(accountId, request, now)
-    } catch (error) {
-      if (!(error instanceof Failure) || !OVERTAKEN.includes(error.code)) throw error
-      // It may have changed because another tab or computer is sending it; then this was no refusal.
-      const meanwhile = await this.status(accountId, request.id, request.draftId, now)
-      if (meanwhile.status === 'not-started') throw error
-      return known(meanwhile)
+    let refusal: Failure | undefined
+    for (let tries = 0; ; tries++) {
+      // Also after a refusal: the draft may have changed because another tab or computer is sending it.
+      const stands = await this.status(accountId, request.id, request.draftId, now)
+      if (stands.status === 'unknown') throw sendUncertain()
+      if (stands.status !== 'not-started') return stands
+      // Mail that arrives meanwhile looks like a change of the draft; nothing has been written then.
+      if (refusal && (refusal.code !== 'DRAFT_CHANGED' || tries === MOST_RESERVATIONS)) throw refusal
+      const reserved = await this.#reserved(accountId, request, now).catch(overtaken)
+      if (!(reserved instanceof Failure)) return this.#submitted(accountId, reserved, now)
+      refusal = reserved
     }
+  }
 
+  /** Makes the one attempt to submit a reserved draft. */
+  async #submitted(accountId: string, reserved: ReservedDraft, now: number): Promise<SendStatus> {
     const { draft, submission, filing, needsReading } = reserved
     const attempt = await this.#submit(accountId, draft.id, {
       create: { [SEND]: submission },
@@ -146,12 +150,18 @@ export class SubmissionJmap extends DraftJmap {
 
   /** Gives a reservation back. Only its holder may, and only when nothing was submitted. */
   async #release(accountId: string, { id, draftId }: { id: string; draftId: string }): Promise<boolean> {
+    let unanswered: string | undefined
     for (let tries = 0; tries < MOST_RELEASES; tries++) {
       try {
         const now = await this.marks(accountId, id, draftId)
         if (!now?.keywords.includes(SEND_PENDING)) return true
+        // It may have been given back, and somebody else holds it by now.
+        if (unanswered !== undefined && unanswered !== now.state) return false
         const update = { [id]: { [`keywords/${SEND_PENDING}`]: null } }
-        const answer = await this.set(accountId, { ifInState: now.state, update })
+        const answer = await this.set(accountId, { ifInState: now.state, update }).catch((error: Failure) => {
+          if (error.code !== 'DRAFT_CHANGED') unanswered = now.state
+          throw error
+        })
         return outcomeOf(answer, 'updated', id) !== undefined
       } catch {
         // Mail that arrives meanwhile or a lost answer: the next read tells how the revision stands.
@@ -189,10 +199,10 @@ export class SubmissionJmap extends DraftJmap {
   }
 }
 
-/** A status to answer a send with: an unknown one is no answer. */
-function known(status: SendStatus): SendStatus {
-  if (status.status === 'unknown') throw sendUncertain()
-  return status
+/** Gives back the refusal of a draft that is no longer as it was read. */
+function overtaken(error: unknown): Failure {
+  if (error instanceof Failure && OVERTAKEN.includes(error.code)) return error
+  throw error
 }
 
 export function isDraftId(value: unknown): value is string {

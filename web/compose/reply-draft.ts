@@ -159,8 +159,9 @@ function thread({ messageIds, references, inReplyTo }: MailMessage) {
   return { inReplyTo: own, references: messageIdsOf([...(references.length ? references : inReplyTo), ...own]) }
 }
 
+/** Mail servers refuse a draft with an id that is not of the letters and signs of ASCII. */
 function messageIdsOf(ids: string[]): string[] {
-  const sound = ids.filter((id) => id.length <= LONGEST_MESSAGE_ID && /^[^\s<>]+@[^\s<>]+$/.test(id))
+  const sound = ids.filter((id) => id.length <= LONGEST_MESSAGE_ID && /^[!-;=?-~]+@[!-;=?-~]+$/.test(id))
   return [...new Set(sound)].slice(-MOST_REFERENCES)
 }
 
