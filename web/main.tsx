@@ -1,13 +1,21 @@
 import { createRoot } from 'react-dom/client'
+import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
+import { isSecurePage } from './app/page-address.ts'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { takeSectionFromUrl } from './mail/taken-section.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 
 enableBackdropClose()
 takeSectionFromUrl()
-createRoot(document.getElementById('root')!).render(
-  <ViewErrorBoundary>
-    <AppRoot />
-  </ViewErrorBoundary>,
-)
+// Nobody can sign in over an open network; there is mail to look at all the same.
+if (isSecurePage()) show()
+else import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => show(createSampleSource()))
+
+function show(sample?: MailSource): void {
+  createRoot(document.getElementById('root')!).render(
+    <ViewErrorBoundary>
+      <AppRoot sample={sample} />
+    </ViewErrorBoundary>,
+  )
+}

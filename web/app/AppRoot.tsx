@@ -1,22 +1,24 @@
 import { useEffect, useState } from 'react'
-import { createSampleSource } from '../mail/sample/sample-source.ts'
-import { AccountSettingsPanel } from '../settings/AccountSettingsPanel.tsx'
+import type { MailSource } from '../api/source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
 import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource, workspaceKey } from './live-sources.ts'
-import { isSecurePage } from './page-address.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 
-/** The page: the mail of the chosen mailbox, or the way to sign in to one. */
-export function AppRoot() {
+const AccountSettingsPanel = lazyPart(
+  () => import('../settings/AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),
+  'Opening settings...',
+)
+
+/** The page: the mail of the chosen mailbox, or the way to sign in to one. `sample` is there to look at meanwhile. */
+export function AppRoot({ sample }: { sample?: MailSource }) {
   const [connections] = useState(() => new Connections())
   const state = useConnections(connections)
   useEffect(() => connections.start(), [connections])
-  // Nobody can sign in over an open network; there is mail to look at all the same.
-  const [sample] = useState(() => (isSecurePage() ? undefined : createSampleSource()))
   const signedIn = state.sessions.some((session) => !isExpired(state, session))
   const { warning, stay } = useIdleSignOut(signedIn, () => connections.signOutAll())
 

@@ -1,12 +1,18 @@
+import { useEffect } from 'react'
 import { CLASS } from '../ui/class-names.ts'
+import { fetchExpectedParts } from '../ui/LazyPart.tsx'
+import { TagDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
-import { TagEditorHost } from './tags/TagDialog.tsx'
 import { useMail } from './useMail.ts'
 
 /** The list of messages and the open one. */
 export function MailWorkspace() {
   const hidden = useMail((mail) => mail.section !== 'mail')
+  const loading = useMail((mail) => mail.loading)
+  useEffect(() => {
+    if (!loading) fetchExpectedParts()
+  }, [loading])
   return (
     <div className={CLASS.mailWorkspace} hidden={hidden}>
       <MessageList />
@@ -14,4 +20,12 @@ export function MailWorkspace() {
       <TagEditorHost />
     </div>
   )
+}
+
+/** Shows the tag dialog while the mail screens ask for it. */
+function TagEditorHost() {
+  const editor = useMail((mail) => mail.tagEditor)
+  const scope = useMail((mail) => mail.draftScope)
+  if (!editor) return null
+  return <TagDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
 }

@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
+import { MailSearchDialog } from '../mail/dialogs.ts'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
-import { MailSearchDialog } from '../mail/search/MailSearchDialog.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import { MailControllerContext, mayCompose, useMail } from '../mail/useMail.ts'
 import { useMailStore } from '../mail/useMailStore.ts'

@@ -2,12 +2,31 @@ import { type ComponentType, createElement, useEffect, useState } from 'react'
 import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 
-/** A component whose code is fetched when it is first shown: `lazyPart(() => import('./X.tsx').then((m) => m.X), 'Loading…')`. */
+interface LazyOptions {
+  /** Large and seldom opened: its code is not fetched before it is shown. */
+  seldom?: boolean
+}
+
+const QUIET_AFTER = 2000
+
+const expected = new Set<() => Promise<unknown>>()
+let expecting = false
+
+/**
+ * A component whose code is fetched after that of the page, at the latest when it is first shown:
+ * `lazyPart(() => import('./X.tsx').then((part) => part.X), 'Loading…')`.
+ */
 export function lazyPart<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   waiting: string,
+  { seldom = false }: LazyOptions = {},
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined
+  const fetchPart = async () => {
+    loaded ??= await load()
+    return loaded
+  }
+  if (!seldom) expected.add(fetchPart)
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each part, at the top of a module
   return function LazyPart(props: Props) {
@@ -17,11 +36,8 @@ export function lazyPart<Props extends object>(
     useEffect(() => {
       if (Part || failed) return
       let shown = true
-      load().then(
-        (part) => {
-          loaded = part
-          if (shown) setPart(() => part)
-        },
+      fetchPart().then(
+        (part) => shown && setPart(() => part),
         () => shown && setFailed(true),
       )
       return () => {
@@ -37,5 +53,18 @@ export function lazyPart<Props extends object>(
       </button>
     )
     return <Alert action={retry}>This part of Tavro could not be loaded.</Alert>
+  }
+}
+
+/** Fetches what is likely to be opened, part by part, whenever the page has nothing else to do. */
+export async function fetchExpectedParts(): Promise<void> {
+  if (expecting) return
+  expecting = true
+  await new Promise((quiet) => setTimeout(quiet, QUIET_AFTER))
+  // A part that has parts of its own adds them while this runs.
+  for (const fetchPart of expected) {
+    await new Promise((idle) => (window.requestIdleCallback ?? setTimeout)(idle))
+    // What fails here is asked for again when it is shown.
+    await fetchPart().catch(() => {})
   }
 }

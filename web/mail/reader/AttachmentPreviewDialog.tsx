@@ -1,7 +1,7 @@
 import type { MessageFile } from '../../api/message.ts'
+import { FilePreviewDialog } from '../dialogs.ts'
 import { useMail } from '../useMail.ts'
 import { attachmentPreviewFile } from './attachment-files.ts'
-import { FilePreviewDialog } from './preview/FilePreviewDialog.tsx'
 
 interface AttachmentPreviewDialogProps {
   file: MessageFile

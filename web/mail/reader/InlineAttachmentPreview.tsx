@@ -17,7 +17,9 @@ interface InlineAttachmentPreviewProps {
   onClose(): void
 }
 
-const PdfPreview = lazyPart(() => import('./preview/PdfPreview.tsx').then((part) => part.default), 'Opening PDF...')
+const PdfPreview = lazyPart(() => import('./preview/PdfPreview.tsx').then((part) => part.default), 'Opening PDF...', {
+  seldom: true,
+})
 
 /** An image or a PDF document right below its attachment. */
 export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: InlineAttachmentPreviewProps) {

@@ -6,9 +6,9 @@ import { Icon } from '../../ui/Icon.tsx'
 import { messageOf } from '../../ui/message-of.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { startDownload } from '../../ui/start-download.ts'
+import { FilePreviewDialog } from '../dialogs.ts'
 import { useMail } from '../useMail.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
-import { FilePreviewDialog } from './preview/FilePreviewDialog.tsx'
 
 interface TnefFilesPanelProps {
   messageId: string

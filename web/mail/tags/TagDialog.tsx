@@ -24,14 +24,6 @@ import { tagScope, useAccountTags } from './useTags.ts'
 const INDENT = 14
 const DEEPEST = 5
 
-/** Shows the tag dialog while the mail screens ask for it. */
-export function TagEditorHost() {
-  const editor = useMail((mail) => mail.tagEditor)
-  const scope = useMail((mail) => mail.draftScope)
-  if (!editor) return null
-  return <TagDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
-}
-
 /** What the form at the end of the dialog holds. */
 interface TagForm {
   name: string
@@ -45,7 +37,7 @@ interface TagForm {
 const EMPTY: TagForm = { name: '', parent: '' }
 
 /** Puts tags on one message; without one it arranges the tags themselves. */
-function TagDialog({ messageId }: { messageId?: string }) {
+export function TagDialog({ messageId }: { messageId?: string }) {
   const mail = useMail()
   const message = mail.message?.id === messageId ? mail.message : mail.rows.find(({ id }) => id === messageId)
   const scope = tagScope(mail, message)

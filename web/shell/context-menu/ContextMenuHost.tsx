@@ -4,11 +4,16 @@ import { useMailReader } from '../../mail/useMail.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { lazyPart } from '../../ui/LazyPart.tsx'
 import { enabledButtons, walkMenu } from '../../ui/menu-focus.ts'
 import { visibleArea, within } from '../../ui/popover-placement.ts'
 import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
 import { contextActions, sectionOf } from './context-actions.ts'
-import { TranslateDialog } from './TranslateDialog.tsx'
+
+const TranslateDialog = lazyPart(
+  () => import('./TranslateDialog.tsx').then((part) => part.TranslateDialog),
+  'Opening the translation...',
+)
 
 const MARGIN = 8
 /** From the corner of an element that was not pointed at. */

@@ -23,7 +23,9 @@ interface FilePreviewDialogProps {
 
 type Decoded = Awaited<ReturnType<typeof decodePreviewBlob>>
 
-const PdfPreview = lazyPart(() => import('./PdfPreview.tsx').then((part) => part.default), 'Opening PDF viewer...')
+const PdfPreview = lazyPart(() => import('./PdfPreview.tsx').then((part) => part.default), 'Opening PDF viewer...', {
+  seldom: true,
+})
 const SavedEmailPreview = lazyPart(
   () => import('./SavedEmailPreview.tsx').then((part) => part.SavedEmailPreview),
   'Opening saved email...',

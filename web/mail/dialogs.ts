@@ -1,0 +1,20 @@
+import type { ComponentType } from 'react'
+import { lazyPart } from '../ui/LazyPart.tsx'
+
+/** The dialogs of the mail screens. Their code comes after the mail: nobody opens one before there is any. */
+const dialog = <Props extends object>(load: () => Promise<ComponentType<Props>>) => lazyPart(load, 'Opening...')
+
+export const BulkTagDialog = dialog(() => import('./tags/BulkTagDialog.tsx').then((part) => part.BulkTagDialog))
+export const FilePreviewDialog = dialog(() =>
+  import('./reader/preview/FilePreviewDialog.tsx').then((part) => part.FilePreviewDialog),
+)
+export const FolderDialog = dialog(() => import('./folders/FolderDialog.tsx').then((part) => part.FolderDialog))
+export const MailExportDialog = dialog(() =>
+  import('./list/MailExportDialog.tsx').then((part) => part.MailExportDialog),
+)
+export const MailSearchDialog = dialog(() =>
+  import('./search/MailSearchDialog.tsx').then((part) => part.MailSearchDialog),
+)
+export const MoveLabelDialog = dialog(() => import('./list/MoveLabelDialog.tsx').then((part) => part.MoveLabelDialog))
+export const TagDialog = dialog(() => import('./tags/TagDialog.tsx').then((part) => part.TagDialog))
+export const TagEditor = dialog(() => import('./tags/TagEditor.tsx').then((part) => part.TagEditor))
