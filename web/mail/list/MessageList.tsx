@@ -10,6 +10,7 @@ import { ListFooter } from './ListFooter.tsx'
 import { ListHeader } from './ListHeader.tsx'
 import { MessageRows } from './MessageRows.tsx'
 import type { Organize } from './row-actions.ts'
+import { SampleDraftRow, useSampleDraft } from './SampleDraftRow.tsx'
 
 export function MessageList() {
   const mail = useMail()
@@ -58,6 +59,7 @@ interface ListBodyProps {
 
 function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
+  const draft = useSampleDraft()
 
   if (loading) {
     return (
@@ -76,6 +78,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   return (
     <>
       {mail.sourceErrors.length > 0 && <SourceErrors mail={mail} />}
+      {draft && <SampleDraftRow {...draft} />}
       <MessageRows
         rows={rows}
         selected={selected}
@@ -86,7 +89,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
         showTags={mail.showMessageListTags}
         onOrganize={onOrganize}
       />
-      {rows.length === 0 && (
+      {rows.length === 0 && !draft && (
         <EmptyState
           icon={searching ? 'search' : 'inbox'}
           title={searching ? 'No messages match your search.' : 'No messages in this view.'}

@@ -18,6 +18,10 @@ export interface SampleTexts {
 
 export const EMPTY_DRAFT: SampleDraft = { to: '', subject: '', body: '' }
 
+export function isEmptyDraft({ to, subject, body }: SampleDraft): boolean {
+  return !to && !subject && !body
+}
+
 let texts: SampleTexts | undefined
 const listeners = new Set<() => void>()
 

@@ -4,6 +4,7 @@ import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import type { FolderIntent } from '../folders/folder-form.ts'
+import { isEmptyDraft, useSampleTexts } from '../sample/sample-texts.ts'
 import { useMail } from '../useMail.ts'
 import { FolderRow } from './FolderRow.tsx'
 import { MailboxTree } from './MailboxTree.tsx'
@@ -99,8 +100,13 @@ function AllInboxes({ onOpen }: { onOpen(): void }) {
 }
 
 function SampleFolders({ mailboxes }: { mailboxes: MailFolder[] }) {
-  const unread = mailboxes.find(({ id }) => id === 'Inbox')?.unreadEmails ?? 0
+  const { compose, replies } = useSampleTexts()
+  const drafts = Object.values(replies).filter(Boolean).length + (isEmptyDraft(compose) ? 0 : 1)
+  const counts: Record<string, number | undefined> = {
+    Inbox: mailboxes.find(({ id }) => id === 'Inbox')?.unreadEmails ?? 0,
+    Drafts: drafts || undefined,
+  }
   return SAMPLE_NAVIGATION_FOLDERS.map(([name, icon]) => (
-    <FolderRow key={name} id={name} name={name} icon={icon} count={name === 'Inbox' ? unread : undefined} />
+    <FolderRow key={name} id={name} name={name} icon={icon} count={counts[name]} />
   ))
 }
