@@ -7,7 +7,7 @@ import { lazyPart } from '../ui/LazyPart.tsx'
 import { isLocked } from './composer.ts'
 import { addFiles, isSaveOpen } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
-import { addFormatting } from './composer-signature.ts'
+import { addFormatting, isBlocked } from './composer-signature.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { useComposer, useComposerState } from './useComposer.ts'
 
@@ -26,6 +26,7 @@ function PlainBody() {
   const composer = useComposer()
   const body = useComposerState((state) => state.record!.draft.body)
   const locked = useComposerState(isLocked)
+  const blocked = useComposerState(() => isBlocked(composer))
   const element = useRef<HTMLTextAreaElement>(null)
 
   useLayoutEffect(() => {
@@ -44,7 +45,7 @@ function PlainBody() {
 
   return (
     <div className="composer-body">
-      <button type="button" className="link" disabled={locked} onClick={() => addFormatting(composer)}>
+      <button type="button" className="link" disabled={blocked} onClick={() => addFormatting(composer)}>
         <Icon name="pen-line" />
         Formatting
       </button>

@@ -31,7 +31,7 @@ export function ComposerDialog() {
   const submit = (event: FormEvent) => {
     event.preventDefault()
     // React hands on the forms of dialogs that were opened from this one, too.
-    if (event.target === event.currentTarget) save(composer, { asked: true })
+    if (event.target === event.currentTarget) save(composer)
   }
   const paste = (event: ClipboardEvent) => pasteFiles(composer, event.nativeEvent)
 
@@ -58,13 +58,17 @@ export function ComposerDialog() {
               <ComposerBody key={`${composer.scope}:${draftId}`} />
               <ComposerAttachments />
               <DeliveryOptionsPanel />
-              <ComposerError />
-              <ComposerPrompt />
             </>
           ) : (
             <OpeningDraft />
           )}
         </div>
+        {draftId && (
+          <div className="composer-obstacles">
+            <ComposerError />
+            <ComposerPrompt />
+          </div>
+        )}
         <ComposerFooter />
       </form>
     </Modal>

@@ -1,4 +1,3 @@
-import { useLayoutEffect, useRef } from 'react'
 import { discard, saveAsCopy } from './saving.ts'
 import { useComposer, useComposerState } from './useComposer.ts'
 
@@ -6,20 +5,14 @@ import { useComposer, useComposerState } from './useComposer.ts'
 export function ComposerError() {
   const composer = useComposer()
   const error = useComposerState((state) => state.error)
-  const asked = useComposerState((state) => state.errorAsked)
   const busy = useComposerState((state) => state.busy || state.sending)
   const pending = useComposerState((state) => state.record?.draft.submissionPending === true)
   const canCopy = useComposerState((state) => state.canCopy)
   const filesWait = useComposerState(({ files, record }) => files.work !== null || !!record?.pendingFileNames.length)
-  const element = useRef<HTMLDivElement>(null)
-
-  useLayoutEffect(() => {
-    if (error && asked) element.current?.scrollIntoView({ block: 'center', behavior: 'instant' })
-  }, [error, asked])
 
   if (!error) return null
   return (
-    <div ref={element} role="alert" className="alert composer-error">
+    <div role="alert" className="alert composer-error">
       <p>{error}</p>
       {canCopy && !pending && (
         <p>

@@ -19,11 +19,13 @@ export function ComposerFields() {
   const fields = useRef<HTMLDivElement>(null)
   const edit = (patch: Partial<ComposerDraft>) => composer.edit(patch)
 
-  // A new message begins with its recipient.
+  // Writing begins with what is missing. An answer has its own place for the caret.
   useLayoutEffect(() => {
-    const { record } = composer.state
-    if (!record?.draft.to && !record?.draft.id && !composer.mail.draftIntent)
-      fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
+    const { to, subject } = composer.state.record!.draft
+    if (composer.mail.draftIntent) return
+    if (!to) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
+    else if (!subject) composer.focus('subject')
+    else composer.caret ??= 0
   }, [composer])
 
   return (

@@ -32,6 +32,7 @@ export function SenderFields() {
           disabled={locked}
           onChange={(event) => choose(event.target.value)}
         >
+          {!sender && <option value={draft.identityId}>Choose a sender</option>}
           {identities?.map((identity) => (
             <option key={identity.id} value={identity.id}>
               {senderName(identity)}

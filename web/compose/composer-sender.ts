@@ -60,7 +60,7 @@ export function changeSender(composer: Composer, id: string): void {
         fromEmail: keepsAddress ? draft.fromEmail : undefined,
       },
     },
-    { notice: notices.filter(Boolean).join(' '), status: 'Unsaved changes', error: solved ? '' : error },
+    { notice: notices.filter(Boolean).join(' '), status: 'Unsaved changes', prompt: null, error: solved ? '' : error },
   )
 }
 
@@ -75,7 +75,7 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
   }
   // The draft that waits there would be shown in the place of this text.
   if (inTabDrafts.has(key)) {
-    composer.set({ error: KEPT_HERE, errorAsked: true })
+    composer.set({ error: KEPT_HERE, saveFailed: null })
     return
   }
   const { draft, appliedSignature } = record
@@ -95,12 +95,13 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
     draft.attachments.length > 0 && 'Attachments were not carried over. Attach them again.',
     draft.html !== undefined && 'Formatting was reset to plain text.',
   ]
-  composer.set({ record: null, busy: true, error: '' })
-  inTabDrafts.delete(composer.scope)
+  composer.movedFrom = composer.scope
+  composer.set({ record: null, busy: true, error: '', saveFailed: null })
   try {
     await composer.outcome(switchComposeAccount(key, identityId, carried, notices.filter(Boolean).join(' ')))
   } catch (error) {
-    composer.keep(record, { busy: false, error: messageOf(error, KEPT_HERE), errorAsked: true })
+    composer.movedFrom = null
+    composer.keep(record, { busy: false, error: messageOf(error, KEPT_HERE) })
   }
 }
 

@@ -77,7 +77,8 @@ export async function insertSignature(composer: Composer): Promise<void> {
   })
 }
 
-function isBlocked(composer: Composer): boolean {
+/** Whether formatting and signature have to wait. */
+export function isBlocked(composer: Composer): boolean {
   return isLocked(composer.state) || isSaveOpen(composer) || composer.state.files.work !== null
 }
 
@@ -133,6 +134,6 @@ function insertIntoText(
   const draft = { ...composer.state.record!.draft, ...formatted, ...(html && { html }), body: before + block + after }
   composer.keep(
     { ...composer.state.record!, draft, appliedSignature: block },
-    { status: 'Unsaved changes', notice: '' },
+    { status: 'Unsaved changes', notice: '', prompt: null },
   )
 }

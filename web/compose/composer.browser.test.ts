@@ -13,6 +13,7 @@ import { forgetInTabDrafts, inTabDrafts, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened } from './opening.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
+import { send } from './sending.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
 const identity = {
@@ -125,6 +126,33 @@ test('an open save goes out again unchanged, and what was typed since follows it
   expect(isSaved(composer.state.record!)).toBe(true)
 })
 
+test('saving goes on by itself after a lost connection, also while somebody keeps typing', async () => {
+  const { composer, saves, failures } = await openComposer()
+  failures.push(refused(503, 'CONNECTION_FAILED'))
+  composer.edit({ body: 'one' })
+  await pass(1200)
+  for (let words = 0; words < 40; words++) {
+    composer.edit({ body: `${composer.state.record!.draft.body} more` })
+    await pass(500)
+    if (words === 20) expect(saves).toHaveLength(1)
+  }
+  await pass(3000)
+  expect(composer.state).toMatchObject({ error: '', status: 'Saved to Drafts' })
+  expect(saves.at(-1)?.body).toBe(composer.state.record?.draft.body)
+})
+
+test('a message written after a lost answer is sent as it stands, not left behind', async () => {
+  const { composer, saves, failures, mail } = await openComposer()
+  failures.push(refused(503, 'CONNECTION_FAILED'))
+  composer.edit({ subject: 'Pond', body: 'one' })
+  await pass(1200)
+  composer.edit({ body: 'one two' })
+  send(composer)
+  await pass(1000)
+  expect(saves.map(({ body }) => body)).toEqual(['one', 'one', 'one two'])
+  expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r3', draftId: saves[0]?.draftId })
+})
+
 test('whoever closes while a save runs is let go when it is done', async () => {
   const { composer, saves } = await openComposer()
   composer.edit({ body: 'one' })
@@ -134,6 +162,17 @@ test('whoever closes while a save runs is let go when it is done', async () => {
   await pass(100)
   expect(composer.state.open).toBe(false)
   expect(saves).toHaveLength(1)
+})
+
+test('files that still wait keep the composer from closing after a save', async () => {
+  const { composer } = await openComposer()
+  composer.edit({ body: 'one' })
+  await pass(1050)
+  composer.keep({ ...composer.state.record!, pendingFileNames: ['pond.png'] })
+  close(composer)
+  await pass(200)
+  expect(composer.state).toMatchObject({ open: true, closing: false })
+  expect(composer.state.files.error).toMatch('Some files have not uploaded.')
 })
 
 test('a draft that was changed elsewhere can go on as a copy', async () => {
@@ -200,6 +239,17 @@ test('another mailbox with a draft of its own leaves the text where it is', asyn
     error: 'That mailbox could not be used. Your text is kept here.',
     record: { draft: { body: 'mine' } },
   })
+})
+
+test('text on its way to another mailbox is not lost when that never opens', async () => {
+  const key = draftScope('mail', 'jonas', 'b')
+  const otherSenders = [{ key, name: 'Jonas', username: 'jonas', identities: [] }]
+  const { composer } = await openComposer({ otherSenders, switchComposeAccount: () => new Promise(() => {}) })
+  composer.edit({ body: 'mine' })
+  await pass(2000)
+  changeMailbox(composer, key, 'j')
+  composer.end()
+  expect(inTabDrafts.get(SCOPE)?.draft.body).toBe('mine')
 })
 
 test.each([

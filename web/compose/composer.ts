@@ -14,10 +14,8 @@ export interface ComposerState {
   notice: string
   status: string
   error: string
-  /** The user asked for what failed, and must not have to look for the reason. */
-  errorAsked: boolean
-  /** The error is one of saving: nothing is saved by itself until it is solved. */
-  saveFailed: boolean
+  /** The error is one of saving: nothing is saved by itself until it is solved, or has had time to pass. */
+  saveFailed: 'refused' | 'passing' | null
   /** The draft was changed elsewhere; this text can go on as a draft of its own. */
   canCopy: boolean
   record: InTabDraft | null
@@ -68,8 +66,7 @@ export const CLOSED: ComposerState = {
   notice: '',
   status: '',
   error: '',
-  errorAsked: false,
-  saveFailed: false,
+  saveFailed: null,
   canCopy: false,
   record: null,
   busy: false,
@@ -105,6 +102,8 @@ export class Composer {
   readonly fields: { subject?: HTMLInputElement | null; body?: HTMLTextAreaElement | null } = {}
   /** Where an answer goes on in the body, once that is shown. */
   caret: number | null = null
+  /** The account that the message comes from: the text stays there until it has arrived in this one. */
+  movedFrom: DraftScope | null = null
   /** Image files that the page still has, by the key or the upload of their attachment. */
   readonly localImages = new Map<string, File>()
   readonly #mail: ReadableMailStore
@@ -183,7 +182,7 @@ export class Composer {
       !saveFailed ||
       ('fromEmail' in patch && error.startsWith(UNFINISHED.sender)) ||
       error.startsWith(UNFINISHED.recipient) ||
-      ('attachments' in patch && !record.save.request)
+      (!record.save.request && changesFiles(record.draft, patch))
     this.changeDraft(patch, { prompt: null, status: 'Unsaved changes', error: solved ? '' : error })
   }
 
@@ -210,6 +209,11 @@ export class Composer {
   #isSignedOut(): boolean {
     return this.#generation !== composerGeneration(this.scope)
   }
+}
+
+/** The formatted editor names the files with every change of the text. */
+function changesFiles({ attachments }: ComposerDraft, patch: Partial<ComposerDraft>): boolean {
+  return 'attachments' in patch && JSON.stringify(patch.attachments) !== JSON.stringify(attachments)
 }
 
 /** Nothing of the message may change: it is leaving, or may have left. */

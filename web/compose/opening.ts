@@ -95,6 +95,8 @@ async function begin(composer: Composer, unsigned: boolean): Promise<void> {
   composer.caret = draftIntent ? caret : null
   const suggestedSender = (options?.identityEditingEnabled && answer?.suggestedSender) || ''
   composer.keep(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })
+  if (composer.movedFrom) inTabDrafts.delete(composer.movedFrom)
+  composer.movedFrom = null
 }
 
 function newRecord(draft: ComposerDraft, saved: string, appliedSignature: string | null = null): InTabDraft {

@@ -6,7 +6,7 @@ import { messageOf } from '../ui/message-of.ts'
 import { mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
-import { sendingAddress } from './composer-sender.ts'
+import { senderOf, sendingAddress } from './composer-sender.ts'
 import { inTabDrafts, isSaved } from './in-tab-drafts.ts'
 
 const QUIET_TIME = 1000
@@ -14,12 +14,17 @@ const QUIET_TIME = 1000
 const PASSING = ['DRAFT_CHANGED', 'DRAFT_BUSY']
 const QUIET_REPEATS = 2
 const REPEAT_AFTER = 3000
+/** After a failure that time can heal, such as a lost connection, saving goes on by itself. */
+const RECOVERY_TIME = 15_000
 
 /** Failures after which the draft may have been saved all the same, or just has to wait. */
 const OPEN = ['SAVE_UNCERTAIN', 'CONNECTION_FAILED', 'DRAFT_BUSY', 'REQUEST_FAILED', 'NOT_CONFIGURED']
+/** The saved draft can no longer be replaced; the text can only go on as another one. */
+export const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 /** The server did not get as far as to look for an earlier try. */
 const TURNED_AWAY = ['INVALID_CSRF', 'INVALID_ORIGIN', 'CONNECTION_CHANGED', 'DRAFT_CHANGED']
 
+const KEPT = 'Your edits are kept in this tab.'
 const SEND_OPEN = 'Check send status before editing or sending again.'
 
 export function newSave(): OpenWrite<DraftRequest, SavedDraft> {
@@ -34,13 +39,16 @@ export function keepSaved(composer: Composer): () => void {
   let cancel = () => {}
   let seen: unknown[] = []
   const stop = composer.subscribe(() => {
-    const { record, busy, sending, error, files } = composer.state
-    const now = [record?.draft, record?.saved, busy, sending, error, files.work]
+    const { record, busy, sending, error, files, saveFailed } = composer.state
+    const recovers = error !== '' && saveFailed === 'passing'
+    // Whoever goes on typing must not put off the next try.
+    const now = recovers ? [recovers] : [record?.draft, record?.saved, busy, sending, error, files.work]
     if (now.every((value, index) => value === seen[index])) return
     seen = now
     cancel()
-    cancel = composer.clock.after(QUIET_TIME, () => {
-      if (mustSave(composer)) save(composer)
+    cancel = composer.clock.after(recovers ? RECOVERY_TIME : QUIET_TIME, () => {
+      if (recovers) composer.set({ error: '', saveFailed: null })
+      else if (mustSave(composer)) save(composer)
     })
   })
   return () => {
@@ -53,11 +61,18 @@ function mustSave(composer: Composer): boolean {
   const { record, busy, sending, error, files } = composer.state
   if (!record || busy || sending || error || files.work || record.draft.submissionPending) return false
   if (draftFingerprint(record.draft) === record.saved) return false
-  return record.save.request !== undefined || sendingAddress(composer) !== undefined
+  // While an address is still being typed, there is nothing to complain of.
+  return record.save.request !== undefined || !senderOf(composer) || sendingAddress(composer) !== undefined
 }
 
-/** `asked`: the user waits for it, so a failure is brought into view. */
-export async function save(composer: Composer, { asked = false } = {}): Promise<void> {
+/** Saves what is written now. A save whose outcome was open is settled first, with the text that it had. */
+export async function saveAll(composer: Composer): Promise<void> {
+  const isOpen = composer.state.record?.save.request !== undefined
+  await save(composer)
+  if (isOpen && !composer.state.error) await save(composer)
+}
+
+export async function save(composer: Composer): Promise<void> {
   const { record, busy, files } = composer.state
   const { saveDraft } = composer.mail
   if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
@@ -65,16 +80,16 @@ export async function save(composer: Composer, { asked = false } = {}): Promise<
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfWanted(composer)
   if (!write.request && !sendingAddress(composer)) {
     const error = 'Finish the sender address for the selected domain.'
-    composer.set({ error, errorAsked: asked, saveFailed: true, closing: false })
+    composer.set({ error, saveFailed: 'refused', closing: false })
     return
   }
-  composer.set({ busy: true, error: '', saveFailed: false, canCopy: false, status: 'Saving to Drafts…' })
+  composer.set({ busy: true, error: '', saveFailed: null, canCopy: false, status: 'Saving to Drafts…' })
   const request = write.request ?? { ...draft, operationId: crypto.randomUUID() }
   try {
     const answer = await repeatedly(composer, () => write.send(request, (sent) => composer.outcome(saveDraft(sent))))
     takeSaved(composer, request, answer)
   } catch (error) {
-    showFailure(composer, error, asked)
+    showFailure(composer, error)
   }
 }
 
@@ -92,25 +107,30 @@ async function repeatedly<T>(composer: Composer, send: () => Promise<T>): Promis
 /** What the user typed meanwhile stays, and is saved next. */
 function takeSaved(composer: Composer, request: DraftRequest, answer: SavedDraft): void {
   const record = composer.state.record!
-  const { id, requiresNewRevision, submissionPending, warning = 'Saved to Drafts' } = answer
+  const { id, requiresNewRevision, submissionPending, warning } = answer
   const files = mergeSavedAttachments(request.attachments, answer.attachments, record.draft.attachments)
   const draft = { ...record.draft, id, requiresNewRevision, submissionPending, attachments: files.current }
   const saved = draftFingerprint({ ...request, attachments: files.saved })
-  composer.keep({ ...record, draft, saved }, { busy: false, status: warning })
+  const status = draftFingerprint(draft) === saved ? 'Saved to Drafts' : 'Unsaved changes'
+  composer.keep({ ...record, draft, saved }, { busy: false, status: warning ?? status })
   closeIfWanted(composer)
 }
 
-function showFailure(composer: Composer, error: unknown, asked: boolean): void {
-  const code = error instanceof ApiError ? error.code : ''
+function showFailure(composer: Composer, error: unknown): void {
+  const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
+  const passes = !code || OPEN.includes(code) || status === 429 || status >= 500
+  if (composer.state.closing && (status === 401 || code === 'CONNECTION_CHANGED')) {
+    leave(composer)
+    return
+  }
   if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
   composer.set({
     busy: false,
     closing: false,
-    canCopy: code === 'DRAFT_CHANGED',
-    status: 'Your edits are kept in this tab.',
+    canCopy: OVERTAKEN.includes(code),
+    status: KEPT,
     error: messageOf(error, 'The draft could not save. Your text is kept in this tab.'),
-    errorAsked: asked,
-    saveFailed: true,
+    saveFailed: passes ? 'passing' : 'refused',
   })
 }
 
@@ -130,9 +150,10 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
       canCopy: false,
       closing: false,
       error: '',
+      saveFailed: null,
     },
   )
-  await save(composer, { asked: true })
+  await save(composer)
 }
 
 /** Closes once everything is saved. */
@@ -145,17 +166,17 @@ export async function close(composer: Composer): Promise<void> {
   }
   if (record?.pendingFileNames.length) {
     const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'
-    composer.set({ files: { ...files, error } })
+    composer.set({ closing: false, files: { ...files, error } })
     return
   }
   if (!record || isSaved(record)) return discard(composer)
   if (record.draft.submissionPending) {
     // Only the button beside the reason gives up edits that cannot be saved.
-    composer.set({ error: composer.state.error || SEND_OPEN, errorAsked: true })
+    composer.set({ error: composer.state.error || SEND_OPEN })
     return
   }
   composer.set({ closing: true })
-  await save(composer, { asked: true })
+  await save(composer)
 }
 
 /** Closes without saving; what the server has stays there. */
@@ -165,7 +186,15 @@ export function discard(composer: Composer): void {
   composer.mail.setComposeOpen(false)
 }
 
+/** Gives way to a new sign-in, for which the text waits. */
+function leave(composer: Composer): void {
+  const { setComposeOpen, notify } = composer.mail
+  composer.end()
+  setComposeOpen(false)
+  notify(KEPT)
+}
+
 function closeIfWanted(composer: Composer): void {
   const { record, closing } = composer.state
-  if (closing && record && isSaved(record)) discard(composer)
+  if (closing && record && isSaved(record)) close(composer)
 }

@@ -10,7 +10,7 @@ import type { Composer } from './composer.ts'
 import { senderOf } from './composer-sender.ts'
 import { isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
-import { discard, save } from './saving.ts'
+import { discard, OVERTAKEN, saveAll } from './saving.ts'
 
 /** Refusals that came before anything could have been sent. */
 const REFUSALS = [
@@ -48,13 +48,12 @@ export async function send(composer: Composer, accepted?: Accepted): Promise<voi
   const prompt = missing(composer, accepted)
   composer.set({ prompt })
   if (prompt) return
-  const sendAt = await chosenTime(composer)
-  if (sendAt === false) return
 
-  composer.set({ sending: true, error: '' })
-  await save(composer, { asked: true })
-  const draftId = savedRevision(composer)
-  if (!draftId || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== draftId) {
+  composer.set({ sending: true, error: '', saveFailed: null })
+  const sendAt = await chosenTime(composer)
+  if (sendAt !== false) await saveAll(composer)
+  const id = savedRevision(composer)
+  if (sendAt === false || !id || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== id) {
     composer.set({ sending: false, countdown: null })
     return
   }
@@ -128,8 +127,8 @@ async function submit(
     outcome = await composer.outcome(write.send(request, sendDraft))
   } catch (error) {
     if (write.request) return unconfirmed(composer)
-    const canCopy = error instanceof ApiError && error.code === 'DRAFT_CHANGED'
-    const changes = { sending: false, status: '', canCopy, errorAsked: true }
+    const canCopy = error instanceof ApiError && OVERTAKEN.includes(error.code)
+    const changes = { sending: false, status: '', canCopy }
     composer.changeDraft({ submissionPending: false }, { ...changes, error: messageOf(error, UNCONFIRMED) })
     return
   }
@@ -150,17 +149,16 @@ async function checkStatus(
 
 function settle(composer: Composer, outcome: SendStatus): void {
   const { record } = composer.state
-  const failed = { sending: false, errorAsked: true }
   if (outcome.status === 'not-started') {
     const error = 'The server has no send attempt for this draft. Review it, then press Send when ready.'
-    composer.changeDraft({ submissionPending: false }, { ...failed, status: 'No send attempt found.', error })
+    composer.changeDraft({ submissionPending: false }, { sending: false, status: 'No send attempt found.', error })
   } else if (outcome.status === 'unknown') {
     const error = 'Sending is still unconfirmed. Check status again later. This client will not send another copy.'
-    composer.set({ ...failed, status: 'Send status is still unconfirmed.', error })
+    composer.set({ sending: false, status: 'Send status is still unconfirmed.', error })
   } else if (record && !isSaved(record)) {
     const error =
       'The previously saved version was submitted. Your unsaved edits are still here. Copy them before closing this editor.'
-    composer.set({ ...failed, status: 'Saved version submitted; unsaved edits were not sent.', error })
+    composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
   } else {
     const { notify } = composer.mail
     discard(composer)
@@ -175,9 +173,9 @@ function confirmation({ status, sendAt }: SendStatus): string {
 }
 
 function refuse(composer: Composer, error: string): void {
-  composer.set({ error, errorAsked: true })
+  composer.set({ error, saveFailed: null })
 }
 
 function unconfirmed(composer: Composer): void {
-  composer.set({ sending: false, status: '', error: UNCONFIRMED, errorAsked: true })
+  composer.set({ sending: false, status: '', error: UNCONFIRMED })
 }

@@ -22,6 +22,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const disabled = useMail((mail) => mail.actionBusy || mail.composeOpen)
   const respond = useMail((mail) => mail.respond)
   const field = useRef<HTMLTextAreaElement>(null)
+  const box = useRef<HTMLFieldSetElement>(null)
   const hint = useId()
   const sender = message.from || message.email || 'sender'
   const blank = !body.trim()
@@ -32,6 +33,11 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       if (document.activeElement !== field.current) setEntered(false)
     })
   }, [replyKey])
+
+  // It grows downwards, mostly out of sight.
+  useEffect(() => {
+    if (entered) box.current?.scrollIntoView({ block: 'nearest' })
+  }, [entered])
 
   const write = (text: string) => {
     setBody(text)
@@ -52,6 +58,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   }
   return (
     <fieldset
+      ref={box}
       className="quick-reply"
       aria-label="Quick reply"
       onBlur={({ currentTarget, relatedTarget }) => {
