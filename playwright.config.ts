@@ -1,7 +1,14 @@
 import { defineConfig } from '@playwright/test'
+import { cyrusInstalled } from './e2e/cyrus.ts'
+import type { WorkerFixtures } from './e2e/page.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
-export default defineConfig({
+const cyrus = cyrusInstalled() || process.env.CI !== undefined
+if (!cyrus && process.env.TEST_WORKER_INDEX === undefined) {
+  console.warn('SKIPPED: the scenarios against a real Cyrus, which is missing (tools/install-cyrus.sh).')
+}
+
+export default defineConfig<object, WorkerFixtures>({
   testDir: 'e2e',
   testMatch: '**/*.spec.ts',
   fullyParallel: true,
@@ -11,6 +18,10 @@ export default defineConfig({
   retries: process.env.CI ? 2 : 0,
   timeout: 60_000,
   reporter: 'list',
+  projects: [
+    { name: 'development' },
+    ...(cyrus ? [{ name: 'cyrus', grep: /@cyrus/, use: { backend: 'cyrus' as const } }] : []),
+  ],
   use: {
     viewport: { width: 1440, height: 900 },
     launchOptions: { executablePath: chromiumPath(), args: ['--disable-background-networking'] },

@@ -13,10 +13,9 @@ async function addMailbox(page: Page, username: string): Promise<void> {
   await signIn(page, username)
 }
 
-test('two mailboxes stay signed in: switched, restored after a reload, and found again from a stale address', async ({
-  page,
-  tavro,
-}) => {
+test('two mailboxes stay signed in: switched, restored after a reload, and found again from a stale address', {
+  tag: '@cyrus',
+}, async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
@@ -69,7 +68,7 @@ async function idleTabs(context: BrowserContext, tavro: Tavro): Promise<[Page, P
   return [one, other]
 }
 
-test('an idle device warns and signs out in every tab', async ({ context, tavro }) => {
+test('an idle device warns and signs out in every tab', { tag: '@cyrus' }, async ({ context, tavro }) => {
   const [one, other] = await idleTabs(context, tavro)
   for (const tab of [one, other]) await expect(tab.getByRole('alertdialog', { name: 'Still there?' })).toBeVisible()
   await other.keyboard.press('Escape')

@@ -148,10 +148,11 @@ async function addAccount(port: number, { login, password, mailboxes = [], messa
 
   const owner = await ImapClient.connect(port, login, password)
   for (const path of withParents(mailboxes.map((mailbox) => mailbox.path))) await owner.create(path)
-  for (const { mailboxes, keywords = [], source, receivedAt } of messages) {
+  const copies = [...messages].flatMap(({ mailboxes, keywords = [], source, receivedAt }) => {
     const flags = keywords.map((keyword) => FLAGS[keyword] ?? keyword)
-    for (const mailbox of mailboxes) await owner.append(mailbox, source, flags, receivedAt)
-  }
+    return mailboxes.map((mailbox) => ({ mailbox, source, flags, receivedAt }))
+  })
+  for (const [mailbox, mail] of Map.groupBy(copies, (copy) => copy.mailbox)) await owner.append(mailbox, mail)
   await owner.close()
 }
 

@@ -7,6 +7,12 @@ export interface ImapMessage {
   source: Buffer
 }
 
+export interface ImapAppend {
+  source: Buffer
+  flags?: string[]
+  receivedAt?: Date
+}
+
 /** One answer of the server: its text, with the literals taken out. */
 interface Response {
   text: string
@@ -37,9 +43,23 @@ export class ImapClient {
     await this.#command(`CREATE ${quoted(mailbox)}${role ? ` (USE (${role}))` : ''}`)
   }
 
-  async append(mailbox: string, source: Buffer, flags: string[] = [], receivedAt = new Date()): Promise<void> {
-    const command = `APPEND ${quoted(mailbox)} (${flags.join(' ')}) "${internalDate(receivedAt)}" {${source.length}+}\r\n`
-    await this.#command(Buffer.concat([Buffer.from(command), source]))
+  /** All in one command: a folder of a thousand messages takes a second, not ten. */
+  async append(mailbox: string, messages: ImapAppend[]): Promise<void> {
+    const parts = messages.flatMap(({ source, flags = [], receivedAt = new Date() }) => [
+      Buffer.from(` (${flags.join(' ')}) "${internalDate(receivedAt)}" {${source.length}+}\r\n`),
+      source,
+    ])
+    await this.#command(Buffer.concat([Buffer.from(`APPEND ${quoted(mailbox)}`), ...parts]))
+  }
+
+  /** Deletes the messages with that subject for good. */
+  async remove(mailbox: string, subject: string): Promise<void> {
+    await this.#command(`SELECT ${quoted(mailbox)}`)
+    const responses = await this.#command(`SEARCH SUBJECT ${quoted(subject)}`)
+    const numbers = responses.find(({ text }) => text.startsWith('* SEARCH'))?.text.match(/\d+/g)
+    if (!numbers) throw new Error(`IMAP: ${mailbox} has no message "${subject}"`)
+    await this.#command(`STORE ${numbers.join()} +FLAGS.SILENT (\\Deleted)`)
+    await this.#command('EXPUNGE')
   }
 
   async fetch(mailbox: string): Promise<ImapMessage[]> {

@@ -1,28 +1,23 @@
-import { expect, type Locator, type Page, test } from '@playwright/test'
-import { TestClient } from '../mailserver/client.ts'
-import type { SeedMessage } from '../mailserver/seed.ts'
-import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { account, signIn } from './page.ts'
+import { expect, type Locator, type Page } from '@playwright/test'
+import { type Backend, startBackend } from './backend.ts'
+import { account, letter, letters, loadRows, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
 const BEN = 'ben@tavro.test'
 
-let mail: MailServer
+let mail: Backend
 let tavro: Tavro
 let page: Page
 let rows: Locator
 
-test.beforeEach(async ({ page: opened }) => {
+test.beforeEach(async ({ page: opened, backend }) => {
   const accounts = [ANN, BEN].map((login) => ({ login, password: 'tavro', displayName: login }))
-  mail = await startMailServer({
-    accounts: [
-      { ...accounts[0]!, messages: letters(1200) },
-      { ...accounts[1]!, messages: letters(3) },
-    ],
-    rateLimits: false,
-  })
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  mail = await startBackend(backend, [
+    { ...accounts[0]!, messages: letters(1200) },
+    { ...accounts[1]!, messages: letters(3) },
+  ])
+  tavro = await startTavro([testServer(mail.jmapUrl)])
   page = opened
   rows = page.locator('.message-row')
   await page.goto(tavro.url)
@@ -34,32 +29,6 @@ test.afterEach(async () => {
   await tavro.close()
   await mail.close()
 })
-
-/** Each a conversation of its own, the newest first. */
-function letters(count: number): SeedMessage[] {
-  return Array.from({ length: count }, (_, index) => ({
-    mailboxes: ['Inbox'],
-    keywords: ['$seen'],
-    receivedAt: new Date(Date.now() - (index + 1) * 60_000),
-    source: Buffer.from(letter(index + 1)),
-  }))
-}
-
-function letter(number: number, subject = `Letter ${number}`, headers = ''): string {
-  const lines = [
-    'From: Cy <cy@shop.example>',
-    `Subject: ${subject}`,
-    `Message-ID: <${subject.replace(/\W/g, '')}@shop>`,
-  ]
-  return `${lines.join('\r\n')}\r\n${headers}\r\nHello\r\n`
-}
-
-async function loadRows(count: number): Promise<void> {
-  await expect(async () => {
-    await rows.last().scrollIntoViewIfNeeded()
-    expect(await rows.count()).toBeGreaterThanOrEqual(count)
-  }).toPass({ intervals: [20] })
-}
 
 /** The first row that can be seen, and how far it lies from the upper edge. */
 function firstRow(): Promise<{ subject?: string; offset?: number }> {
@@ -79,13 +48,13 @@ async function openMailbox(username: string): Promise<void> {
   await expect(account(page)).toContainText(username)
 }
 
-test('a long list stands where it was left when another mailbox was open meanwhile', async () => {
+test('a long list stands where it was left when another mailbox was open meanwhile', { tag: '@cyrus' }, async () => {
   await account(page).click()
   await page.getByRole('button', { name: 'Add mailbox' }).click()
   await signIn(page, BEN)
   await openMailbox(ANN)
 
-  await loadRows(301)
+  await loadRows(page, 301)
   await page.getByText('Letter 300', { exact: true }).evaluate((row) => row.scrollIntoView({ block: 'start' }))
   await page.mouse.move(400, 500)
   await page.mouse.wheel(0, 37)
@@ -99,23 +68,46 @@ test('a long list stands where it was left when another mailbox was open meanwhi
   await expect.poll(firstRow).toEqual(before)
 })
 
-test('every conversation is there once, whatever changed elsewhere while the list was read', async () => {
+test('every conversation is there once, whatever changed elsewhere while the list was read', {
+  tag: '@cyrus',
+}, async () => {
   test.slow()
-  await loadRows(200)
-  const elsewhere = new TestClient(mail, ANN, 'tavro')
-  const { ids } = await elsewhere.call<{ ids: string[] }>('Email/query', {
-    filter: { subject: 'Letter 170' },
-  })
-  await elsewhere.call('Email/set', { destroy: ids })
-  mail.deliver(ANN, letter(0, 'Re: Letter 150', 'In-Reply-To: <Letter150@shop>\r\nReferences: <Letter150@shop>\r\n'))
+  await loadRows(page, 200)
+  await mail.remove(ANN, 'Letter 170')
+  const references = 'In-Reply-To: <Letter150@shop>\r\nReferences: <Letter150@shop>\r\n'
+  await mail.deliver(ANN, letter(0, 'Re: Letter 150', references))
   await expect(page.getByText('Re: Letter 150')).toBeAttached({ timeout: 20_000 })
+  // Nobody scrolled on.
+  expect(await rows.count()).toBeLessThan(300)
 
-  await loadRows(1199)
+  await loadRows(page, 1199)
   const subjects = await page.locator('.row-subject').allTextContents()
   const numbers = subjects.map((subject) => Number(/\d+/.exec(subject)?.[0]))
   const expected = Array.from({ length: 1200 }, (_, index) => index + 1).filter((number) => number !== 170)
   expect(numbers.toSorted((one, other) => one - other)).toEqual(expected)
   expect(subjects[0]).toBe('Re: Letter 150')
+})
+
+test('a message opened under "Unread" stays until the next one is chosen', { tag: '@cyrus' }, async () => {
+  for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, letter(number))
+  await page.getByRole('button', { name: 'Unread', exact: true }).click()
+  await expect(rows).toHaveCount(3)
+  const marked: string[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('api/mail-flag')) marked.push(request.postData() ?? '')
+  })
+
+  await page.getByText('Letter 1302').click()
+  await expect(page.getByRole('heading', { name: 'Letter 1302' })).toBeVisible()
+  await expect(page.locator('.unread-count')).toHaveText('2 unread')
+  await mail.deliver(ANN, letter(1304))
+  await expect(rows).toHaveCount(4, { timeout: 20_000 })
+  await expect(page.getByRole('region', { name: 'Reading pane' }).getByText('Hello')).toBeVisible()
+  expect(marked).toHaveLength(1)
+
+  await page.getByText('Letter 1301').click()
+  await expect(rows).toHaveCount(3)
+  await expect(rows.filter({ hasText: 'Letter 1302' })).toHaveCount(0)
 })
 
 test('the keyboard walks the list, opens messages and always shows where it is', async () => {

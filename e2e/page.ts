@@ -1,24 +1,41 @@
 import { test as base, expect, type Locator, type Page } from '@playwright/test'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
-import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { SeedMessage } from '../mailserver/seed.ts'
+import type { MailServer } from '../mailserver/server.ts'
+import { type Backend, type BackendName, type DevelopmentBackend, startBackend } from './backend.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+export interface WorkerFixtures {
+  /** The mail server that the tests run against. Those tagged "@cyrus" run against a real one too. */
+  backend: BackendName
+  samples: Backend | DevelopmentBackend
+  /** For what only the development mail server can do. */
+  mail: MailServer
+}
 
 /**
  * For tests that open the page: each worker has a mail server with the sample accounts, each test a Tavro that knows it
  * (one for all would soon have seen too many sign-ins).
  */
-export const test = base.extend<{ tavro: Tavro }, { mail: MailServer }>({
-  mail: [
-    // biome-ignore lint/correctness/noEmptyPattern: Playwright reads from the pattern what a fixture needs
-    async ({}, use) => {
-      const mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false })
-      await use(mail)
-      await mail.close()
+export const test = base.extend<{ tavro: Tavro }, WorkerFixtures>({
+  backend: ['development', { option: true, scope: 'worker' }],
+  samples: [
+    async ({ backend }, use) => {
+      const server = await startBackend(backend, sampleAccounts(new Date()))
+      await use(server)
+      await server.close()
     },
     { scope: 'worker' },
   ],
-  tavro: async ({ mail }, use) => {
-    const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  mail: [
+    async ({ samples }, use) => {
+      if (!('mail' in samples)) throw new Error('This test needs the development mail server.')
+      await use(samples.mail)
+    },
+    { scope: 'worker' },
+  ],
+  tavro: async ({ samples }, use) => {
+    const tavro = await startTavro([testServer(samples.jmapUrl)])
     await use(tavro)
     await tavro.close()
   },
@@ -35,4 +52,32 @@ export async function signIn(page: Page, username: string): Promise<void> {
   await dialog.getByLabel('Password').fill('tavro')
   await dialog.getByRole('button', { name: 'Connect mailbox' }).click()
   await expect(dialog).toBeHidden()
+}
+
+/** Each a conversation of its own, the newest first. */
+export function letters(count: number): SeedMessage[] {
+  return Array.from({ length: count }, (_, index) => ({
+    mailboxes: ['Inbox'],
+    keywords: ['$seen'],
+    receivedAt: new Date(Date.now() - (index + 1) * 60_000),
+    source: Buffer.from(letter(index + 1)),
+  }))
+}
+
+export function letter(number: number, subject = `Letter ${number}`, headers = ''): string {
+  const lines = [
+    'From: Cy <cy@shop.example>',
+    `Subject: ${subject}`,
+    `Message-ID: <${subject.replace(/\W/g, '')}@shop>`,
+  ]
+  return `${lines.join('\r\n')}\r\n${headers}\r\nHello\r\n`
+}
+
+/** Scrolls down until there are so many. */
+export async function loadRows(page: Page, count: number): Promise<void> {
+  const rows = page.locator('.message-row')
+  await expect(async () => {
+    if ((await rows.count()) < count) await rows.last().scrollIntoViewIfNeeded()
+    expect(await rows.count()).toBeGreaterThanOrEqual(count)
+  }).toPass({ intervals: [20] })
 }
