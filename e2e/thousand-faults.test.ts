@@ -9,6 +9,8 @@ import { type SendAnswer, type Text, Writer } from './writer.ts'
 const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
 const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const HOUR = 3_600_000
+/** Milliseconds in which a user has asked again once or twice. */
+const LATE = 15
 const PNG = Uint8Array.from(Buffer.from('89504e470d0a1a0a0000', 'hex'))
 
 /** What can go wrong with one request to the mail server. */
@@ -16,6 +18,10 @@ const faults: Record<string, (send: () => Promise<Response>) => Promise<Response
   'a lost request': () => Promise.reject(new TypeError('lost')),
   'a lost answer': async (send) => {
     await (await send()).arrayBuffer()
+    throw new TypeError('lost')
+  },
+  'a late server': async (send) => {
+    late = sleep(LATE).then(send)
     throw new TypeError('lost')
   },
   'half an answer': async (send) => new Response((await (await send()).text()).slice(0, -1)),
@@ -34,7 +40,7 @@ const faults: Record<string, (send: () => Promise<Response>) => Promise<Response
 }
 
 /** After these nobody can tell whether the mail server took the message; after all others it has to become clear. */
-const SILENT = ['a lost request', 'a lost answer', 'half an answer', 'a broken server']
+const SILENT = ['a lost request', 'a lost answer', 'a late server', 'half an answer', 'a broken server']
 
 /** Each writes, saves twice and sends, with a last text that has to arrive; gives what the user was told. */
 const stories: Record<string, (text: Text, last: string) => Promise<SendAnswer>> = {
@@ -77,6 +83,8 @@ let writer: Writer
 /** Requests to the mail server since the story began, and the one that goes wrong. */
 let requests = 0
 let broken: { at: number; fault: string } | undefined
+/** The request that the mail server carries out after everybody has given it up. */
+let late: Promise<Response> | undefined
 
 beforeAll(async () => {
   mail = await startMailServer({ accounts: [ann, ben], rateLimits: false })
@@ -109,6 +117,7 @@ async function live(story: string, fault?: { at: number; fault: string }) {
   const told = await stories[story]!(text, `The last text ${mark}`).catch(({ message }: Error) => message)
   broken = undefined
   const steps = requests
+  await late
 
   mail.clock.advance(2 * HOUR)
   const has = ({ source }: { source: Buffer }) => source.includes(writer.confirmed)

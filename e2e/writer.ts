@@ -17,7 +17,7 @@ const PAUSE = 5
 /** After these a save may have happened: the same request is sent again. */
 const OPEN_SAVE = ['LOST', 'SAVE_UNCERTAIN', 'CONNECTION_FAILED']
 /** They tell nothing of an earlier attempt. */
-const UNHEARD = ['DRAFT_BUSY', 'AUTH_REQUIRED', 'SESSION_EXPIRED', 'INVALID_CSRF', 'RATE_LIMITED']
+const UNHEARD = ['DRAFT_BUSY', 'DRAFT_CHANGED', 'AUTH_REQUIRED', 'SESSION_EXPIRED', 'INVALID_CSRF', 'RATE_LIMITED']
 /** Asking again would not help. */
 const HOPELESS = ['ATTACHMENT_CHANGED', 'REVISION_REUSED']
 /** The message was certainly not sent. */
