@@ -112,6 +112,11 @@ export class UnifiedAccounts {
     return liesIn('inbox') && !liesIn('trash')
   }
 
+  /** Whose folders could not load when they were asked for last. */
+  get failed(): boolean[] {
+    return this.all.map(({ error }) => error !== undefined)
+  }
+
   describe(defaultKey: DraftScope): FolderAccount[] {
     return this.all.map(({ key, name, username, source, options, error, warning }) => ({
       key,
@@ -139,17 +144,16 @@ export function unifiedKeys(key: DraftScope, mailboxIds: Record<string, boolean>
   return Object.fromEntries(Object.entries(mailboxIds).map(([id, held]) => [unifiedId(key, id), held]))
 }
 
-async function loadAccount({ key, name, username, source }: UnifiedAccount): Promise<UnifiedAccount> {
-  const peer = { key, name, username, source }
+/** What was known of an account stays when it fails later: somebody may be reading in one of its folders. */
+async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
+  const { source, error: _, warning: __, ...known } = account
   const [folders, options] = await Promise.allSettled([source.mailboxes(), source.writingOptions?.() ?? NO_OPTIONS])
-  if (folders.status === 'rejected') {
-    const error = messageOf(folders.reason, 'This mailbox could not load.')
-    return { ...peer, boxes: [], options: NO_OPTIONS, error }
-  }
-  const boxes = folders.value
-  if (options.status === 'fulfilled') return { ...peer, boxes, options: options.value }
-  const warning = 'Mail loaded, but writing and mail actions are unavailable. Refresh to retry.'
-  return { ...peer, boxes, options: NO_OPTIONS, warning }
+  if (folders.status === 'rejected')
+    return { ...known, source, error: messageOf(folders.reason, 'This mailbox could not load.') }
+  const loaded = { ...known, source, boxes: folders.value }
+  if (options.status === 'fulfilled') return { ...loaded, options: options.value }
+  if (known.options !== NO_OPTIONS) return loaded
+  return { ...loaded, warning: 'Mail loaded, but writing and mail actions are unavailable. Refresh to retry.' }
 }
 
 const ONLY_READ = {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { createMailStore } from '../mail/store/mail-store.ts'
 import { settled, TestClock, TestServer, testPage } from '../mail/store/test-source.ts'
 import type { MailMessage } from './message.ts'
@@ -70,9 +70,9 @@ test.each([
   expect(rows).toHaveLength(120)
   expect(last).toMatchObject({ total: null, sourceErrors: [{ name: 'Work', message: error.message }] })
 
-  work.before.mailboxes = fail
   const folders = await source.mailboxes()
-  expect(folders.filter(({ originKey }) => originKey === 'Work')).toEqual([])
+  work.before.mailboxes = fail
+  expect(await source.mailboxes()).toEqual(folders)
   expect(source.unified?.folderAccounts()[1]).toMatchObject({ canManage: false, error: error.message })
   expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
 })
@@ -109,12 +109,42 @@ test('what is done to a message is done in its account', async () => {
   expect((await readAll(source, { ...ALL, mailboxId: archived })).rows.map(({ id }) => id)).toEqual([message.id])
 })
 
-test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
-  const { source, home, work } = twoAccounts()
+async function openMailbox(source: LiveSource) {
   const clock = new TestClock()
   const store = createMailStore(source, testPage(clock))
-  const stop = store.start()
+  onTestFinished(store.start())
   await settled()
+  return { store, clock }
+}
+
+test('an account that was away comes back by itself, at the start and later', async () => {
+  const { source, work } = twoAccounts()
+  const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))
+  const leave = () => Object.assign(work.before, { mailState: away, mailboxes: away, page: away })
+  const comeBack = () => {
+    work.before = {}
+  }
+  leave()
+  const { store, clock } = await openMailbox(source)
+  const accounts = () => new Set(store.read().rows.map(({ origin }) => origin?.name))
+  expect([accounts(), store.read().sourceErrors.length]).toEqual([new Set(['Home']), 1])
+
+  comeBack()
+  await clock.pass(20_000)
+  expect([accounts(), store.read().sourceErrors]).toEqual([new Set(['Home', 'Work']), []])
+  while (store.read().rows.length < 200) await store.read().loadMore()
+  const before = store.read().rows.map(({ id }) => id)
+  leave()
+  await clock.pass(10_000)
+  expect(store.read().sourceErrors).toHaveLength(1)
+  comeBack()
+  await clock.pass(20_000)
+  expect(store.read().rows.map(({ id }) => id)).toEqual(before)
+})
+
+test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
+  const { source, home, work } = twoAccounts()
+  const { store, clock } = await openMailbox(source)
   expect(store.read()).toMatchObject({ folderName: 'All inboxes', total: 240, loading: false })
   await store.read().loadMore()
   work.arrive(500)
@@ -124,5 +154,4 @@ test('the mail screens scroll through all of it, also when mail arrives meanwhil
   const { rows } = store.read()
   expect(new Set(rows.map(({ id }) => id)).size).toBe(rows.length)
   expect(rows).toHaveLength(240)
-  stop()
 })

@@ -47,8 +47,12 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     },
 
     async mailState(signal) {
+      const { failed } = accounts
       const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
-      return states.map((state) => (state.status === 'fulfilled' ? state.value : 'unavailable')).join('|')
+      const answers = states.map((state) => (state.status === 'fulfilled' ? state.value : 'unavailable'))
+      // An account that answers again is loaded again, so that the next look finds it changed.
+      if (states.some(({ status }, index) => failed[index] && status === 'fulfilled')) accounts.reload()
+      return answers.map((answer, index) => (failed[index] ? 'unavailable' : answer)).join('|')
     },
     async mailboxes(signal) {
       await accounts.reload(signal)
@@ -56,7 +60,8 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       return accounts.folders()
     },
     async writingOptions(signal) {
-      await accounts.load(signal)
+      // Shares the load of the folders that are asked for at the same time.
+      await accounts.reload(signal)
       const mailActionsEnabled = accounts.all.some(({ options }) => options.mailActionsEnabled)
       const { options = NO_OPTIONS } = accounts.byKey(defaultKey) ?? {}
       return { ...options, identityEditingEnabled: false, mailActionsEnabled }

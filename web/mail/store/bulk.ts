@@ -1,8 +1,6 @@
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
-import { ApiError } from '../../api/request.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
-import { pause } from '../../app/clock.ts'
 import { threadMembersOf } from '../threads.ts'
 import {
   BUSY,
@@ -11,20 +9,29 @@ import {
   folderToLeave,
   fromButton,
   hasFlag,
+  inTurn,
   inverseOf,
   notify,
   offerUndo,
   organizeRequest,
   placeOf,
   roleMoveRequest,
-  send,
+  sendWhenAllowed,
   tagRequest,
 } from './changes.ts'
 import { showConfirmed } from './confirmed-change.ts'
-import { type MailState, messageOf, type StoreCore } from './core.ts'
+import type { MailState, StoreCore } from './core.ts'
 import { refreshFolders } from './loading.ts'
 import type { BulkKind, BulkTagResult, ChangeRequest, ExportGroup, Flag, RoleMove, UndoChange } from './record.ts'
-import { canRoleMove, canTag, isAnyDraft, membershipsOf, organizationEnabled, permittedFlag } from './rights.ts'
+import {
+  canRoleMove,
+  isAnyDraft,
+  mayFlag,
+  mayTag,
+  membershipsOf,
+  organizationEnabled,
+  permittedFlag,
+} from './rights.ts'
 
 const MOST_TAGGED = 500
 
@@ -132,7 +139,7 @@ export async function bulkTag(
 
   return exclusively(core, async () => {
     const { changes, done, failed } = await changeEach(core, targets, (row) => {
-      if (!canTag(core, row)) throw new Error('Tag changes are not allowed for this message.')
+      if (!mayTag(core, row)) throw new Error('Tag changes are not allowed for this message.')
       return (row.keywords[keyword] === true) === value ? null : tagRequest(row, keyword, value)
     })
     const text = `${done.length} of ${targets.length} tag changes confirmed.`
@@ -179,64 +186,36 @@ function withMembers(rows: MailMessage[], include: (member: MailMessage) => bool
 /** Nothing when the row is as it should be. */
 function bulkRequest(core: StoreCore, kind: BulkKind, row: MailMessage): ChangeRequest | null {
   const flag = FLAGS[kind]
-  if (!flag) {
-    if (!allows(core, kind, row)) throw new Error('Some selected messages cannot be moved to this folder.')
-    return roleMoveRequest(core, row, kind as RoleMove)
-  }
+  if (!flag) return roleMoveRequest(core, row, kind as RoleMove)
   const [keyword, value] = flag
-  if (!allows(core, kind, row)) {
+  if (!mayFlag(core, row, keyword)) {
     const changes = keyword === '$seen' ? 'read-status' : 'star'
     throw new Error(`Some selected messages do not allow ${changes} changes.`)
   }
   return hasFlag(row, keyword) === value ? null : flagRequest(row, keyword, value)
 }
 
-/** Changes row after row. One that fails does not stop the others, but an ended sign-in does. */
 async function changeEach(
   core: StoreCore,
   targets: MailMessage[],
   requestFor: (row: MailMessage) => ChangeRequest | null,
 ): Promise<Outcome> {
-  const outcome: Outcome = { changes: [], done: [], failed: [], reason: '' }
-  const placed = targets.map((row) => ({ row, place: placeOf(core, row) }))
+  const changes: UndoChange[] = []
+  const done: string[] = []
+  const places = targets.map((row) => placeOf(core, row))
   core.set({ undoEntry: null, notice: '', toastAnchor: 'list' })
-  for (const [index, { row, place }] of placed.entries()) {
-    if (!core.running) break
+  const { failed, reason } = await inTurn(core, targets, 'A message could not be changed.', async (row, index) => {
     core.set({ bulkProgress: `${index + 1} of ${targets.length}` })
-    try {
-      const request = requestFor(row)
-      if (request) {
-        const result = await sendWhenAllowed(core, request)
-        showConfirmed(core, row, result)
-        if (!result.unchanged) outcome.changes.push({ item: row, inverse: inverseOf(row, request, result), ...place })
-      }
-      outcome.done.push(row.id)
-    } catch (error) {
-      outcome.reason ||= messageOf(error, 'A message could not be changed.')
-      const left = hasEnded(error) ? targets.slice(index) : [row]
-      outcome.failed.push(...left.map(({ id }) => id))
-      if (left.length > 1) break
+    const request = requestFor(row)
+    if (request) {
+      const result = await sendWhenAllowed(core, request)
+      showConfirmed(core, row, result)
+      if (!result.unchanged) changes.push({ item: row, inverse: inverseOf(row, request, result), ...places[index]! })
     }
-  }
-  const done = new Set(outcome.done)
-  core.set({ bulkProgress: '', checked: core.state.checked.filter((id) => !done.has(id)) })
-  return outcome
-}
-
-/** A mail server that takes no more requests for now has changed nothing: the same one is sent again later. */
-async function sendWhenAllowed(core: StoreCore, request: ChangeRequest) {
-  for (let wait = 5000; ; wait = Math.min(wait * 2, 30_000)) {
-    try {
-      return await send(core, request)
-    } catch (error) {
-      if (!(error instanceof ApiError) || error.status !== 429) throw error
-    }
-    await pause(core.page.clock, wait, core.lifetime)
-  }
-}
-
-function hasEnded(error: unknown): boolean {
-  return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
+    done.push(row.id)
+  })
+  core.set({ bulkProgress: '', checked: core.state.checked.filter((id) => !done.includes(id)) })
+  return { changes, done, failed: failed.map(({ id }) => id), reason }
 }
 
 function report(core: StoreCore, { changes, failed, reason }: Outcome, summary: string): void {

@@ -1,6 +1,8 @@
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MessageActionResult } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
+import { ApiError } from '../../api/request.ts'
+import { pause } from '../../app/clock.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
 import { showConfirmed } from './confirmed-change.ts'
@@ -37,13 +39,13 @@ interface Words {
   unchanged: string
 }
 
-/** Takes notices away after a while, and the offer to undo while no change runs. */
+/** Takes the offer to undo away after a while in which it could be seen: not while a change runs or a failure is shown. */
 export function keepToastShort(core: StoreCore): void {
   core.effect(
-    () => [core.state.undoEntry, core.state.actionBusy],
+    () => [core.state.undoEntry, core.state.actionBusy, core.state.actionError],
     () => {
-      const { undoEntry, actionBusy } = core.state
-      return undoEntry && !actionBusy
+      const { undoEntry, actionBusy, actionError } = core.state
+      return undoEntry && !actionBusy && !actionError
         ? core.page.clock.after(UNDO_TIME, () => core.set({ undoEntry: null }))
         : undefined
     },
@@ -131,22 +133,14 @@ export async function undoLastAction(core: StoreCore): Promise<void> {
   const { undoEntry } = core.state
   if (!undoEntry) return
   await fromButton(core, async () => {
-    const failed: UndoChange[] = []
-    let reason = ''
-    for (const undone of undoEntry.changes.toSorted((one, other) => one.index - other.index)) {
-      if (!core.running) return
-      try {
-        showConfirmed(core, undone.item, await send(core, undone.inverse), { undone })
-      } catch (error) {
-        failed.push(undone)
-        reason ||= messageOf(error, 'Undo could not be confirmed.')
-      }
-    }
+    const changes = undoEntry.changes.toSorted((one, other) => one.index - other.index)
+    const { failed, reason } = await inTurn(core, changes, 'Undo could not be confirmed.', async (undone) => {
+      showConfirmed(core, undone.item, await sendWhenAllowed(core, undone.inverse), { undone })
+    })
     await refreshFolders(core)
     if (failed.length === 0) return notify(core, 'Undone.', core.state.toastAnchor)
     offerUndo(core, `${failed.length} changes still need undo.`, failed, core.state.toastAnchor)
-    const all = undoEntry.changes.length
-    throw new Error(`${all - failed.length} of ${all} changes undone. ${reason}`)
+    throw new Error(`${changes.length - failed.length} of ${changes.length} changes undone. ${reason}`)
   })
 }
 
@@ -173,7 +167,8 @@ export function tagRequest({ id, keywords }: MailMessage, keyword: string, value
 }
 
 export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
-  const targetIds = roleMoveTargets(message, role, core.state.mailboxes) ?? []
+  const targetIds = roleMoveTargets(message, role, core.state.mailboxes)
+  if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
   const expectedMailboxIds = membershipsOf(message)
   return { member: 'membership', action: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
 }
@@ -209,6 +204,44 @@ export async function send({ source }: StoreCore, request: ChangeRequest): Promi
   return answer
 }
 
+/** For many changes: a mail server that takes no more requests for now has changed nothing, and is asked again later. */
+export async function sendWhenAllowed(core: StoreCore, request: ChangeRequest): Promise<MessageActionResult> {
+  for (let wait = 5000; ; wait = Math.min(wait * 2, 30_000)) {
+    try {
+      return await send(core, request)
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.status !== 429) throw error
+    }
+    await pause(core.page.clock, wait, core.lifetime)
+  }
+}
+
+/** Changes one after the other. One that fails does not stop the others, but an ended sign-in does. */
+export async function inTurn<T>(
+  core: StoreCore,
+  items: T[],
+  otherwise: string,
+  change: (item: T, index: number) => Promise<void>,
+): Promise<{ failed: T[]; reason: string }> {
+  const failed: T[] = []
+  let reason = ''
+  for (const [index, item] of items.entries()) {
+    if (!core.running) break
+    try {
+      await change(item, index)
+    } catch (error) {
+      reason ||= messageOf(error, otherwise)
+      if (hasEnded(error)) return { failed: [...failed, ...items.slice(index)], reason }
+      failed.push(item)
+    }
+  }
+  return { failed, reason }
+}
+
+function hasEnded(error: unknown): boolean {
+  return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
+}
+
 /** Where the row of a message stands before it is changed. */
 export function placeOf({ state }: StoreCore, { id }: MailMessage): { view: string; index: number } {
   return {
@@ -239,13 +272,14 @@ async function change(
   nextRow: () => string | undefined = () => undefined,
 ): Promise<void> {
   const place = placeOf(core, message)
+  // The row is what comes back, not the message with its body.
+  const item = core.state.rows.find(({ id }) => id === message.id) ?? message
   const result = await send(core, request)
   if (!core.running) return
   showConfirmed(core, message, result, { next: nextRow() })
   refreshFolders(core)
   if (result.unchanged) notify(core, `${words.unchanged} Message refreshed.`)
-  else
-    offerUndo(core, words.done, [{ item: message, inverse: inverseOf(message, request, result), ...place }], 'actions')
+  else offerUndo(core, words.done, [{ item, inverse: inverseOf(message, request, result), ...place }], 'actions')
 }
 
 async function changeFolders(
@@ -318,7 +352,7 @@ async function changeConversation(
   try {
     for (const member of members) {
       const request = requestFor(member)
-      const result = await send(core, request)
+      const result = await sendWhenAllowed(core, request)
       if (!core.running) return
       showConfirmed(core, member, result, { next: member === row ? nextRow() : undefined })
       if (!result.unchanged) changes.push({ item: member, inverse: inverseOf(member, request, result), ...place })

@@ -3,8 +3,10 @@ import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
 import { patchThreadMember } from '../threads.ts'
 import type { MailState, StoreCore } from './core.ts'
+import { withRow } from './merge-first-page.ts'
 import { deselect, select } from './reading.ts'
 import type { UndoChange } from './record.ts'
+import { membershipsOf } from './rights.ts'
 import { matchesView, viewKey } from './view.ts'
 
 interface Circumstances {
@@ -43,7 +45,8 @@ export function showConfirmed(
       opened,
       ...(returns ? withRowBack(state, changed, undone.index) : withRowChanged(state, item.id, patch)),
     })
-  } else if (automatic && state.selected === item.id) {
+  } else if (state.selected === item.id && (automatic || (!belongs(item) && places(item) === places(changed)))) {
+    // A star closes no message that was open although the list does not have it, as one that was just read.
     core.set({ opened, ...withRowKept(state, item.id, patch) })
   } else {
     core.set({ opened, ...withRowGone(state, item.id) })
@@ -51,6 +54,10 @@ export function showConfirmed(
     if (next !== undefined && core.state.rows.some(({ id }) => id === next)) select(core, next)
     else deselect(core)
   }
+}
+
+function places(message: MailMessage): string {
+  return membershipsOf(message).sort().join()
 }
 
 function isMemberOfRow(rows: MailMessage[], id: string): boolean {
@@ -63,7 +70,8 @@ function withRowChanged(state: MailState, id: string, patch: Partial<MailMessage
 }
 
 function withRowBack(state: MailState, row: MailMessage, index: number): Partial<MailState> {
-  return { rows: state.rows.toSpliced(index, 0, row), total: added(state.total, 1) }
+  const rows = withRow(state.rows, row, state.reverse, index)
+  return rows === state.rows ? {} : { rows, total: added(state.total, 1) }
 }
 
 /** The row stays, but the list has one message less. */

@@ -35,6 +35,7 @@ type RecordFields =
   | 'reverse'
   | 'grouped'
   | 'mailboxes'
+  | 'folderAccounts'
   | 'rows'
   | 'total'
   | 'sourceErrors'
@@ -72,6 +73,8 @@ export interface MailState extends Pick<MailController, RecordFields>, ComposeSt
   composeSource?: LiveSource
   composeOptions?: WritingOptions
   otherSenders: OtherSenders[]
+  /** Whether they are those of this source and since the last reload: a list is read only then. */
+  foldersLoaded: boolean
   /** Absent until the first page of the view has come. */
   list: ListPosition | null
   /** The open message that was marked read and so left the list; its row stays while it is selected. */

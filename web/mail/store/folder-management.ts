@@ -3,8 +3,8 @@ import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
 import { exclusively, notify, openMessage } from './changes.ts'
 import type { StoreCore } from './core.ts'
+import { refreshFolders } from './loading.ts'
 import { allowsChanges } from './rights.ts'
-import { withFolders } from './view.ts'
 
 const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
 
@@ -56,7 +56,7 @@ function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { orig
 
 async function manage(core: StoreCore, action: FolderAction): Promise<string | undefined> {
   const result = await core.source.manageMailbox?.(action)
-  core.folderReads++
-  core.set(withFolders(core.state, await core.source.mailboxes()))
+  // Not read again, the folders are old, but the change is made.
+  await refreshFolders(core)
   return result?.id
 }

@@ -1,3 +1,4 @@
+import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import type { MailPage, MailSource } from '../../api/source.ts'
 import { retryUntilAborted } from '../../app/clock.ts'
@@ -47,8 +48,8 @@ export function keepLoaded(core: StoreCore): void {
   )
 }
 
-export function holdsFolder({ folder, mailboxes }: MailState): boolean {
-  return mailboxes.some(({ id }) => id === folder)
+export function holdsFolder({ folder, foldersLoaded, mailboxes }: MailState): boolean {
+  return foldersLoaded && mailboxes.some(({ id }) => id === folder)
 }
 
 /** Loads folders and list again. A draft that was open is not opened again: it may be another one by now. */
@@ -61,8 +62,7 @@ export function reload(core: StoreCore): void {
 export function connect(core: StoreCore, source: MailSource): void {
   rememberSelection(core)
   core.source = source
-  // The new source knows no folders yet, which it needs to read a list.
-  core.set({ mailboxes: [], writingOptions: undefined })
+  core.set({ foldersLoaded: false, writingOptions: undefined })
 }
 
 /** The next first page of this view selects the same message again. */
@@ -76,7 +76,7 @@ export async function refreshFolders(core: StoreCore): Promise<void> {
   const { source } = core
   const read = ++core.folderReads
   const folders = await source.mailboxes().catch(() => null)
-  if (folders && source === core.source && read === core.folderReads) core.set(withFolders(core.state, folders))
+  if (folders && source === core.source && read === core.folderReads) core.set(withFolders(core, folders))
 }
 
 export async function loadMore(core: StoreCore): Promise<void> {
@@ -96,12 +96,13 @@ export async function loadMore(core: StoreCore): Promise<void> {
 
 async function loadFolders(core: StoreCore, signal: AbortSignal): Promise<void> {
   core.confirmed.clear()
-  core.set(NO_LIST)
+  core.folderReads++
+  core.set({ ...NO_LIST, foldersLoaded: false })
   try {
     const folders = await core.source.mailboxes(signal)
     if (signal.aborted) return
-    const found = withFolders(core.state, folders)
-    core.set(found.folder ? found : { ...found, loading: false })
+    const found = withFolders(core, folders)
+    core.set({ ...found, foldersLoaded: true, loading: found.folder !== '' })
   } catch (error) {
     if (!signal.aborted) core.set({ error: messageOf(error, 'Folders could not load.'), loading: false })
   }
@@ -142,9 +143,13 @@ async function nextPage(core: StoreCore, queryState: string, position: number): 
     const page = await core.source.page({ ...firstPageQuery(core.state), position, queryState })
     return withLaterChanges(core, page, asked)
   } catch (error) {
-    if (error instanceof ApiError && error.status === 409) return null
+    if (hasChanged(error)) return null
     throw error
   }
+}
+
+function hasChanged(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 409 && error.code !== 'CONNECTION_CHANGED'
 }
 
 function showMore(core: StoreCore, page: MailPage): void {
@@ -153,27 +158,44 @@ function showMore(core: StoreCore, page: MailPage): void {
   core.set({ rows, total, list: { queryState, nextPosition }, sourceErrors, loadingMore: false })
 }
 
-async function reloadRows(core: StoreCore, length: number, stillShown: () => boolean): Promise<void> {
+/** Asks again for as many rows. */
+export async function reloadRows(core: StoreCore, length: number, stillShown: () => boolean): Promise<void> {
   const asked = new Map(core.confirmed)
-  const query = firstPageQuery(core.state)
-  let page = await core.source.page(query)
-  let items = page.items
-  for (let pages = 0; page.nextPosition !== null && items.length < length && pages < MOST_RELOADED_PAGES; pages++) {
-    if (!stillShown()) return
-    page = await core.source.page({ ...query, position: page.nextPosition, queryState: page.queryState })
-    items = withoutRepeats(items, page.items)
-  }
+  const page = await readRows(core, length, stillShown)
   if (!stillShown()) return
-  const { queryState, nextPosition, sourceErrors = [] } = page
-  const fresh = withLaterChanges(core, { ...page, items }, asked)
-  const rows = withKeptRow(core.state, reuse(core.state.rows, fresh.items))
-  core.set({ rows, total: fresh.total, list: { queryState, nextPosition }, sourceErrors, loadingMore: false })
+  const { items, total, queryState, nextPosition, sourceErrors = [] } = withLaterChanges(core, page, asked)
+  const list = { queryState, nextPosition }
+  core.set({ ...withKeptRow(core.state, items), total, list, sourceErrors, loadingMore: false })
 }
 
-/** The open message stays in a list that it left by being read. */
-export function withKeptRow({ rows, keptRow, reverse }: MailState, fresh: typeof rows): typeof rows {
-  const kept = rows.find(({ id }) => id === keptRow)
-  return kept ? withRow(fresh, kept, reverse) : fresh
+/** All pages up to that length as one. Begins anew when the list changes meanwhile, which it may do often. */
+async function readRows(core: StoreCore, length: number, stillShown: () => boolean, tries = 3): Promise<MailPage> {
+  const query = firstPageQuery(core.state)
+  let page = await core.source.page(query)
+  for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
+    if (!stillShown() || pages === MOST_RELOADED_PAGES) break
+    const { items } = page
+    try {
+      page = await core.source.page({ ...query, position: page.nextPosition, queryState: page.queryState })
+    } catch (error) {
+      if (tries > 1 && hasChanged(error)) return readRows(core, length, stillShown, tries - 1)
+      throw error
+    }
+    page = { ...page, items: withoutRepeats(items, page.items) }
+  }
+  return page
+}
+
+/** The shown rows with what the server says now. The open message stays in a list that it left by being read. */
+export function withKeptRow(
+  { rows, keptRow, reverse }: MailState,
+  fresh: MailMessage[],
+): Pick<MailState, 'rows' | 'keptRow'> {
+  const index = rows.findIndex(({ id }) => id === keptRow)
+  const kept = rows[index]
+  const below = fresh.findIndex(({ id }) => id === rows[index - 1]?.id) + 1
+  const wanted = kept ? withRow(fresh, kept, reverse, below) : fresh
+  return { rows: reuse(rows, wanted), keptRow: wanted === fresh ? null : keptRow }
 }
 
 function abortable(run: (signal: AbortSignal) => unknown): () => void {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { MessageFilter } from '../../../shared/mail.ts'
+import { ApiError } from '../../api/request.ts'
 import { createMailStore } from './mail-store.ts'
 import { settled, TestClock, TestServer, testPage } from './test-source.ts'
 
@@ -98,10 +99,12 @@ test('a message read in the list of unread mail stays until another is selected'
   expect(new Set(ids()).size).toBe(81)
   expect(mail()).toMatchObject({ selected: 'm2', total: 80, message: { id: 'm2' } })
 
+  await mail().setFlag('$flagged', true)
+  expect(mail()).toMatchObject({ selected: 'm2', total: 80, message: { id: 'm2', star: true } })
   mail().navigate(1)
   expect(mail().selected).toBe('m3')
   expect(ids()).not.toContain('m2')
-  expect(server.requests.filter((request) => request === 'flag')).toHaveLength(1)
+  expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
 })
 
 test('an answer for a view that was left is not shown', async () => {
@@ -163,6 +166,71 @@ test('undo puts archived messages back in their places', async () => {
   await mail().undoLastAction()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
   expect(mail()).toMatchObject({ total: 6, notice: 'Undone.', undoEntry: null })
+})
+
+test('undo goes by the dates of the rows when others left meanwhile', async () => {
+  const server = new TestServer(6)
+  const { clock, mail, ids } = await openMailbox(server)
+  for (const id of ['m1', 'm2', 'm3', 'm4', 'm5']) mail().toggleChecked(id)
+  server.before.membership = () => {
+    if (server.requests.filter((request) => request === 'membership').length === 3)
+      throw new Error('Folders or labels changed in another session. Refresh before trying again.')
+  }
+  await mail().bulkAction('archive')
+  server.remove('m3')
+  await clock.pass(10_000)
+  expect(ids()).toEqual(['m6'])
+  await mail().undoLastAction()
+  expect(ids()).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
+})
+
+test('many changes wait for a server that takes no more requests, whatever is looked at meanwhile', async () => {
+  const server = new TestServer(100)
+  const { clock, mail, ids } = await openMailbox(server)
+  let requests = 0
+  server.before.membership = () => {
+    if (++requests % 20 === 0) throw new ApiError(429, 'RATE_LIMITED', 'Too many requests.')
+  }
+  mail().selectLoaded()
+  const slow = Promise.withResolvers<void>()
+  const archived = mail().bulkAction('archive')
+  await settled()
+  server.before.page = () => slow.promise
+  mail().changeFolder('archive')
+  await clock.pass(15_000)
+  slow.resolve()
+  await archived
+  await settled()
+  expect(mail()).toMatchObject({ actionError: '', undoEntry: { text: '50 of 50 messages processed.' } })
+  expect(server.conversations('archive')).toHaveLength(50)
+
+  mail().changeFolder('inbox')
+  await settled()
+  const undone = mail().undoLastAction()
+  await clock.pass(60_000)
+  await undone
+  expect(server.conversations('archive')).toEqual([])
+  expect(ids().slice(0, 50)).toEqual(
+    server
+      .conversations()
+      .slice(0, 50)
+      .map(({ id }) => id),
+  )
+})
+
+test('many changes stop when the sign-in has ended', async () => {
+  const server = new TestServer(10)
+  const { mail } = await openMailbox(server)
+  let requests = 0
+  server.before.membership = () => {
+    if (++requests > 4) throw new ApiError(401, 'SIGNED_OUT', 'Sign in again.')
+  }
+  mail().selectLoaded()
+  await mail().bulkAction('archive')
+  expect([requests, mail().checked.length]).toEqual([5, 6])
+  expect(mail().actionError).toMatch(/^6 messages could not be confirmed\. Sign in again\./)
+  await mail().undoLastAction()
+  expect([requests, mail().undoEntry?.changes.length]).toEqual([6, 4])
 })
 
 test('a conversation is archived whole, and comes back whole', async () => {

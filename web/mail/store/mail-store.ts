@@ -54,10 +54,11 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
   const core = new StoreCore(source, page, initialState(source, memory.saved, section))
   if (memory.saved) core.pending = { view: viewKey(core.state), id: memory.saved.selected }
 
+  // Asks how the mail stands before the list is asked for, so that nothing comes unseen between the two.
+  keepFresh(core)
   keepLoaded(core)
   reading.keepOpened(core)
   keepMarkingRead(core)
-  keepFresh(core)
   changes.keepToastShort(core)
   composing.keepOtherSenders(core)
   composing.keepSampleReply(core)
@@ -106,6 +107,8 @@ function initialState(source: MailSource, saved: SavedView | undefined, section?
     ...layout.preferences(source),
     savedSearches: layout.savedSearches(source),
     mailboxes: [],
+    folderAccounts: [],
+    foldersLoaded: false,
     rows: [],
     list: null,
     keptRow: null,
@@ -253,9 +256,6 @@ function resetSample(core: StoreCore): void {
 function derivedFields(core: StoreCore) {
   const ofSource = remembered((source: MailSource) => sourceFields(source))
   const ofTarget = remembered((target: LiveSource | undefined) => targetFields(target))
-  const folderAccounts = remembered((source: MailSource, _mailboxes: MailFolder[]) =>
-    source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : [],
-  )
   const organized = remembered((mailboxes: MailFolder[]) => mailboxes.filter(({ virtual }) => !virtual))
   const ofOrigin = remembered((mailboxes: MailFolder[], origin: string | undefined) =>
     mailboxes.filter(({ originKey }) => originKey === origin),
@@ -279,7 +279,6 @@ function derivedFields(core: StoreCore) {
       ...ofTarget(composing.composeTarget(core)),
       writingOptions: (state.composeOpen && state.composeOptions) || state.writingOptions,
       replyEnabled: composing.replyEnabled(core),
-      folderAccounts: folderAccounts(source, state.mailboxes),
       imageScope: owner.mode === 'live' ? owner.draftScope : undefined,
       mailAccountId: owner.mode === 'live' ? owner.accountId : '',
       folderName: state.mailboxes.find(({ id }) => id === state.folder)?.name ?? 'Mail',

@@ -43,11 +43,25 @@ function missing(rows: MailMessage[], others: MailMessage[]): number {
   return rows.filter((row) => !known.has(rowKey(row))).length
 }
 
-/** Puts a row back where its date belongs, when the list no longer has it. */
-export function withRow(rows: MailMessage[], row: MailMessage, oldestFirst: boolean): MailMessage[] {
-  if (rows.some(({ id }) => id === row.id)) return rows
-  const next = rows.findIndex(({ receivedAt }) =>
-    oldestFirst ? receivedAt > row.receivedAt : receivedAt < row.receivedAt,
-  )
-  return rows.toSpliced(next < 0 ? rows.length : next, 0, row)
+/** Puts a row back where its date belongs; among others of the same moment, as near to its old place as can be. */
+export function withRow(
+  rows: MailMessage[],
+  row: MailMessage,
+  oldestFirst: boolean,
+  place = rows.length,
+): MailMessage[] {
+  if (rows.some((other) => rowKey(other) === rowKey(row))) return rows
+  const [above, below] = oldestFirst ? [isOlder, isNewer] : [isNewer, isOlder]
+  const highest = rows.findLastIndex((other) => above(other, row)) + 1
+  const next = rows.findIndex((other) => below(other, row))
+  const lowest = next < 0 ? rows.length : next
+  return rows.toSpliced(Math.max(highest, Math.min(place, lowest)), 0, row)
+}
+
+function isNewer(one: MailMessage, other: MailMessage): boolean {
+  return one.receivedAt > other.receivedAt
+}
+
+function isOlder(one: MailMessage, other: MailMessage): boolean {
+  return isNewer(other, one)
 }

@@ -1,7 +1,7 @@
 import type { StoreCore } from './core.ts'
-import { holdsFolder, refreshFolders, withKeptRow } from './loading.ts'
+import { holdsFolder, refreshFolders, reloadRows, withKeptRow } from './loading.ts'
 import { mergeFirstPage } from './merge-first-page.ts'
-import { firstPageQuery, reuse, withLaterChanges } from './view.ts'
+import { firstPageQuery, withLaterChanges } from './view.ts'
 
 const VISIBLE_INTERVAL = 10_000
 const HIDDEN_INTERVAL = 60_000
@@ -48,17 +48,24 @@ function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<strin
 /** Puts a fresh first page on the loaded rows. False when another answer changed the list meanwhile. */
 async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolean> {
   const { list } = core.state
-  if (!list || core.state.loadingMore) return false
+  const stillShown = () => !signal.aborted && core.state.list === list && !core.state.loadingMore
+  if (!list || !stillShown()) return false
   const asked = new Map(core.confirmed)
   const answer = await core.source.page(firstPageQuery(core.state), signal)
-  const { state } = core
-  if (signal.aborted || state.list !== list || state.loadingMore) return false
+  if (!stillShown()) return false
 
-  const fresh = withLaterChanges(core, answer, asked)
-  const held = { rows: state.rows.filter(({ id }) => id !== state.keptRow), total: state.total ?? null, list }
-  const merged = mergeFirstPage(held, fresh)
-  const rows = reuse(state.rows, withKeptRow(state, merged.rows))
-  core.set({ ...merged, rows, sourceErrors: fresh.sourceErrors ?? [] })
+  const { state } = core
+  const { sourceErrors = [] } = answer
+  if (sourceErrors.length < state.sourceErrors.length) {
+    // The mail of an account that failed for a while is missing all over the list.
+    await reloadRows(core, state.rows.length, stillShown)
+    if (stillShown()) return false
+  } else {
+    const fresh = withLaterChanges(core, answer, asked)
+    const held = { rows: state.rows.filter(({ id }) => id !== state.keptRow), total: state.total ?? null, list }
+    const merged = mergeFirstPage(held, fresh)
+    core.set({ ...merged, ...withKeptRow(state, merged.rows), sourceErrors })
+  }
   refreshFolders(core)
   return true
 }

@@ -1,6 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
-import type { StoreCore } from './core.ts'
+import type { MailState, StoreCore } from './core.ts'
 import type { RoleMove } from './record.ts'
 
 /** The account source that holds a message; in the combined inbox each message has its own. */
@@ -36,10 +36,19 @@ export function allowsChanges({ source, state }: StoreCore): boolean {
   return source.mode === 'demo' || state.writingOptions?.mailActionsEnabled === true
 }
 
-/** Every folder that holds the message must allow the change. */
+/** While a list loads no change of its messages begins; one that runs goes on by what it may do. */
+function listLoads({ loading, loadingMore }: MailState): boolean {
+  return loading || loadingMore
+}
+
 export function permittedFlag(core: StoreCore, message: MailMessage, keyword: string): boolean {
-  const { loading, loadingMore, mailboxes } = core.state
-  if (loading || loadingMore || !core.source.flag || !organizationEnabled(core)) return false
+  return !listLoads(core.state) && mayFlag(core, message, keyword)
+}
+
+/** Every folder that holds the message must allow the change. */
+export function mayFlag(core: StoreCore, message: MailMessage, keyword: string): boolean {
+  const { mailboxes } = core.state
+  if (!core.source.flag || !organizationEnabled(core)) return false
   const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
   const memberships = membershipsOf(message)
   const allows = (id: string) => mailboxes.some((box) => box.id === id && box.myRights[right])
@@ -47,14 +56,17 @@ export function permittedFlag(core: StoreCore, message: MailMessage, keyword: st
 }
 
 export function canTag(core: StoreCore, message: MailMessage): boolean {
-  if (isAnyDraft(message) || !permittedFlag(core, message, '$flagged')) return false
+  return !listLoads(core.state) && mayTag(core, message)
+}
+
+export function mayTag(core: StoreCore, message: MailMessage): boolean {
+  if (isAnyDraft(message) || !mayFlag(core, message, '$flagged')) return false
   return ownerSource(core, message).tag !== undefined
 }
 
 export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessage): boolean {
-  const { loading, loadingMore, mailboxes } = core.state
-  if (!message || loading || loadingMore || !organizationEnabled(core)) return false
-  return roleMoveTargets(message, role, mailboxes) !== null
+  if (!message || listLoads(core.state) || !organizationEnabled(core)) return false
+  return roleMoveTargets(message, role, core.state.mailboxes) !== null
 }
 
 /**

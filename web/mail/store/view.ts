@@ -62,11 +62,12 @@ export function withLaterChange(
 }
 
 /** The readable folders, and the folder to show among them. */
-export function withFolders(state: MailState, answer: MailFolder[]): Partial<MailState> {
+export function withFolders({ source, state }: StoreCore, answer: MailFolder[]) {
   const mailboxes = answer.filter(({ myRights }) => myRights.mayReadItems !== false)
   const shown =
     mailboxes.find(({ id }) => id === state.folder) ?? mailboxes.find(({ role }) => role === 'inbox') ?? mailboxes[0]
-  return { mailboxes: reuse(state.mailboxes, mailboxes), folder: shown?.id ?? '' }
+  const folderAccounts = source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : []
+  return { mailboxes: reuse(state.mailboxes, mailboxes), folder: shown?.id ?? '', folderAccounts }
 }
 
 /** Keeps what is equal as the same object, so that nothing renders again for it. */

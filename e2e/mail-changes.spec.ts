@@ -1,0 +1,101 @@
+import { expect, type Locator, type Page, test } from '@playwright/test'
+import { TestClient } from '../mailserver/client.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { letter, letters, loadRows, signIn } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ANN = 'ann@tavro.test'
+
+let mail: MailServer
+let tavro: Tavro
+let rows: Locator
+let alert: Locator
+
+/** Opens a mailbox on a server that allows a user 1,000 requests a minute. */
+async function openMailbox(page: Page, count: number): Promise<void> {
+  const mailboxes = [{ path: 'Archive', role: 'archive' }]
+  const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: letters(count) }
+  mail = await startMailServer({ accounts: [account] })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  rows = page.locator('.message-row')
+  alert = page.getByRole('alert')
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  await expect(rows.first()).toBeVisible()
+}
+
+test.afterEach(async () => {
+  await tavro.close()
+  await mail.close()
+})
+
+const check = (page: Page, subject: string) => page.getByRole('checkbox', { name: subject, exact: false })
+
+/** What the mail server holds in a folder, by its role. */
+async function stored(role: string): Promise<string[]> {
+  const client = new TestClient(mail, ANN, 'tavro')
+  const { list: folders } = await client.call<{ list: { id: string; role: string }[] }>('Mailbox/get')
+  const inMailbox = folders.find((folder) => folder.role === role)?.id
+  const { ids } = await client.call<{ ids: string[] }>('Email/query', {
+    filter: { inMailbox },
+    sort: [{ property: 'receivedAt', isAscending: false }],
+  })
+  return ids
+}
+
+test('of five archived messages, one of them moved elsewhere, four are archived and come back', async ({ page }) => {
+  await openMailbox(page, 8)
+  const [, , third] = await stored('inbox')
+  for (let number = 1; number <= 5; number++) await check(page, `Letter ${number}`).check()
+  const elsewhere = new TestClient(mail, ANN, 'tavro')
+  const { list } = await elsewhere.call<{ list: { id: string; role: string }[] }>('Mailbox/get')
+  const trash = list.find(({ role }) => role === 'trash')!.id
+  await elsewhere.call('Email/set', { update: { [third!]: { mailboxIds: { [trash]: true } } } })
+
+  await page.getByRole('button', { name: 'Archive selected' }).click()
+  await expect(alert).toContainText(
+    '1 messages could not be confirmed. Folders or labels changed in another session. Refresh before trying again. Refresh before retrying; completed changes can be undone.',
+  )
+  expect(await stored('archive')).toHaveLength(4)
+  await page.getByRole('button', { name: 'Dismiss action error' }).click()
+  await expect(page.getByText('4 of 5 messages processed.')).toBeVisible()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(page.getByText('Undone.')).toBeVisible()
+  expect([(await stored('archive')).length, (await stored('trash')).length]).toEqual([0, 1])
+  const left = [1, 2, 4, 5, 6, 7, 8].map((number) => `Letter ${number}`)
+  await expect(page.locator('.row-subject')).toHaveText(left, { timeout: 15_000 })
+})
+
+test('a star whose answer is lost is told and not sent again', async ({ page }) => {
+  await openMailbox(page, 3)
+  mail.faults.add({ at: 'Email/set', effect: 'apply-then-drop' })
+  await rows.nth(1).getByRole('button', { name: /^Star/ }).click()
+  await expect(alert).toContainText('The change could not be confirmed. Refresh to check the message before retrying.')
+  await expect(rows.nth(1).getByRole('button', { name: /^Unstar/ })).toBeVisible({ timeout: 15_000 })
+  expect(mail.seen.filter(({ at }) => at === 'Email/set')).toHaveLength(1)
+})
+
+test('five hundred messages are moved at once, although the server takes only a thousand requests a minute', async ({
+  page,
+}) => {
+  test.setTimeout(180_000)
+  await openMailbox(page, 500)
+  await loadRows(page, 500)
+  await page.getByLabel('Select loaded messages').check()
+  await page.getByRole('button', { name: 'More selected message actions' }).click()
+  await page.getByRole('button', { name: 'Move selected to a folder' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Destination').selectOption('Archive')
+  await dialog.getByRole('button', { name: 'Move 500 messages' }).click()
+  mail.deliver(ANN, letter(501))
+  await expect(async () => {
+    mail.clock.advance(60_000)
+    await expect(dialog).toBeHidden({ timeout: 6000 })
+  }).toPass()
+
+  await expect(alert).toBeHidden()
+  await expect(page.getByText('500 of 500 messages moved.')).toBeVisible()
+  await expect(page.locator('.row-subject')).toHaveText(['Letter 501'], { timeout: 15_000 })
+  mail.clock.advance(60_000)
+  expect([(await stored('inbox')).length, (await stored('archive')).length]).toEqual([1, 500])
+})
