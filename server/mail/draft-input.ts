@@ -16,7 +16,7 @@ const LONGEST_SUBJECT = 998
 const LONGEST_ADDRESSES = 10_000
 const MOST_ADDRESSES = 100
 const LONGEST_ADDRESS = 320
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;.]+(\.[^\s<>@,;.]+)+$/
+const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;.'"\\]+(\.[^\s<>@,;.'"\\]+)+$/
 /** Where these stand in an address, mail servers were seen to read another one. */
 const MISREAD = /[:()\p{Cc}\p{Cs}]/u
 const MOST_MESSAGE_IDS = 100

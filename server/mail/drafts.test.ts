@@ -152,6 +152,7 @@ describe('saving', () => {
       [{ to: 'Ben <ben@tavro.test>' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben@tavro' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben@tavro.co.' }, 'INVALID_RECIPIENTS'],
+      [{ to: "'ben@tavro.test'" }, 'INVALID_RECIPIENTS'],
       [{ to: 'team:ben@tavro.test' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben\0@tavro.test' }, 'INVALID_RECIPIENTS'],
       [{ references: ['<a@b>'] }, 'INVALID_THREAD'],
