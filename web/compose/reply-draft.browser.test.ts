@@ -87,6 +87,7 @@ test.each([
   ['reply', 'Aw: Budget', 'Re: Aw: Budget'],
   ['forward', 'Re: Budget', 'Fwd: Re: Budget'],
   ['forward', ' fw: Budget', ' fw: Budget'],
+  ['reply', 'Budget\r\nBcc: ben@far.test', 'Re: Budget Bcc: ben@far.test'],
   ['reply', 'x'.repeat(1000), `Re: ${'x'.repeat(994)}`],
 ] as const)('%s to the subject %.20s', (mode, subject, expected) => {
   expect(answer(mode, { subject }).draft.subject).toBe(expected)

@@ -111,7 +111,9 @@ function recipients(mode: DraftIntent['mode'], addresses: MailMessage['addresses
   return { to: joined(to.length ? to : place(addresses.to)), cc: '' }
 }
 
-function answeredSubject(subject: string, forward: boolean): string {
+function answeredSubject(given: string, forward: boolean): string {
+  // Encoded subjects can hold line breaks; no draft could be saved with them.
+  const subject = given.replace(/[\r\n]+/g, ' ')
   const answered = forward ? /^\s*fwd?:/i : /^\s*re:/i
   return cut(answered.test(subject) ? subject : `${forward ? 'Fwd' : 'Re'}: ${subject}`, LONGEST_SUBJECT)
 }
