@@ -9,6 +9,7 @@ import { startTavro, testServer } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
 const JONAS = 'jonas@tavro.test'
+const HOUR = 3_600_000
 const BODY = 'Hello Jonas,\n\nthe pond is frozen. Bring the long ladder.\n\nMira'
 
 /** Every test has two mailboxes of its own, both empty, and Mira signed in. */
@@ -228,6 +229,36 @@ test('lost answers are told as they are, and settled without a second copy', asy
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
   await expect(composer).toBeHidden()
   expect(mail.sent()).toHaveLength(1)
+})
+
+test.describe('in Berlin', () => {
+  test.use({ timezoneId: 'Europe/Berlin' })
+
+  test('a message for later, taken back, changed and sent at once, arrives once', async ({ page, mail, composer }) => {
+    await write(page, composer)
+    await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
+    const schedule = async (time: string) => {
+      await composer.getByLabel('Send at').fill(time)
+      await composer.getByRole('button', { name: 'Schedule send' }).click()
+    }
+    // The clocks go back that night.
+    await schedule('2027-10-31T02:30')
+    await expect(composer.getByRole('alert')).toContainText('That time is missing or occurs twice')
+    const inTwoHours = new Date(Date.now() + 2 * HOUR).toLocaleString('sv', { timeZone: 'Europe/Berlin' })
+    await schedule(inTwoHours.slice(0, 16).replace(' ', 'T'))
+    await expect(page.getByText(/^Scheduled for .* Manage it under Scheduled\.$/)).toBeVisible()
+
+    await page.getByRole('button', { name: 'Scheduled' }).click()
+    await page.getByRole('button', { name: 'Cancel delivery' }).click()
+    await page.getByRole('button', { name: 'Edit / reschedule' }).click()
+    await composer.getByLabel('Message body').fill('Now, please.')
+    await composer.getByRole('button', { name: 'Send' }).click()
+    await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+    mail.clock.advance(3 * HOUR)
+    const received = await folder(mail, JONAS, 'Inbox')
+    expect(received.map(({ text }) => text?.trim())).toEqual(['Now, please.'])
+    expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+  })
 })
 
 test('text outlives the sign-in that ended under it', async ({ page, mail, composer }) => {

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
 import { rasterTypes } from '../../shared/raster-signature.ts'
 import { useMail } from '../mail/useMail.ts'
 import { FileField } from '../ui/FileButton.tsx'
@@ -29,7 +29,7 @@ function PlainBody() {
   const blocked = useComposerState(() => isBlocked(composer))
   const element = useRef<HTMLTextAreaElement>(null)
 
-  useLayoutEffect(() => {
+  useEffect(() => {
     const field = element.current!
     composer.fields.body = field
     const { caret } = composer

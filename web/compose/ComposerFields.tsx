@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'
@@ -19,8 +19,8 @@ export function ComposerFields() {
   const fields = useRef<HTMLDivElement>(null)
   const edit = (patch: Partial<ComposerDraft>) => composer.edit(patch)
 
-  // Writing begins with what is missing. An answer has its own place for the caret.
-  useLayoutEffect(() => {
+  // Writing begins with what is missing. An answer has its own place for the caret. All once the dialog is open.
+  useEffect(() => {
     const { to, subject } = composer.state.record!.draft
     if (composer.mail.draftIntent) return
     if (!to) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
