@@ -61,6 +61,8 @@ describe.skipIf(missing && !process.env.CI)('sending through a real Cyrus', () =
     expect(loaded).toMatchObject({ ...text, body, html })
     expect(await folder('Drafts')).toHaveLength(1)
     expect(await writer.send(loaded)).toBe('accepted')
+    // This server forgets what it has submitted; whoever asks again must be told all the same.
+    expect(await writer.send(loaded)).toBe('accepted')
 
     expect(cyrus.received.map(({ from, to }) => [from, ...to])).toEqual([[account.login, 'joerdis@tavro.test']])
     const arrived = await PostalMime.parse(cyrus.received[0]!.source)

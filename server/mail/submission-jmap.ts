@@ -10,7 +10,7 @@ import { DraftJmap } from './draft-jmap.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
-import { draftChanged, draftIdHeader, SEND_PENDING, type StoredDraft } from './stored-draft.ts'
+import { draftChanged, draftIdHeader, held, SEND_CANCELED, SEND_PENDING, type StoredDraft } from './stored-draft.ts'
 
 const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
@@ -69,7 +69,7 @@ export class SubmissionJmap extends DraftJmap {
       limit: 2,
     })
     if (!Array.isArray(ids)) throw sendUncertain()
-    if (ids.length === 0) return unsubmittedStatus(email)
+    if (ids.length === 0) return (await this.#filedAsSent(accountId, email)) ?? unsubmittedStatus(email)
     const { list } = await this.submissionCall('EmailSubmission/get', accountId, {
       ids,
       properties: ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope'],
@@ -94,6 +94,18 @@ export class SubmissionJmap extends DraftJmap {
       if (!(reserved instanceof Failure)) return this.#submitted(accountId, reserved, now)
       refusal = reserved
     }
+  }
+
+  /**
+   * Servers may forget a submission once the message has left (RFC 8621, section 7). Then its place tells: only a
+   * submission that succeeded takes a reserved draft to the sent messages.
+   */
+  async #filedAsSent(accountId: string, email: JsonObject): Promise<SendStatus | undefined> {
+    const keywords = held(email.keywords)
+    if (!keywords.includes(SEND_PENDING) || keywords.includes('$draft') || keywords.includes(SEND_CANCELED)) return
+    const { items } = await this.mailboxes(accountId)
+    const folders = held(email.mailboxIds)
+    return items.some(({ id, role }) => role === 'sent' && folders.includes(id)) ? { status: 'accepted' } : undefined
   }
 
   /** Makes the one attempt to submit a reserved draft. */
