@@ -37,7 +37,7 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
 }
 
 function SaveButton({ primary }: { primary: boolean }) {
-  const disabled = useComposerState((state) => isOccupied(state) || isPending(state))
+  const disabled = useComposerState((state) => state.busy || isOccupied(state) || isPending(state))
   const busy = useComposerState((state) => state.busy)
   const failed = useComposerState((state) => state.error !== '' && !isPending(state))
   return (
@@ -56,7 +56,8 @@ function SendButton() {
   const pending = useComposerState(isPending)
   if (countdown !== null) {
     return (
-      <button type="button" className="danger" onClick={() => undoSend(composer)}>
+      // The second half of a double click on "Send" is not meant for this.
+      <button type="button" className="danger" onClick={({ detail }) => detail < 2 && undoSend(composer)}>
         Undo send
       </button>
     )
@@ -73,6 +74,6 @@ function isPending({ record }: ComposerState): boolean {
   return record?.draft.submissionPending === true
 }
 
-function isOccupied({ record, busy, sending, files }: ComposerState): boolean {
-  return !record || busy || sending || files.work !== null
+function isOccupied({ record, sending, files }: ComposerState): boolean {
+  return !record || sending || files.work !== null
 }

@@ -9,7 +9,7 @@ export function ComposerPrompt() {
   const composer = useComposer()
   const prompt = useComposerState((state) => state.prompt)
   const later = useComposerState((state) => state.sendLater)
-  const busy = useComposerState((state) => state.busy || state.sending || state.files.work !== null)
+  const busy = useComposerState((state) => state.sending || state.files.work !== null)
   const verb = later ? 'Schedule' : 'Send'
   const back = (field: 'subject' | 'body') => {
     composer.set({ prompt: null })

@@ -153,6 +153,17 @@ test('a message written after a lost answer is sent as it stands, not left behin
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r3', draftId: saves[0]?.draftId })
 })
 
+test('whoever sends while a save runs need not press twice', async () => {
+  const { composer, mail } = await openComposer()
+  composer.edit({ subject: 'Pond', body: 'one' })
+  await pass(1050)
+  composer.edit({ body: 'one two' })
+  send(composer)
+  composer.edit({ body: 'too late' })
+  await pass(500)
+  expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: expect.any(String) })
+})
+
 test('whoever closes while a save runs is let go when it is done', async () => {
   const { composer, saves } = await openComposer()
   composer.edit({ body: 'one' })

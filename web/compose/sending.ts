@@ -39,9 +39,9 @@ export type Accepted = 'subject' | 'attachment'
 
 /** Saves, waits for the user to think again, and has exactly what was saved sent, once. */
 export async function send(composer: Composer, accepted?: Accepted): Promise<void> {
-  const { record, busy, sending, files } = composer.state
+  const { record, sending, files } = composer.state
   const { sendDraft, sendStatus } = composer.mail
-  if (!record || busy || sending || files.work || !sendStatus) return
+  if (!record || sending || files.work || !sendStatus) return
   if (record.draft.submissionPending) return checkStatus(composer, sendStatus)
   if (!composer.options?.sendingEnabled || !sendDraft) return
   if (record.pendingFileNames.length) return refuse(composer, 'Finish or remove pending uploads before sending.')
@@ -51,6 +51,7 @@ export async function send(composer: Composer, accepted?: Accepted): Promise<voi
 
   composer.set({ sending: true, error: '', saveFailed: null })
   const sendAt = await chosenTime(composer)
+  if (composer.state.busy) await composer.outcome(endOfSave(composer))
   if (sendAt !== false) await saveAll(composer)
   const id = savedRevision(composer)
   if (sendAt === false || !id || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== id) {
@@ -58,6 +59,17 @@ export async function send(composer: Composer, accepted?: Accepted): Promise<voi
     return
   }
   await submit(composer, sendDraft, sendAt)
+}
+
+/** Whoever stops typing and presses Send mostly does so while the pause is used to save. */
+function endOfSave(composer: Composer): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = composer.subscribe(() => {
+      if (composer.state.busy) return
+      stop()
+      resolve()
+    })
+  })
 }
 
 /** Takes the message back while its time runs. */
