@@ -8,7 +8,9 @@ const NEWSLETTER = `<table width="640" role="presentation"><tr>${column.repeat(2
 
 function letter(subject: string, html: string): string {
   const headers = ['From: Stranger <stranger@example.net>', 'To: mira@tavro.test', `Subject: ${subject}`]
-  return [...headers, 'MIME-Version: 1.0', 'Content-Type: text/html; charset=utf-8', '', html, ''].join('\r\n')
+  return [...headers, 'MIME-Version: 1.0', 'Content-Type: text/html; charset=utf-8', '', html, '']
+    .join('\n')
+    .replaceAll('\n', '\r\n')
 }
 
 async function open(page: Page, subject: string) {
@@ -17,8 +19,12 @@ async function open(page: Page, subject: string) {
   return page.frameLocator('iframe[title="Email content"]').locator('body')
 }
 
-test('a hostile message reaches neither the page nor the network', async ({ page, tavro, mail }) => {
-  mail.deliver('mira@tavro.test', letter('You have won', HOSTILE))
+test('a hostile message reaches neither the page nor the network', { tag: '@cyrus' }, async ({
+  page,
+  tavro,
+  samples,
+}) => {
+  await samples.deliver('mira@tavro.test', letter('You have won', HOSTILE))
   const foreign: string[] = []
   page.on('request', (request) => {
     if (/^https?:/.test(request.url()) && !request.url().startsWith(tavro.url)) foreign.push(request.url())
@@ -36,8 +42,12 @@ test('a hostile message reaches neither the page nor the network', async ({ page
   await expect.poll(() => foreign.sort()).toEqual(['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif'])
 })
 
-test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size', async ({ page, tavro, mail }) => {
-  mail.deliver('mira@tavro.test', letter('The lake letter', NEWSLETTER))
+test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size', { tag: '@cyrus' }, async ({
+  page,
+  tavro,
+  samples,
+}) => {
+  await samples.deliver('mira@tavro.test', letter('The lake letter', NEWSLETTER))
   await page.setViewportSize({ width: 440, height: 844 })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
