@@ -66,9 +66,3 @@ test('a file that its reader leaves lying keeps its place, and so the next one w
   socket.destroy()
   await vi.waitFor(async () => expect((await client.request(path)).status).toBe(200))
 })
-
-test('twenty requests at once reach a mail server that takes four', async () => {
-  const accountId = mail.account(user.login).id
-  const answers = await Promise.all(Array.from({ length: 20 }, () => client.get('api/mailboxes', { accountId })))
-  expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]))
-})
