@@ -77,9 +77,7 @@ function InsertSignature() {
 
 function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   const composer = useComposer()
-  const disabled = useComposerState((state) => {
-    return isLocked(state) || state.files.work !== null || state.busy || state.record?.save.request !== undefined
-  })
+  const disabled = useComposerState((state) => isLocked(state) || state.files.work !== null || isSaveOpen(composer))
   const { name, size, cid } = attachment
   const placeable =
     useComposerState(({ record }) => record?.draft.html !== undefined) && !cid && isInlineImageFile(attachment)
@@ -150,8 +148,9 @@ function FileTrouble() {
   const composer = useComposer()
   const { error, work, queue } = useComposerState((state) => state.files)
   const names = useComposerState((state) => state.record!.pendingFileNames)
+  const busy = useComposerState((state) => state.busy)
   const saving = useComposerState(() => isSaveOpen(composer))
-  if (!error && (!names.length || work)) return null
+  if (!error && (!names.length || work || busy)) return null
   return (
     <div role="alert" className="alert">
       <p>{error}</p>

@@ -15,7 +15,7 @@ const NOTIFICATIONS: Record<DeliveryOptions['notifications'], string> = {
 export function DeliveryOptionsPanel() {
   const composer = useComposer()
   const options = useComposerState((state) => state.record!.draft.deliveryOptions ?? defaultDelivery)
-  const disabled = useComposerState((state) => state.busy || isLocked(state))
+  const disabled = useComposerState(isLocked)
   const offered = useMail((mail) => mail.writingOptions?.deliveryCapabilities)
   const { notifications, requireTls, readReceipt } = options
   const custom = readReceipt || requireTls || notifications !== 'default'

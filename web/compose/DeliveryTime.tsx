@@ -12,7 +12,7 @@ export function DeliveryTime() {
   const later = useComposerState((state) => state.sendLater)
   const sendAt = useComposerState((state) => state.sendAt)
   const timeZone = useComposerState((state) => state.timeZone)
-  const disabled = useComposerState((state) => state.busy || isLocked(state))
+  const disabled = useComposerState(isLocked)
   const longest = useMail((mail) => mail.writingOptions?.maxDelayedSend ?? 0)
 
   return (

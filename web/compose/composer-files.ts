@@ -19,9 +19,9 @@ export function takesFiles({ state, mail, options }: Composer): boolean {
   return Boolean(mail.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
 }
 
-/** A save that runs, or whose outcome is open, knows its files: none may come or go until it is settled. */
+/** A save whose outcome was lost knows its files: none may come or go until it is settled. */
 export function isSaveOpen({ state: { record, busy } }: Composer): boolean {
-  return busy || record?.save.request !== undefined
+  return !busy && record?.save.request !== undefined
 }
 
 export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'ordinary'): Promise<void> {
@@ -37,6 +37,7 @@ export async function addFiles(composer: Composer, chosen: File[], kind: FileKin
 
 /** Uploads what waits, one file after another. After a failure the rest waits for the user. */
 export async function uploadQueue(composer: Composer): Promise<void> {
+  await composer.endOfSave()
   const { queue, work } = composer.state.files
   if (!takesFiles(composer) || work) return
   if (isSaveOpen(composer)) return setFiles(composer, { error: 'Finish saving the draft, then retry this upload.' })

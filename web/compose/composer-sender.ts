@@ -66,6 +66,7 @@ export function changeSender(composer: Composer, id: string): void {
 
 /** Goes on with the text in another mailbox, in the place of this draft. */
 export async function changeMailbox(composer: Composer, key: string, identityId: string): Promise<void> {
+  await composer.endOfSave()
   const { record, files, sending } = composer.state
   const { switchComposeAccount, composeAccountName } = composer.mail
   const mailbox = composer.mail.otherSenders.find((other) => other.key === key)

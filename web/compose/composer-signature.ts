@@ -22,6 +22,7 @@ export function hasSignature(sender: SenderIdentity | undefined): boolean {
 
 /** Turns a plain message into a formatted one, and the signature in it into the sender's formatted one. */
 export async function addFormatting(composer: Composer): Promise<void> {
+  await composer.endOfSave()
   const { record } = composer.state
   const sender = senderOf(composer)
   if (!record || isBlocked(composer)) return
@@ -42,6 +43,7 @@ export async function addFormatting(composer: Composer): Promise<void> {
 
 /** Puts the sender's signature where the caret is. */
 export async function insertSignature(composer: Composer): Promise<void> {
+  await composer.endOfSave()
   const { record } = composer.state
   const sender = senderOf(composer)
   if (!record || !sender || isBlocked(composer)) return

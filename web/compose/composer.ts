@@ -206,6 +206,18 @@ export class Composer {
     }
   }
 
+  /**
+   * Waits for the save that may be running. Whoever stops typing to press something mostly does so during one, and must
+   * neither be refused for it nor lose the focus to a button that is disabled for a moment.
+   */
+  async endOfSave(): Promise<void> {
+    if (!this.state.busy) return
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const stop = this.subscribe(() => this.state.busy || resolve())
+    await this.outcome(promise)
+    stop()
+  }
+
   #isSignedOut(): boolean {
     return this.#generation !== composerGeneration(this.scope)
   }

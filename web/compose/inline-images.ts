@@ -34,6 +34,7 @@ export function withSignatureImages(
 
 /** Puts a file that is attached already into the body. */
 export async function showInMessage(composer: Composer, attachment: ComposerAttachment): Promise<void> {
+  await composer.endOfSave()
   const { state } = composer
   if (!state.record || state.files.work || isSaveOpen(composer) || isLocked(state)) return
   composer.editor?.captureImagePosition()

@@ -51,7 +51,7 @@ export async function send(composer: Composer, accepted?: Accepted): Promise<voi
 
   composer.set({ sending: true, error: '', saveFailed: null })
   const sendAt = await chosenTime(composer)
-  if (composer.state.busy) await composer.outcome(endOfSave(composer))
+  await composer.endOfSave()
   if (sendAt !== false) await saveAll(composer)
   const id = savedRevision(composer)
   if (sendAt === false || !id || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== id) {
@@ -59,17 +59,6 @@ export async function send(composer: Composer, accepted?: Accepted): Promise<voi
     return
   }
   await submit(composer, sendDraft, sendAt)
-}
-
-/** Whoever stops typing and presses Send mostly does so while the pause is used to save. */
-function endOfSave(composer: Composer): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = composer.subscribe(() => {
-      if (composer.state.busy) return
-      stop()
-      resolve()
-    })
-  })
 }
 
 /** Takes the message back while its time runs. */
