@@ -49,7 +49,7 @@ export async function send(composer: Composer, accepted?: Accepted): Promise<voi
   composer.set({ prompt })
   if (prompt) return
 
-  composer.set({ sending: true, error: '', saveFailed: null })
+  composer.set({ sending: true, closing: false, error: '', saveFailed: null })
   const sendAt = await chosenTime(composer)
   await composer.endOfSave()
   if (sendAt !== false) await saveAll(composer)
