@@ -71,7 +71,10 @@ function withRowChanged(state: MailState, id: string, patch: Partial<MailMessage
 
 function withRowBack(state: MailState, row: MailMessage, index: number): Partial<MailState> {
   const rows = withRow(state.rows, row, state.reverse, index)
-  return rows === state.rows ? {} : { rows, total: added(state.total, 1) }
+  if (rows === state.rows) return {}
+  const total = added(state.total, 1)
+  // Behind the last loaded row others may come before it: it arrives with its page.
+  return rows.at(-1) === row && state.list?.nextPosition ? { total } : { rows, total }
 }
 
 /** The row stays, but the list has one message less. */

@@ -1,8 +1,8 @@
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import type { MailPage, MailSource } from '../../api/source.ts'
-import { retryUntilAborted } from '../../app/clock.ts'
-import { type MailState, messageOf, type StoreCore } from './core.ts'
+import { pause, retryUntilAborted } from '../../app/clock.ts'
+import { type ListPosition, type MailState, messageOf, type StoreCore } from './core.ts'
 import { withoutRepeats, withRow } from './merge-first-page.ts'
 import { firstPageQuery, reuse, viewKey, withFolders, withLaterChanges } from './view.ts'
 
@@ -10,6 +10,7 @@ const TYPING_PAUSE = 250
 /** A changed list is loaded again up to where it was, and one page further. */
 const PAGE_SIZE = 50
 const MOST_RELOADED_PAGES = 40
+const LONGEST_WAIT = 4000
 
 const NO_LIST: Partial<MailState> = {
   rows: [],
@@ -132,7 +133,7 @@ async function loadFirstPage(core: StoreCore, signal: AbortSignal): Promise<void
 
 /** Only a message that the user had opened counts as open: the first row is merely selected. */
 function firstSelection({ pending, state }: StoreCore, firstRow: string | undefined): Partial<MailState> {
-  if (pending?.view === viewKey(state)) return { selected: pending.id }
+  if (pending?.view === viewKey(state)) return { selected: pending.id, mailOpen: state.mailOpen && pending.id !== null }
   return { selected: firstRow ?? null, mailOpen: false }
 }
 
@@ -155,7 +156,12 @@ function hasChanged(error: unknown): boolean {
 function showMore(core: StoreCore, page: MailPage): void {
   const { items, total, queryState, nextPosition, sourceErrors = [] } = page
   const rows = withoutRepeats(core.state.rows, items)
-  core.set({ rows, total, list: { queryState, nextPosition }, sourceErrors, loadingMore: false })
+  // At the end, but not all there: something changed among the earlier rows without a trace.
+  const lacksSome = nextPosition === null && total !== null && rows.length < total
+  const list: ListPosition = lacksSome
+    ? { queryState, nextPosition: rows.length, stale: true }
+    : { queryState, nextPosition }
+  core.set({ rows, total, list, sourceErrors, loadingMore: false })
 }
 
 /** Asks again for as many rows. */
@@ -168,8 +174,8 @@ export async function reloadRows(core: StoreCore, length: number, stillShown: ()
   core.set({ ...withKeptRow(core.state, items), total, list, sourceErrors, loadingMore: false })
 }
 
-/** All pages up to that length as one. Begins anew when the list changes meanwhile, which it may do often. */
-async function readRows(core: StoreCore, length: number, stillShown: () => boolean, tries = 3): Promise<MailPage> {
+/** All pages up to that length as one. When the list changes meanwhile, it waits for an end of that and begins anew. */
+async function readRows(core: StoreCore, length: number, stillShown: () => boolean, wait = 1000): Promise<MailPage> {
   const query = firstPageQuery(core.state)
   let page = await core.source.page(query)
   for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
@@ -178,8 +184,9 @@ async function readRows(core: StoreCore, length: number, stillShown: () => boole
     try {
       page = await core.source.page({ ...query, position: page.nextPosition, queryState: page.queryState })
     } catch (error) {
-      if (tries > 1 && hasChanged(error)) return readRows(core, length, stillShown, tries - 1)
-      throw error
+      if (wait > LONGEST_WAIT || !hasChanged(error)) throw error
+      await pause(core.page.clock, wait, core.lifetime)
+      return readRows(core, length, stillShown, 2 * wait)
     }
     page = { ...page, items: withoutRepeats(items, page.items) }
   }

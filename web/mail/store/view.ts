@@ -75,7 +75,7 @@ export function reuse<T extends { id: string }>(held: T[], fresh: T[]): T[] {
   const known = new Map(held.map((item) => [item.id, item]))
   const items = fresh.map((item) => {
     const same = known.get(item.id)
-    return same && JSON.stringify(same) === JSON.stringify(item) ? same : item
+    return same && same !== item && JSON.stringify(same) === JSON.stringify(item) ? same : item
   })
   return items.length === held.length && items.every((item, index) => item === held[index]) ? held : items
 }
