@@ -13,7 +13,7 @@ export async function buildPage(): Promise<void> {
 }
 
 function newest(): number {
-  const files = globSync(sources, { cwd: root, exclude: (path) => String(path).startsWith('web/dist') })
+  const files = globSync(sources, { cwd: root }).filter((path) => !path.startsWith(join('web', 'dist')))
   return Math.max(...files.map((file) => statSync(join(root, file)).mtimeMs))
 }
 
