@@ -7,13 +7,12 @@ import { defineConfig, type Plugin } from 'vite'
 /** Fonts, character maps and decoders that the PDF renderer fetches when a document needs them. */
 function pdfResources(): Plugin {
   const source = join(import.meta.dirname, 'node_modules/pdfjs-dist')
-  const target = join(import.meta.dirname, `web/dist/pdfjs-${pdfjs.version}`)
   return {
     name: 'pdf-resources',
     apply: 'build',
-    closeBundle() {
+    writeBundle({ dir }) {
       for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs']) {
-        cpSync(join(source, folder), join(target, folder), { recursive: true })
+        cpSync(join(source, folder), join(dir!, `pdfjs-${pdfjs.version}`, folder), { recursive: true })
       }
     },
   }
@@ -30,6 +29,8 @@ export default defineConfig({
     target: 'es2023',
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
+    // In kB, for a single file. What counts for the user is all that the Inbox loads: `npm run bench` watches it.
+    chunkSizeWarningLimit: 700,
   },
   worker: { format: 'es' },
 })
