@@ -298,7 +298,8 @@ describe.skipIf(!cyrusInstalled() && !process.env.CI)('on a real Cyrus', () => {
   beforeAll(async () => {
     cyrus = await startCyrus()
     const message = { mailboxes: ['Inbox'], receivedAt: new Date(), source: Buffer.from(RICH) }
-    await cyrus.addAccount({ ...ben, messages: [message] })
+    const mailboxes = Array.from({ length: 60 }, (_, index) => ({ path: `Folder ${index}` }))
+    await cyrus.addAccount({ ...ben, mailboxes, messages: [message] })
     reading = await startTavro([testServer(cyrus.jmapUrl)])
   }, 60_000)
   afterAll(async () => {
@@ -308,6 +309,7 @@ describe.skipIf(!cyrusInstalled() && !process.env.CI)('on a real Cyrus', () => {
 
   test('a message is read, and its file resumed, as elsewhere', async () => {
     const { client, accountId, read } = await reader(ben, reading.url)
+    expect((await read<{ items: Mailbox[] }>('api/mailboxes')).items).toHaveLength(66)
     const { id } = (await read<MessagePage>('api/messages')).items[0]!
     const message = await read<MessageRecord>('api/message', { id })
     expect(message).toMatchObject({ authentication: { verdict: 'verified' }, calendarParts: [{}] })

@@ -33,11 +33,15 @@ export async function* wholeList(
   { most, changed, tooLong }: WholeListOptions,
 ): AsyncGenerator<string[], void> {
   let state: string | undefined
+  let before = 0
   for (let position = 0; position < most; ) {
     const page = await readPage(position)
-    sameList({ position, state }, page.state, changed)
+    // Cyrus gives each page a state of its own, which the page keeps until something in it changes.
+    if (state !== undefined && page.state !== state)
+      sameList({ position, state }, (await readPage(before)).state, changed)
     if (page.ids.length === 0) return
     yield page.ids
+    before = position
     position += page.ids.length
     if (whole(page.total) && position >= page.total) return
     state = typeof page.state === 'string' ? page.state : undefined
