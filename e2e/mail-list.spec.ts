@@ -128,3 +128,17 @@ test('the keyboard walks the list, opens messages and always shows where it is',
   await expect(focused).toBeInViewport({ ratio: 1 })
   expect(await focused.evaluate((row) => getComputedStyle(row).outlineStyle)).not.toBe('none')
 })
+
+test('the keyboard goes on where it was when a change has run', async () => {
+  const focused = page.locator(':focus')
+  await rows.nth(1).focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Space')
+  await expect(focused).toHaveAccessibleName('Unstar message from Cy')
+
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Move to Trash' }).press('Enter')
+  await expect(rows.nth(1)).toContainText('Letter 3')
+  await expect(rows.nth(1)).toBeFocused()
+})

@@ -1,20 +1,25 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { CLASS } from '../ui/class-names.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
+import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { TagDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
 import { useMail } from './useMail.ts'
+import { placeBeside } from './workspace-focus.ts'
 
 /** The list of messages and the open one. */
 export function MailWorkspace() {
   const hidden = useMail((mail) => mail.section !== 'mail')
   const loading = useMail((mail) => mail.loading)
+  const busy = useMail((mail) => mail.actionBusy || mail.loadingMore)
+  const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!loading) fetchExpectedParts()
   }, [loading])
+  useKeptFocus(element, busy, placeBeside)
   return (
-    <div className={CLASS.mailWorkspace} hidden={hidden}>
+    <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
       <MessageList />
       <MessageReader />
       <TagEditorHost />

@@ -33,6 +33,14 @@ export function focusSelectedRow(): void {
   document.querySelector<HTMLElement>(SELECTED_ROW)?.focus({ preventScroll: true })
 }
 
+/** Where the keyboard goes on when what it was on is gone: at the row that took its row's place, else in its pane. */
+export function placeBeside(held: HTMLElement): () => HTMLElement | null {
+  const pane = held.closest<HTMLElement>(PANES)
+  const rows = () => [...(pane?.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`) ?? [])]
+  const index = rows().findIndex((row) => row.contains(held))
+  return () => rows()[index] ?? (pane && paneFocusTarget(pane))
+}
+
 function paneVisible(pane: HTMLElement): boolean {
   if (pane.closest('[hidden], [inert], [aria-hidden="true"]')) return false
   const { width, height, top, right, bottom, left } = pane.getBoundingClientRect()

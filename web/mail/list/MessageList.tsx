@@ -20,6 +20,7 @@ export function MessageList() {
   const [exporting, setExporting] = useState('')
   // What was opened for some messages is not meant for others.
   const selection = JSON.stringify([mail.draftScope, mail.folder, mail.checked])
+  if (organizing && mail.checkedRows.length === 0) organize(null)
   useListScroll(scroller, mail)
   useSelectedInView(scroller, mail.selected)
   return (
@@ -44,9 +45,7 @@ export function MessageList() {
         <MailExportDialog groups={mail.exportGroups} onClose={() => setExporting('')} />
       )}
       {mail.bulkTagsOpen && <BulkTagDialog />}
-      {organizing && mail.checkedRows.length > 0 && (
-        <MoveLabelDialog bulk mode={organizing} onClose={() => organize(null)} />
-      )}
+      {organizing && <MoveLabelDialog bulk mode={organizing} onClose={() => organize(null)} />}
     </section>
   )
 }

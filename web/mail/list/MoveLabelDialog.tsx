@@ -3,6 +3,7 @@ import type { MailFolder } from '../../api/source.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
+import { folderOptions } from '../folder-options.tsx'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../useMail.ts'
 
@@ -36,7 +37,8 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const created = useRef({ name: '', id: '' })
   const { busy, error, save } = useSaving()
 
-  const targets = candidates.filter((box) => isTarget(box) && (moves ? box.id !== from : !memberships.includes(box.id)))
+  const fits = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
+  const targets = candidates.filter((box) => isTarget(box) && fits(box))
   const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
     bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
   const run = async (change: () => Promise<void>, otherwise: string) => {
@@ -153,11 +155,7 @@ function FolderSelect({ label, placeholder, folders, value, disabled, onChange }
       <span>{label}</span>
       <select value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
         {placeholder && <option value="">{placeholder}</option>}
-        {folders.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
+        {folderOptions(folders)}
       </select>
     </label>
   )

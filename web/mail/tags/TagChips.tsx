@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import type { TagDefinition } from '../../../shared/organising.ts'
 import { tagColorStyle } from './tag-colors.ts'
 
@@ -19,8 +19,18 @@ export function TagChips({ tags }: { tags: TagDefinition[] }) {
     const outside = ({ target }: Event) => {
       if (!group.current?.contains(target as Node)) setExpansion('no')
     }
+    const pressed = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return
+      event.preventDefault()
+      setExpansion('no')
+    }
     document.addEventListener('pointerdown', outside, true)
-    return () => document.removeEventListener('pointerdown', outside, true)
+    // After a menu or dialog that is open, but before the shortcuts of the page.
+    document.body.addEventListener('keydown', pressed)
+    return () => {
+      document.removeEventListener('pointerdown', outside, true)
+      document.body.removeEventListener('keydown', pressed)
+    }
   }, [open])
 
   if (!first) return null
@@ -29,16 +39,11 @@ export function TagChips({ tags }: { tags: TagDefinition[] }) {
     if (pointerType === 'mouse' && !open) setExpansion('while near')
   }
   const leave = () => {
-    if (expansion === 'while near' && !group.current?.contains(document.activeElement)) setExpansion('no')
+    if (expansion === 'while near' && !group.current?.querySelector(':focus-visible')) setExpansion('no')
   }
   const press = (event: MouseEvent) => {
     event.stopPropagation()
     setExpansion(expansion === 'pinned' ? 'no' : 'pinned')
-  }
-  const keyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || !open || event.defaultPrevented) return
-    event.preventDefault()
-    setExpansion('no')
   }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a set of labels, not of form fields
@@ -55,7 +60,6 @@ export function TagChips({ tags }: { tags: TagDefinition[] }) {
         onFocus={() => expansion === 'no' && setExpansion('while near')}
         onBlur={() => setExpansion('no')}
         onClick={press}
-        onKeyDown={keyDown}
       >
         {text}
       </button>

@@ -123,7 +123,8 @@ function ContextMenu({ x, y, sections, program, returnTo, onClose }: OpenMenu & 
     const size = menu.getBoundingClientRect()
     menu.style.left = `${within(x, left, width, size.width, MARGIN)}px`
     menu.style.top = `${within(y, top, height, size.height, MARGIN)}px`
-    enabledButtons(menu)[0]?.focus({ preventScroll: true })
+    const first = enabledButtons(menu)[0] ?? menu
+    first.focus({ preventScroll: true })
   }, [x, y, sections])
 
   const leave = () => {
