@@ -54,7 +54,7 @@ test('the inboxes of two servers are one, and one server that stops is named whi
   await home.close()
   await page.reload()
   await expect(page.getByText('Letter 2 of work@tavro.test').first()).toBeVisible()
-  await expect(page.getByText(/^home@tavro.test · home@tavro.test/)).toBeVisible()
+  await expect(page.getByRole('status').filter({ hasText: 'need attention' })).toContainText('home@tavro.test')
   expect(await lettersOf(page, COUNT)).toEqual(Array.from({ length: COUNT }, (_, index) => 2 * index + 2))
   await tavro.close()
   await work.close()

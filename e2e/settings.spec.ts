@@ -12,7 +12,7 @@ async function openSection(page: Page, name: string): Promise<Locator> {
 
 /** Each setting: its section, its control, and what it is set to. A button is pressed, a switch turned, a list set. */
 const SETTINGS: [section: string, control: string, value: string][] = [
-  ['Account', 'Open Tavro with', 'mira@tavro.test · mira@tavro.test'],
+  ['Account', 'Open Tavro with', 'mira@tavro.test'],
   ['Account', 'Sign out when idle', 'After 1 hour'],
   ['Appearance', 'Ember', 'pressed'],
   ['Appearance', 'Reading pane below', 'pressed'],

@@ -38,6 +38,11 @@ export function capabilityNote({ mailActionsAvailable, draftsAvailable }: Public
   return `${note} Opening mail leaves its read status unchanged.`
 }
 
+/** Of an account and its user. Many mail servers name the one like the other: then once is enough. */
+export function bothNames(one: string, other: string): string {
+  return one === other ? one : `${one} · ${other}`
+}
+
 /** The mailboxes to start with, as the options of a select; their values are read back by `chosenStartup`. */
 export function startupOptions({ sessions, startupMailbox }: ConnectionState): { value: string; label: string }[] {
   const missing = startupMailbox && !sessions.some((session) => startupAccountFor(startupMailbox, session))
@@ -47,7 +52,7 @@ export function startupOptions({ sessions, startupMailbox }: ConnectionState): {
     ...sessions.flatMap(({ connectionId, serverId, username, accounts }) =>
       accounts.map(({ id, name }) => ({
         value: startupValue({ connectionId, serverId, username, accountId: id }),
-        label: `${username} · ${name}`,
+        label: bothNames(username, name),
       })),
     ),
   ]

@@ -3,6 +3,7 @@ import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
 import { createUnifiedSource } from '../api/unified-source.ts'
 import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
+import { bothNames } from './connection-words.ts'
 
 const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
 
@@ -33,9 +34,10 @@ function combinedSource(main: LiveSource, peers: Peer[]): LiveSource {
 }
 
 function peersOf(session: PublicSession): Peer[] {
-  return session.accounts.map(({ id, name }) => {
+  const { accounts, username } = session
+  return accounts.map(({ id, name }) => {
     const source = sourceOf(session, id)
-    return { key: source.draftScope, name: `${name} · ${session.username}`, username: session.username, source }
+    return { key: source.draftScope, name: bothNames(name, username), username, source }
   })
 }
 

@@ -25,13 +25,18 @@ function Folders({ onFolder }: FolderSettingsProps) {
   const mailboxes = useMail((mail) => mail.mailboxes)
   const busy = useMail((mail) => mail.actionBusy)
   const own = mailboxes.filter(({ role, virtual }) => !role && !virtual)
+  // Folders in different places may have the same name.
+  const placeOf = (parentId: string | null, account?: string) =>
+    [mailboxes.find(({ id }) => id === parentId)?.name, account].filter(Boolean).join(' · ')
   return (
     <SettingsBlock title="Folders" scope="server">
-      {own.slice(0, MOST_FOLDERS).map(({ id, name }) => (
+      {own.slice(0, MOST_FOLDERS).map(({ id, name, parentId, originName }) => (
         <div key={id} className="settings-row settings-folder-row">
           <span className="settings-folder">
             <Icon name="folder" />
-            <span>{name}</span>
+            <span>
+              {name} <small>{placeOf(parentId, originName)}</small>
+            </span>
           </span>
           <button
             type="button"

@@ -192,6 +192,7 @@ function SyncSettings({ trust, attempt }: Omit<ListProps, 'editable'>) {
       )}
       {confirming && (
         <SettingsRow
+          className="settings-question"
           label="Turn off sync?"
           note="This removes the synced list. Images will ask for permission again on devices that used it."
         >

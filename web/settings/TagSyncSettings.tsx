@@ -138,13 +138,18 @@ interface TagEditorProps {
   onSubmit(): void
 }
 
+/** The whole form, not only the field that takes the focus. */
+function showWhole(form: HTMLElement | null): void {
+  form?.scrollIntoView({ block: 'nearest' })
+}
+
 function TagEditor({ edit: { original, name, color }, locked, busy, onChange, onCancel, onSubmit }: TagEditorProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault()
     onSubmit()
   }
   return (
-    <form className="settings-tag-editor" aria-label={`Edit tag ${original.name}`} onSubmit={submit}>
+    <form ref={showWhole} className="settings-tag-editor" aria-label={`Edit tag ${original.name}`} onSubmit={submit}>
       <label className="field">
         <span>Tag name</span>
         <input
