@@ -8,13 +8,11 @@ import {
 
 /** The preferences of an account for a form that changes them. What the browser refuses to store is not taken over. */
 export function useSignaturePreferences(scope: DraftScope) {
-  const [preferences, setPreferences] = useState(() => readSignaturePreferences(scope))
-  const [outcome, setOutcome] = useState<'saved' | 'refused' | null>(null)
+  const [last, setLast] = useState<{ outcome: 'saved' | 'refused' } | null>(null)
   const change = (changed: Partial<SignaturePreferences>) => {
-    const wanted = { ...preferences, ...changed }
-    const saved = writeSignaturePreferences(scope, wanted)
-    if (saved) setPreferences(wanted)
-    setOutcome(saved ? 'saved' : 'refused')
+    const saved = writeSignaturePreferences(scope, { ...readSignaturePreferences(scope), ...changed })
+    setLast({ outcome: saved ? 'saved' : 'refused' })
   }
-  return { preferences, outcome, change }
+  // Not kept: another form for them can be open above this one, or in another tab.
+  return { preferences: readSignaturePreferences(scope), outcome: last?.outcome, change }
 }
