@@ -147,7 +147,8 @@ async function addAccount(port: number, { login, password, mailboxes = [], messa
   await admin.close()
 
   const owner = await ImapClient.connect(port, login, password)
-  for (const path of withParents(mailboxes.map((mailbox) => mailbox.path))) await owner.create(path)
+  const ownFolders = mailboxes.map((mailbox) => mailbox.path).filter((path) => !(path in ROLE_FOLDERS))
+  for (const path of withParents(ownFolders)) await owner.create(path)
   const copies = [...messages].flatMap(({ mailboxes, keywords = [], source, receivedAt }) => {
     const flags = keywords.map((keyword) => FLAGS[keyword] ?? keyword)
     return mailboxes.map((mailbox) => ({ mailbox, source, flags, receivedAt }))

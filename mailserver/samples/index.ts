@@ -40,13 +40,14 @@ export function sampleAccounts(now: Date): SeedAccount[] {
       login: person.address,
       password: 'tavro',
       displayName: person.name,
-      mailboxes: [...paths].filter((path) => !BUILT_IN.has(path)).map((path) => ({ path })),
+      mailboxes: [ARCHIVE, ...[...paths].filter((path) => !BUILT_IN.has(path)).map((path) => ({ path }))],
       messages,
     }
   })
 }
 
-const BUILT_IN = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items'])
+const ARCHIVE = { path: 'Archive', role: 'archive' }
+const BUILT_IN = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items', ARCHIVE.path])
 
 function folderOf(letter: Letter, owner: Person): string {
   if (letter.draft) return 'Drafts'
