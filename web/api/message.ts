@@ -28,7 +28,7 @@ export interface MailMessage {
   /** Local clock time; empty without a valid date. */
   time: string
   day: string
-  /** The names of the folders that hold it. In the sample mailbox: without its labels. */
+  /** The names of the folders that hold it. */
   folder: string
   /** The names of the folders without a role that hold it. */
   labels: string[]

@@ -40,13 +40,15 @@ test('its changes stay in memory and can be undone', async () => {
   expect(mail().canRoleMove('junk', mail().rows[0])).toBe(false)
   await mail().undoLastAction()
   expect(ids()[0]).toBe('1')
-  expect(mail().rows[0]?.labels).toEqual(['Family'])
+  expect([mail().rows[0]?.labels, mail().messageFolderName(mail().rows[0]!)]).toEqual([['Family'], 'Inbox'])
 
   await mail().setTag('urgent', true, '2')
   expect(mail()).toMatchObject({ notice: 'Tag applied in the sample mailbox.', undoEntry: null })
   expect(await mail().createLabel('family')).toBe('Family')
   const family = { id: 'Family', expectedName: 'Family', expectedParentId: null }
   await expect(mail().manageMailbox({ kind: 'delete', ...family })).rejects.toThrow('Only empty folders')
+  await mail().manageMailbox({ kind: 'update', name: 'Home', parentId: null, ...family })
+  expect(mail().rows[0]?.labels).toEqual(['Home'])
 
   mail().reset?.()
   await settled()

@@ -66,7 +66,7 @@ export function createSampleSource(): SampleSource {
       const mailboxIds = Object.fromEntries(membershipAfter(find(action.id), action).map((id) => [id, true]))
       if (Object.keys(mailboxIds).length === 0)
         throw new Error('A message must remain in at least one folder or label.')
-      return change(action.id, placeOf(mailboxIds, folders))
+      return change(action.id, foldersOf(mailboxIds, folders))
     },
     async manageMailbox(action) {
       const managed = managedFolders(folders, rows, action)
@@ -101,7 +101,7 @@ function inMailbox({ id, mailboxIds, star }: MailMessage, folderId: string): boo
   return !mailboxIds[TRASH] && (folderId === STARRED ? star : mailboxIds[folderId] === true)
 }
 
-function membershipAfter({ mailboxIds }: MailMessage, action: MembershipAction): string[] {
+export function membershipAfter({ mailboxIds }: MailMessage, action: MembershipAction): string[] {
   if (action.kind === 'restore') return action.targetIds
   const leaves = action.kind === 'remove' ? action.targetId : action.kind === 'move' ? action.sourceId : undefined
   const kept = Object.keys(mailboxIds).filter((id) => id !== leaves)
@@ -173,7 +173,7 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
   return {
     ...shown,
     ...stateOf(keywords),
-    ...placeOf({ [place]: true, ...(label && { [label]: true }) }, folders),
+    ...foldersOf({ [place]: true, ...(label && { [label]: true }) }, folders),
     threadId: message.id,
     receivedAt: receivedAt(message).toISOString(),
     addresses: { from: [message.email], to: [SAMPLE_USER.email], cc: [], replyTo: [] },
@@ -189,13 +189,6 @@ function sampleRow(message: SampleMessage, folders: MailFolder[]): MailMessage {
     encodingProblem: false,
     incompleteBody: false,
   }
-}
-
-/** A message lies in one folder; what else it has are labels. */
-function placeOf(mailboxIds: Record<string, boolean>, folders: MailFolder[]) {
-  const place = foldersOf(mailboxIds, folders)
-  const folder = folders.find(({ id, role }) => role && mailboxIds[id])
-  return { ...place, folder: folder?.name ?? place.folder }
 }
 
 /** The message's day, counted back from today, at its clock time. */

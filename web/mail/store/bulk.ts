@@ -52,7 +52,9 @@ interface Outcome {
 }
 
 export function checkedRows({ rows, checked }: Pick<MailState, 'rows' | 'checked'>): MailMessage[] {
-  return checked.length ? rows.filter(({ id }) => checked.includes(id)) : NONE
+  if (checked.length === 0) return NONE
+  const ids = new Set(checked)
+  return rows.filter(({ id }) => ids.has(id))
 }
 const NONE: MailMessage[] = []
 
@@ -110,10 +112,13 @@ export async function bulkOrganize(core: StoreCore, kind: 'move' | 'add', target
   const checked = checkedRows(core.state)
   const rows = core.state.grouped ? withMembers(checked, () => true) : checked
   const targets = rows.filter((row) => !isAnyDraft(row))
+  // They leave the folder that is shown now, whatever is looked at meanwhile.
+  const { state } = core
   await exclusively(core, async () => {
     const outcome = await changeEach(core, targets, (row) => {
-      const there = kind === 'move' ? folderToLeave(core, row) === targetId : membershipsOf(row).includes(targetId)
-      return there ? null : organizeRequest(core, row, kind, targetId)
+      const sourceId = folderToLeave(state, row)
+      const there = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
+      return there ? null : organizeRequest(row, kind, targetId, sourceId)
     })
     const done = kind === 'move' ? 'moved' : 'labelled'
     report(core, outcome, `${outcome.done.length} of ${targets.length} messages ${done}.`)

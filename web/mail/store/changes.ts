@@ -6,8 +6,9 @@ import { pause } from '../../app/clock.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
 import { showConfirmed } from './confirmed-change.ts'
-import { messageOf, type StoreCore } from './core.ts'
+import { type MailState, messageOf, type StoreCore } from './core.ts'
 import { refreshFolders } from './loading.ts'
+import { unreadMembers } from './mark-read.ts'
 import type { ChangeRequest, Flag, RoleMove, ToastAnchor, UndoChange } from './record.ts'
 import {
   canRoleMove,
@@ -112,7 +113,7 @@ export async function organize(
 ): Promise<void> {
   const message = openMessage(core)
   if (!message || !organizationEnabled(core)) throw new Error('Select an available message.')
-  const request = organizeRequest(core, message, kind, targetId, sourceId)
+  const request = organizeRequest(message, kind, targetId, sourceId ?? folderToLeave(core.state, message))
   await exclusively(core, () => changeFolders(core, message, request, ORGANIZED[kind], kind === 'move'))
 }
 
@@ -174,20 +175,19 @@ export function roleMoveRequest(core: StoreCore, message: MailMessage, role: Rol
 }
 
 export function organizeRequest(
-  core: StoreCore,
   message: MailMessage,
   kind: 'move' | 'add' | 'remove',
   targetId: string,
-  sourceId = folderToLeave(core, message),
+  sourceId: string,
 ): ChangeRequest {
   const expected = { id: message.id, expectedMailboxIds: membershipsOf(message), targetId }
   return { member: 'membership', action: kind === 'move' ? { ...expected, kind, sourceId } : { ...expected, kind } }
 }
 
 /** The folder that a message is moved out of: the one shown, else one with a role, else its first. */
-export function folderToLeave({ state }: StoreCore, message: MailMessage): string {
-  if (message.mailboxIds[state.folder]) return state.folder
-  const holding = state.mailboxes.filter(({ id }) => message.mailboxIds[id])
+export function folderToLeave({ folder, mailboxes }: MailState, message: MailMessage): string {
+  if (message.mailboxIds[folder]) return folder
+  const holding = mailboxes.filter(({ id }) => message.mailboxIds[id])
   return (holding.find(({ role }) => role) ?? holding[0])?.id ?? membershipsOf(message)[0] ?? ''
 }
 
@@ -314,7 +314,7 @@ function conversationOf({ state }: StoreCore, { id }: MailMessage): MailMessage 
 }
 
 async function markConversationRead(core: StoreCore, row: MailMessage): Promise<void> {
-  const unread = threadMembersOf(row).filter((member) => member.unread && permittedFlag(core, member, '$seen'))
+  const unread = unreadMembers(core, row)
   if (unread.length === 0) return notify(core, 'Read status already matches.')
   await changeConversation(
     core,

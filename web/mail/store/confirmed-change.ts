@@ -31,21 +31,22 @@ export function showConfirmed(
   const opened = state.opened?.id === item.id ? { ...state.opened, ...patch } : state.opened
   const belongs = (message: MailMessage) => matchesView(message, state, core.source)
 
-  const listed = state.rows.some(({ id }) => id === item.id)
-  if (item.threadMember || (!listed && isMemberOfRow(state.rows, item.id))) {
+  const row = state.rows.find(({ id }) => id === item.id)
+  if (!row && (item.threadMember || isMemberOfRow(state.rows, item.id))) {
     const keep = (member: MailMessage) => automatic === true || belongs(member)
     core.set({ opened, rows: patchThreadMember(state.rows, item.id, patch, keep) })
     return
   }
 
+  const before = row ?? item
   const changed = { ...item, ...patch }
   if (belongs(changed)) {
-    const returns = !listed && undone?.view === viewKey(state)
+    const returns = !row && undone?.view === viewKey(state)
     core.set({
       opened,
       ...(returns ? withRowBack(state, changed, undone.index) : withRowChanged(state, item.id, patch)),
     })
-  } else if (state.selected === item.id && (automatic || (!belongs(item) && places(item) === places(changed)))) {
+  } else if (state.selected === item.id && (automatic || (!belongs(before) && places(before) === places(changed)))) {
     // A star closes no message that was open although the list does not have it, as one that was just read.
     core.set({ opened, ...withRowKept(state, item.id, patch) })
   } else {
@@ -73,8 +74,10 @@ function withRowBack(state: MailState, row: MailMessage, index: number): Partial
   const rows = withRow(state.rows, row, state.reverse, index)
   if (rows === state.rows) return {}
   const total = added(state.total, 1)
-  // Behind the last loaded row others may come before it: it arrives with its page.
-  return rows.at(-1) === row && state.list?.nextPosition ? { total } : { rows, total }
+  const { list, loadingMore } = state
+  if (rows.at(-1) !== row || !list?.nextPosition) return { rows, total }
+  // Others that are not loaded yet may come before it.
+  return loadingMore ? { total } : { rows, total, list: { ...list, stale: true } }
 }
 
 /** The row stays, but the list has one message less. */

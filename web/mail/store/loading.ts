@@ -66,10 +66,10 @@ export function connect(core: StoreCore, source: MailSource): void {
   core.set({ foldersLoaded: false, writingOptions: undefined })
 }
 
-/** The next first page of this view selects the same message again. */
+/** The next first page of this view selects the same message again, or none. */
 function rememberSelection(core: StoreCore): void {
-  const { selected } = core.state
-  if (selected) core.pending ??= { view: viewKey(core.state), id: selected }
+  const { list, selected } = core.state
+  if (list) core.pending ??= { view: viewKey(core.state), id: selected }
 }
 
 /** After a change the counts of the folders are asked for again; without an answer they stay. */
@@ -164,14 +164,15 @@ function showMore(core: StoreCore, page: MailPage): void {
   core.set({ rows, total, list, sourceErrors, loadingMore: false })
 }
 
-/** Asks again for as many rows. */
-export async function reloadRows(core: StoreCore, length: number, stillShown: () => boolean): Promise<void> {
+/** Asks again for as many rows. False when the list changed meanwhile and did not take them. */
+export async function reloadRows(core: StoreCore, length: number, stillShown: () => boolean): Promise<boolean> {
   const asked = new Map(core.confirmed)
   const page = await readRows(core, length, stillShown)
-  if (!stillShown()) return
+  if (!stillShown()) return false
   const { items, total, queryState, nextPosition, sourceErrors = [] } = withLaterChanges(core, page, asked)
   const list = { queryState, nextPosition }
-  core.set({ ...withKeptRow(core.state, items), total, list, sourceErrors, loadingMore: false })
+  core.set({ ...withFreshRows(core.state, items), total, list, sourceErrors, loadingMore: false })
+  return true
 }
 
 /** All pages up to that length as one. When the list changes meanwhile, it waits for an end of that and begins anew. */
@@ -194,15 +195,26 @@ async function readRows(core: StoreCore, length: number, stillShown: () => boole
 }
 
 /** The shown rows with what the server says now. The open message stays in a list that it left by being read. */
-export function withKeptRow(
-  { rows, keptRow, reverse }: MailState,
+export function withFreshRows(
+  { rows, keptRow, opened, reverse }: MailState,
   fresh: MailMessage[],
-): Pick<MailState, 'rows' | 'keptRow'> {
+): Pick<MailState, 'rows' | 'keptRow' | 'opened'> {
   const index = rows.findIndex(({ id }) => id === keptRow)
   const kept = rows[index]
   const below = fresh.findIndex(({ id }) => id === rows[index - 1]?.id) + 1
   const wanted = kept ? withRow(fresh, kept, reverse, below) : fresh
-  return { rows: reuse(rows, wanted), keptRow: wanted === fresh ? null : keptRow }
+  const shown = reuse(rows, wanted)
+  const news = shown.find((row) => row.id === opened?.id && !rows.includes(row))
+  return {
+    rows: shown,
+    keptRow: wanted === fresh ? null : keptRow,
+    opened: opened && news ? withStateOf(opened, news) : opened,
+  }
+}
+
+function withStateOf(message: MailMessage, row: MailMessage): MailMessage {
+  const { keywords, unread, star, isDraft, mailboxIds, folder, labels } = row
+  return { ...message, keywords, unread, star, isDraft, mailboxIds, folder, labels }
 }
 
 function abortable(run: (signal: AbortSignal) => unknown): () => void {

@@ -72,6 +72,18 @@ test('a list that was complete stays so when mail comes, and repairs itself when
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
 })
 
+test('mail that came before the server could tell its state is not missed', async () => {
+  const server = new TestServer(3)
+  server.before.mailState = () => {
+    throw new Error('Offline.')
+  }
+  const { clock, ids } = await openMailbox(server)
+  server.arrive(9)
+  server.before = {}
+  await clock.pass(10_000)
+  expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
+})
+
 test('the first message is selected but not opened, and stays unread', async () => {
   const server = new TestServer(3, true)
   const { clock, mail } = await openMailbox(server)
@@ -105,6 +117,21 @@ test('a message read in the list of unread mail stays until another is selected'
   expect(mail().selected).toBe('m3')
   expect(ids()).not.toContain('m2')
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
+})
+
+test('an open message follows what happens to it elsewhere, and stays unread when somebody wants it so', async () => {
+  const server = new TestServer(3)
+  const { clock, mail } = await openMailbox(server)
+  mail().select('m2')
+  await clock.pass(1)
+  await mail().setFlag('$seen', false)
+  await clock.pass(60_000)
+  expect(mail().message?.unread).toBe(true)
+
+  await server.source().flag?.({ id: 'm2', keyword: '$flagged', value: true, expectedValue: false })
+  await clock.pass(10_000)
+  await mail().setFlag('$flagged', false, 'm2')
+  expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
 })
 
 test('an answer for a view that was left is not shown', async () => {
@@ -166,6 +193,34 @@ test('undo puts archived messages back in their places', async () => {
   await mail().undoLastAction()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
   expect(mail()).toMatchObject({ total: 6, notice: 'Undone.', undoEntry: null })
+})
+
+test('undo brings back the last loaded row, and closes the message in the folder that it leaves', async () => {
+  const server = new TestServer(60)
+  const { mail, ids, loadAll } = await openMailbox(server)
+  await mail().moveToRole('archive', 'm50')
+  await mail().undoLastAction()
+  expect([ids().at(-1), mail().total]).toEqual(['m50', 60])
+  await loadAll()
+  expect(ids()).toEqual(server.conversations().map(({ id }) => id))
+
+  await mail().moveToRole('archive', 'm50')
+  mail().changeFolder('archive')
+  await settled()
+  await mail().undoLastAction()
+  expect(mail()).toMatchObject({ rows: [], selected: null, total: 0 })
+})
+
+test('messages are moved out of the folder that was shown when that began', async () => {
+  const server = new TestServer(3)
+  server.change((messages) => messages.map((one) => ({ ...one, mailboxIds: { inbox: true, archive: true } })))
+  const { mail } = await openMailbox(server)
+  mail().selectLoaded()
+  const moved = mail().bulkOrganize('move', 'trash')
+  mail().changeFolder('archive')
+  await moved
+  expect(server.conversations('archive')).toHaveLength(3)
+  expect(server.conversations('inbox')).toEqual([])
 })
 
 test('undo goes by the dates of the rows when others left meanwhile', async () => {

@@ -1,6 +1,7 @@
 import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
+import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
-import { openNavigationMemory } from '../../app/navigation-memory.ts'
+import { type NavigationMemory, openNavigationMemory } from '../../app/navigation-memory.ts'
 import type { ReadableMailStore } from '../useMail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
@@ -50,7 +51,7 @@ const LONGEST_SEARCH = 500
 
 /** The state of the mail workspace for one source, outside of what draws it. */
 export function createMailStore(source: MailSource, page: StorePage, section?: WorkspaceSection): MailStore {
-  const memory = openNavigationMemory<SavedView>(source.mode === 'live' ? source.draftScope : '', 'mail')
+  let memory = openViewMemory(source)
   const core = new StoreCore(source, page, initialState(source, memory.saved, section))
   if (memory.saved) core.pending = { view: viewKey(core.state), id: memory.saved.selected }
 
@@ -88,9 +89,16 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
       return () => core.stop()
     },
     connect(next) {
-      if (next !== core.source) connect(core, next)
+      if (next === core.source) return
+      // What was remembered of the mailbox ended with its sign-in.
+      memory = openViewMemory(next)
+      connect(core, next)
     },
   }
+}
+
+function openViewMemory(source: MailSource): NavigationMemory<SavedView> {
+  return openNavigationMemory(source.mode === 'live' ? source.draftScope : '', 'mail')
 }
 
 function initialState(source: MailSource, saved: SavedView | undefined, section?: WorkspaceSection): MailState {
@@ -189,7 +197,7 @@ function commandsOf(core: StoreCore) {
     expandMessage: () => reading.expandMessage(core),
     cancelBodyLoad: () => reading.cancelBodyLoad(core),
     setReaderExpanded: (expanded: boolean) => reading.setReaderExpanded(core, expanded),
-    messageFolderName: (message) => message.folder,
+    messageFolderName: (message) => sampleFolder(core, message)?.name ?? message.folder,
     messageLabels: (message) => message.labels,
     messageMemberships: membershipsOf,
 
@@ -243,6 +251,11 @@ function commandsOf(core: StoreCore) {
     saveSearch: (name, query, criteria) => layout.saveSearch(core, name, query, criteria),
     removeSearch: (id) => layout.removeSearch(core, id),
   } satisfies Partial<MailController>
+}
+
+/** A sample message lies in one folder; what else holds it are its labels. */
+function sampleFolder({ source, state }: StoreCore, { mailboxIds }: MailMessage): MailFolder | undefined {
+  return source.mode === 'demo' ? state.mailboxes.find(({ id, role }) => role && mailboxIds[id]) : undefined
 }
 
 function resetSample(core: StoreCore): void {

@@ -10,6 +10,8 @@ import { organizationEnabled, ownerSource, permittedFlag, preferenceScope } from
 export function keepMarkingRead(core: StoreCore): void {
   /** Each only once: who then marks it unread means it. */
   const marked = new Set<string>()
+  /** The open message, once it is read. */
+  let read: string | undefined
   core.effect(
     () => {
       const { state } = core
@@ -19,23 +21,29 @@ export function keepMarkingRead(core: StoreCore): void {
     },
     () => {
       const { section, mailOpen, opened, actionBusy } = core.state
-      if (section !== 'mail' || !mailOpen || !opened || actionBusy || marked.has(opened.id)) return undefined
-      const unread = unreadTargets(core, opened)
-      const delay = readMarkReadDelay(preferenceScope(ownerSource(core, opened)))
+      const open = section === 'mail' && mailOpen ? opened : undefined
+      if (open?.unread && open.id === read) marked.add(open.id)
+      read = open?.unread ? undefined : open?.id
+      if (!open || actionBusy || marked.has(open.id)) return undefined
+      const unread = unreadMembers(core, core.state.rows.find(({ id }) => id === open.id) ?? open)
+      const delay = readMarkReadDelay(preferenceScope(ownerSource(core, open)))
       if (unread.length === 0 || delay < 0) return undefined
       return core.page.clock.after(delay * 1000, () => {
-        marked.add(opened.id)
+        marked.add(open.id)
         markRead(core, unread)
       })
     },
   )
 }
 
-/** The open message, and where its row stands for a conversation all of that. */
-function unreadTargets(core: StoreCore, opened: MailMessage): MailMessage[] {
-  const row = core.state.grouped ? core.state.rows.find(({ id }) => id === opened.id) : undefined
-  const members = row ? threadMembersOf(row) : [opened]
-  return members.filter((member) => member.unread && permittedFlag(core, member, '$seen'))
+/** What is unread of a message or, where its row stands for one, of a conversation. */
+export function unreadMembers(core: StoreCore, row: MailMessage): MailMessage[] {
+  const { opened } = core.state
+  return threadMembersOf(row).filter((member) => {
+    // The open message was read after its row.
+    const { unread } = member.id === opened?.id ? opened : member
+    return unread && permittedFlag(core, member, '$seen')
+  })
 }
 
 async function markRead(core: StoreCore, messages: MailMessage[]): Promise<void> {

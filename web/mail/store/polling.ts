@@ -1,5 +1,5 @@
 import type { StoreCore } from './core.ts'
-import { holdsFolder, refreshFolders, reloadRows, withKeptRow } from './loading.ts'
+import { holdsFolder, refreshFolders, reloadRows, withFreshRows } from './loading.ts'
 import { mergeFirstPage } from './merge-first-page.ts'
 import { firstPageQuery, withLaterChanges } from './view.ts'
 
@@ -27,8 +27,10 @@ function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<strin
     cancelNext()
     try {
       const state = await mailState(ended.signal)
+      // A list that came before the first state may be older than that.
+      const isFirst = known === undefined && core.state.list === null
       // A change that the list could not take yet is one for the next check.
-      if (known === undefined || known === state || (await refreshList(core, ended.signal))) known = state
+      if (isFirst || known === state || (await refreshList(core, ended.signal))) known = state
     } catch {
       // The next check asks again.
     }
@@ -58,13 +60,12 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
   const { sourceErrors = [] } = answer
   if (sourceErrors.length < state.sourceErrors.length) {
     // The mail of an account that failed for a while is missing all over the list.
-    await reloadRows(core, state.rows.length, stillShown)
-    if (stillShown()) return false
+    if (!(await reloadRows(core, state.rows.length, stillShown))) return false
   } else {
     const fresh = withLaterChanges(core, answer, asked)
     const held = { rows: state.rows.filter(({ id }) => id !== state.keptRow), total: state.total ?? null, list }
     const merged = mergeFirstPage(held, fresh)
-    core.set({ ...merged, ...withKeptRow(state, merged.rows), sourceErrors })
+    core.set({ ...merged, ...withFreshRows(state, merged.rows), sourceErrors })
   }
   refreshFolders(core)
   return true

@@ -3,6 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { stateOf } from '../../api/message-state.ts'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource, MailFolder, MailQuery } from '../../api/source.ts'
+import { membershipAfter } from '../sample/sample-source.ts'
 import type { StorePage } from './core.ts'
 
 const PAGE = 50
@@ -103,8 +104,8 @@ export class TestServer {
         }),
       membership: (action) =>
         this.#answer('membership', () => {
-          if (action.kind !== 'restore') throw new Error('Not in this test.')
-          return this.#save(action.id, { mailboxIds: Object.fromEntries(action.targetIds.map((id) => [id, true])) })
+          const places = membershipAfter(this.#find(action.id), action)
+          return this.#save(action.id, { mailboxIds: Object.fromEntries(places.map((id) => [id, true])) })
         }),
     }
   }

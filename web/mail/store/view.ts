@@ -1,4 +1,5 @@
 import type { MailMessage } from '../../api/message.ts'
+import { foldersOf } from '../../api/message-state.ts'
 import type { MailFolder, MailPage, MailQuery, MailSource } from '../../api/source.ts'
 import { isSearch } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'
@@ -67,7 +68,16 @@ export function withFolders({ source, state }: StoreCore, answer: MailFolder[]) 
   const shown =
     mailboxes.find(({ id }) => id === state.folder) ?? mailboxes.find(({ role }) => role === 'inbox') ?? mailboxes[0]
   const folderAccounts = source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : []
-  return { mailboxes: reuse(state.mailboxes, mailboxes), folder: shown?.id ?? '', folderAccounts }
+  const folder = shown?.id ?? ''
+  return { ...withNewNames(state, mailboxes), mailboxes: reuse(state.mailboxes, mailboxes), folder, folderAccounts }
+}
+
+/** Messages carry the names of their folders. */
+function withNewNames({ mailboxes: held, rows, opened }: MailState, mailboxes: MailFolder[]): Partial<MailState> {
+  const names = new Map(held.map(({ id, name }) => [id, name]))
+  if (mailboxes.every(({ id, name }) => (names.get(id) ?? name) === name)) return {}
+  const named = (message: MailMessage) => ({ ...message, ...foldersOf(message.mailboxIds, mailboxes) })
+  return { rows: reuse(rows, rows.map(named)), opened: opened && named(opened) }
 }
 
 /** Keeps what is equal as the same object, so that nothing renders again for it. */
