@@ -1,7 +1,7 @@
 import { type BrowserContext, expect, type Page, test } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { letters, signIn } from './page.ts'
+import { letter, letters, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -80,6 +80,10 @@ test('of two tabs that rename a folder, one succeeds and the other is told', asy
   }
   await one.getByRole('button', { name: 'Save changes' }).click()
   await expect(one.getByRole('dialog')).toBeHidden()
+  // New mail brings the folders as they are now; the dialog still speaks of those that it was opened with.
+  mail.deliver(ANN, letter(99))
+  await other.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(other.locator('.navitem', { hasText: 'Journeys' })).toBeVisible()
   await other.getByRole('button', { name: 'Save changes' }).click()
   await expect(other.getByRole('dialog').getByRole('alert')).toContainText('changed')
   expect(await folderNames()).toContain('Journeys')
@@ -139,6 +143,9 @@ test('a tag that one browser syncs, names and applies is there in another', asyn
 
 test('a search narrows by every option, and a saved one finds the same again', async ({ context }) => {
   const page = await openPage(context)
+  const other = await context.newPage()
+  await other.goto(tavro.url)
+  await expect(other.locator('.message-row')).toHaveCount(12)
   await page.getByRole('button', { name: 'Search options' }).click()
   const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
   const yesterday = await page.evaluate(() => new Date(Date.now() - 86_400_000).toLocaleDateString('sv'))
@@ -158,6 +165,7 @@ test('a search narrows by every option, and a saved one finds the same again', a
   await page.getByRole('button', { name: 'Save search' }).click()
   await expect(page.locator('.row-subject')).toHaveText(['Letter 1'])
   await expect(page.locator('.row-folder')).toHaveText('Travel')
+  await expect(other.getByRole('button', { name: 'Letters from Cy' })).toBeVisible()
 
   await page.reload()
   await page.getByRole('button', { name: 'Inbox', exact: true }).click()

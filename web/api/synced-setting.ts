@@ -97,6 +97,12 @@ export class SyncedSetting<Value> {
     }
   }
 
+  /** For the user, who is told when it fails; what is checked by the way may fail quietly. */
+  reload = async () => {
+    if (this.supported && !this.#state.busy) this.#set({ mode: 'checking' })
+    await this.refresh()
+  }
+
   /** Puts a value on the mail server; null goes back to the device's own. `revision` is that of what the user changed. */
   async save(value: Value | null, revision = this.#state.revision): Promise<void> {
     const { server, words } = this.#places

@@ -2,6 +2,7 @@ import { object, text } from '../../shared/json.ts'
 import type { SearchFields } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 import { randomId } from '../app/random-id.ts'
+import { onPreferenceChange } from '../ui/stored-preference.ts'
 
 export interface SavedSearch {
   id: string
@@ -11,6 +12,7 @@ export interface SavedSearch {
 }
 
 const KEY = 'tavro.saved-searches.v1'
+const CHANGED = `${KEY}:changed`
 const MOST_SEARCHES = 50
 const LONGEST_NAME = 80
 
@@ -40,6 +42,11 @@ export function isSearch(words: string, criteria: SearchFields): boolean {
   return words.trim() !== '' || hasSearchCriteria(criteria)
 }
 
+/** Tells when a search is saved or removed, here or in another tab. */
+export const savedSearchChanges = {
+  subscribe: (listener: () => void) => onPreferenceChange(CHANGED, KEY, listener),
+}
+
 export function readSavedSearches(scope: string): SavedSearch[] {
   try {
     const all = readAll()
@@ -54,10 +61,11 @@ export function writeSavedSearches(scope: string, searches: SavedSearch[]): bool
   try {
     const all = new Map(Object.entries(readAll())).set(scope, searches.slice(0, MOST_SEARCHES))
     localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(all)))
-    return true
   } catch {
     return false
   }
+  window.dispatchEvent(new Event(CHANGED))
+  return true
 }
 
 /** The list with one more search; throws what the search dialog then says. */

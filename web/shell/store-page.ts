@@ -1,10 +1,19 @@
 import { pageClock } from '../app/clock.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../mail/preferences.ts'
 import { readingPreferences } from '../mail/reading-preferences.ts'
+import { savedSearchChanges } from '../mail/saved-searches.ts'
 import type { StorePage } from '../mail/store/core.ts'
 import { CLASS } from '../ui/class-names.ts'
 
-const PREFERENCES = [readingLayout, listDensity, conversationGrouping, messageListTags, messageTags, readingPreferences]
+const PREFERENCES = [
+  readingLayout,
+  listDensity,
+  conversationGrouping,
+  messageListTags,
+  messageTags,
+  readingPreferences,
+  savedSearchChanges,
+]
 
 /** The page as the mail store sees it. */
 export const storePage: StorePage = {

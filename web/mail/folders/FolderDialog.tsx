@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { FolderAccount, MailFolder } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
@@ -9,12 +10,13 @@ import { mailboxDescendants } from '../mailboxes.ts'
 import { useMail } from '../useMail.ts'
 import {
   accountLabel,
+  deletingAction,
   type FolderForm,
   type FolderIntent,
-  folderAction,
   folderForm,
   newFolderForm,
   openingForm,
+  savingAction,
 } from './folder-form.ts'
 import { FOLDER_SHARING } from './folder-sharing.ts'
 
@@ -41,7 +43,7 @@ export function FolderDialog({ folderId, intent, onClose }: FolderDialogProps) {
   const canManage = !account || account.canManage
   const canEdit = canManage && (!folder || folder.myRights.mayRename)
   const canDelete = canManage && folder !== undefined && isDeletable(folder, folders)
-  const dirty = form.name !== (folder?.name ?? '') || form.parentId !== (folder ? folder.parentId : form.firstParentId)
+  const dirty = form.name !== form.shown.name || form.parentId !== form.shown.parentId
 
   const change = (next: FolderForm) => {
     setForm(next)
@@ -53,19 +55,17 @@ export function FolderDialog({ folderId, intent, onClose }: FolderDialogProps) {
     if (intent) onClose()
     else change(newFolderForm(form.account))
   }
-  const submit = () => run(canEdit && form.name.trim() !== '' && !deleting, folderAction(form, folder))
-  const remove = () => {
-    if (!folder) return
-    const { id, name, parentId } = folder
-    run(canDelete, { kind: 'delete', id, expectedName: name, expectedParentId: parentId })
-  }
+  const submit = () => run(canEdit && form.name.trim() !== '' && !deleting, savingAction(form))
+  const remove = () => folder && run(canDelete, deletingAction(folder.id, form))
   const refresh = () => {
     mail.retry()
     change(newFolderForm(form.account))
   }
+  const discard = () =>
+    change(folder ? folderForm(folder, form.account) : newFolderForm(form.account, form.shown.parentId))
 
   const fixed = busy || dirty
-  const submitText = folder ? 'Save changes' : 'Create folder'
+  const submitText = form.folderId ? 'Save changes' : 'Create folder'
   return (
     <Dialog
       title="Folders & labels"
@@ -134,21 +134,6 @@ export function FolderDialog({ folderId, intent, onClose }: FolderDialogProps) {
           {folderOptions(folders)}
         </select>
       </label>
-      {dirty && (
-        <p role="status" className="note">
-          Save or discard these changes before choosing another folder or account.{' '}
-          <button
-            type="button"
-            className="link"
-            disabled={busy}
-            onClick={() =>
-              change(folder ? folderForm(folder, form.account) : newFolderForm(form.account, form.firstParentId))
-            }
-          >
-            Discard changes
-          </button>
-        </p>
-      )}
       {canManage && folder?.myRights.mayShare && mail.mailboxSharing && (
         <button type="button" disabled={fixed} onClick={() => setSharing(true)}>
           Manage folder sharing
@@ -190,6 +175,16 @@ export function FolderDialog({ folderId, intent, onClose }: FolderDialogProps) {
         </label>
       </form>
       {folder && <p className="note">{folderNote(canEdit, canDelete)}</p>}
+      <p role="status" className="note unsaved-note">
+        {dirty && (
+          <>
+            Save or discard these changes before choosing another folder or account.{' '}
+            <button type="button" className="link" disabled={busy} onClick={discard}>
+              Discard changes
+            </button>
+          </>
+        )}
+      </p>
       {error && (
         <Alert
           action={
@@ -202,15 +197,14 @@ export function FolderDialog({ folderId, intent, onClose }: FolderDialogProps) {
         </Alert>
       )}
       {folder && deleting && (
-        <div role="alert" className="confirmation">
-          <p>Delete “{folder.name}”? This removes the empty folder.</p>
+        <Confirmation label="Confirm delete" question={`Delete “${folder.name}”? This removes the empty folder.`}>
           <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
             Keep folder
           </button>
           <button type="button" className="danger" disabled={busy || !canDelete} onClick={remove}>
             Delete folder
           </button>
-        </div>
+        </Confirmation>
       )}
       {folder && sharing && mail.mailboxSharing && (
         <SharingDialog

@@ -12,8 +12,8 @@ export interface FolderForm {
   folderId?: string
   name: string
   parentId: string | null
-  /** The folder above as it was when the form was filled in. */
-  firstParentId: string | null
+  /** As the form was filled in. */
+  shown: Pick<MailFolder, 'name' | 'parentId'>
 }
 
 type FolderScreen = Pick<MailController, 'organizationMailboxes' | 'folderAccounts' | 'folder'>
@@ -29,11 +29,11 @@ export function openingForm(mail: FolderScreen, folderId?: string, intent?: Fold
 }
 
 export function newFolderForm(account?: DraftScope, parentId: string | null = null): FolderForm {
-  return { account, name: '', parentId, firstParentId: parentId }
+  return { account, name: '', parentId, shown: { name: '', parentId } }
 }
 
 export function folderForm({ id, name, parentId }: MailFolder, account?: DraftScope): FolderForm {
-  return { account, folderId: id, name, parentId, firstParentId: parentId }
+  return { account, folderId: id, name, parentId, shown: { name, parentId } }
 }
 
 function preferredAccount(accounts: FolderAccount[]): FolderAccount | undefined {
@@ -41,11 +41,20 @@ function preferredAccount(accounts: FolderAccount[]): FolderAccount | undefined 
   return manageable.find(({ isDefault }) => isDefault) ?? manageable[0] ?? accounts[0]
 }
 
-/** The change that the form asks for; the server compares what the user was shown. */
-export function folderAction({ account, name, parentId }: FolderForm, folder?: MailFolder): FolderAction {
-  if (!folder) return { kind: 'create', name, parentId, ...(account && { originKey: account }) }
-  const shown = { id: folder.id, expectedName: folder.name, expectedParentId: folder.parentId }
-  return { kind: 'update', name, parentId, ...shown }
+/** The change that the form asks for. */
+export function savingAction(form: FolderForm): FolderAction {
+  const { account, folderId, name, parentId } = form
+  if (folderId) return { kind: 'update', name, parentId, ...asShown(folderId, form) }
+  return { kind: 'create', name, parentId, ...(account && { originKey: account }) }
+}
+
+export function deletingAction(folderId: string, form: FolderForm): FolderAction {
+  return { kind: 'delete', ...asShown(folderId, form) }
+}
+
+/** The server refuses to change a folder that is no longer as the user was shown it. */
+function asShown(id: string, { shown }: FolderForm) {
+  return { id, expectedName: shown.name, expectedParentId: shown.parentId }
 }
 
 /** The account's name, and whose it is where the name does not say so. */

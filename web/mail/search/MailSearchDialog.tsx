@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { SearchFields } from '../../../shared/mail.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -19,6 +19,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
   const [form, setForm] = useState(() => searchForm(mail.query, mail.searchCriteria, mail.filter))
   const [name, setName] = useState('')
   const [error, setError] = useState('')
+  const fields = useRef<HTMLFormElement>(null)
 
   const attempt = (run: () => void, otherwise: string) => {
     setError('')
@@ -46,6 +47,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
       <input
         type="text"
         aria-label={title}
+        data-autofocus={field === 'words' || undefined}
         maxLength={LONGEST_TEXT}
         value={form[field]}
         onChange={(event) => change({ [field]: event.target.value })}
@@ -90,6 +92,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
       }
     >
       <form
+        ref={fields}
         id="mail-search"
         onSubmit={(event) => {
           event.preventDefault()
@@ -149,7 +152,14 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
       </form>
       <details className="saved-searches">
         <summary>Save or manage searches</summary>
-        <div className="save-search">
+        <form
+          className="save-search"
+          onSubmit={(event) => {
+            event.preventDefault()
+            // A date that is half typed in would be left out unseen.
+            if (fields.current?.reportValidity()) search(name)
+          }}
+        >
           <label className="field">
             <span>Search name</span>
             <input
@@ -161,10 +171,10 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
               onChange={(event) => setName(event.target.value)}
             />
           </label>
-          <button type="button" disabled={!name.trim()} onClick={() => search(name)}>
+          <button type="submit" className="button" disabled={!name.trim()}>
             Save search
           </button>
-        </div>
+        </form>
         <p className="note">Saved searches stay with this account on this device.</p>
         {mail.savedSearches.map((saved) => (
           <div key={saved.id} className="saved-search">

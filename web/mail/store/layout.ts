@@ -2,7 +2,7 @@ import type { SearchFields } from '../../../shared/mail.ts'
 import type { MailSource } from '../../api/source.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
-import { readSavedSearches, type SavedSearch, withSavedSearch, writeSavedSearches } from '../saved-searches.ts'
+import { readSavedSearches, withSavedSearch, writeSavedSearches } from '../saved-searches.ts'
 import type { MailState, StoreCore } from './core.ts'
 
 /** The choices of this device that the mail screens follow. */
@@ -13,6 +13,7 @@ export function preferences(source: MailSource) {
     grouped: source.mode === 'live' && conversationGrouping.read(),
     showMessageListTags: messageListTags.read(),
     showAllTags: messageTags.read(),
+    savedSearches: readSavedSearches(searchScope(source)),
   } satisfies Partial<MailState>
 }
 
@@ -44,23 +45,16 @@ export function collapseSidebar(core: StoreCore): void {
   core.set(core.page.narrow() ? { sidebarShown: false } : { sidebarCollapsed: !core.state.sidebarCollapsed })
 }
 
-export function savedSearches(source: MailSource): SavedSearch[] {
-  return readSavedSearches(searchScope(source))
+export function saveSearch({ source }: StoreCore, name: string, query: string, criteria: SearchFields): void {
+  const scope = searchScope(source)
+  const searches = withSavedSearch(readSavedSearches(scope), { name, query, criteria })
+  if (!writeSavedSearches(scope, searches)) throw new Error('This browser could not save the search.')
 }
 
-export function saveSearch(core: StoreCore, name: string, query: string, criteria: SearchFields): void {
-  const searches = withSavedSearch(core.state.savedSearches, { name, query, criteria })
-  storeSearches(core, searches, 'This browser could not save the search.')
-}
-
-export function removeSearch(core: StoreCore, id: string): void {
-  const searches = core.state.savedSearches.filter((search) => search.id !== id)
-  storeSearches(core, searches, 'This browser could not remove the search.')
-}
-
-function storeSearches(core: StoreCore, savedSearches: SavedSearch[], refusal: string): void {
-  if (!writeSavedSearches(searchScope(core.source), savedSearches)) throw new Error(refusal)
-  core.set({ savedSearches })
+export function removeSearch({ source }: StoreCore, id: string): void {
+  const scope = searchScope(source)
+  const searches = readSavedSearches(scope).filter((search) => search.id !== id)
+  if (!writeSavedSearches(scope, searches)) throw new Error('This browser could not remove the search.')
 }
 
 function searchScope(source: MailSource): string {

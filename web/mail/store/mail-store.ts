@@ -113,7 +113,6 @@ function initialState(source: MailSource, saved: SavedView | undefined, section?
     sidebarCollapsed: saved?.sidebarCollapsed ?? false,
     sidebarShown: false,
     ...layout.preferences(source),
-    savedSearches: layout.savedSearches(source),
     mailboxes: [],
     folderAccounts: [],
     foldersLoaded: false,

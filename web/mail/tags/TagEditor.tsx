@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { TagDefinition } from '../../../shared/organising.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -109,16 +110,14 @@ export function TagEditor({ scope, keyword, onClose }: TagEditorProps) {
             )}
           </form>
           {deleting && (
-            // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
-            <div role="group" aria-label="Confirm delete" className="confirmation">
-              <p>{deleteQuestion(tag, tags)}</p>
+            <Confirmation label="Confirm delete" question={deleteQuestion(tag, tags)}>
               <button type="button" disabled={state.busy} onClick={() => setDeleting(false)}>
                 Keep tag
               </button>
               <button type="button" className="danger" disabled={locked} onClick={remove}>
                 {state.busy ? 'Deleting...' : 'Delete tag'}
               </button>
-            </div>
+            </Confirmation>
           )}
         </>
       )}

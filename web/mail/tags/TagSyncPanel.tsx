@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
 import { useMail } from '../useMail.ts'
 import type { AccountTags } from './useTags.ts'
@@ -30,7 +31,7 @@ export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelPro
     setConfirming(false)
     setError('')
     onReload()
-    catalog.refresh()
+    catalog.reload()
   }
   const change = async () => {
     const run = () => (synced ? catalog.disableSync(revision) : catalog.enableSync(tags, revision))
@@ -43,20 +44,21 @@ export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelPro
       {mode === 'checking' && <p role="status">Loading tag definitions...</p>}
       {(state.error || error) && <Alert>{state.error || error}</Alert>}
       {confirming ? (
-        // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
-        <div role="group" aria-label="Confirm tag sync" className="confirmation">
-          <p>
-            {synced
+        <Confirmation
+          label="Confirm tag sync"
+          question={
+            synced
               ? 'Remove the synced definitions from your account? This device keeps a local copy. Message tags are not removed.'
-              : `Save these ${tags.length} tag definitions to your account? Other devices will use these names, colors and groups.`}
-          </p>
+              : `Save these ${tags.length} tag definitions to your account? Other devices will use these names, colors and groups.`
+          }
+        >
           <button type="button" disabled={state.busy} onClick={() => setConfirming(false)}>
             Cancel
           </button>
           <button type="button" className="primary" disabled={state.busy || !catalog.isConfirmed} onClick={change}>
             {state.busy ? 'Saving...' : synced ? 'Keep locally and turn off sync' : 'Sync these tags'}
           </button>
-        </div>
+        </Confirmation>
       ) : (
         <div className="button-row">
           {mode === 'unavailable' ? (

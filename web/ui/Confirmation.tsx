@@ -1,0 +1,22 @@
+import { type ReactNode, useEffect, useRef } from 'react'
+
+interface ConfirmationProps {
+  /** What it is about, for who does not see it. */
+  label: string
+  question: ReactNode
+  /** The answers; the first one changes nothing. */
+  children: ReactNode
+}
+
+/** A question that stands between the wish and the deed, inside a dialog. It takes the focus, and so comes into view. */
+export function Confirmation({ label, question, children }: ConfirmationProps) {
+  const group = useRef<HTMLDivElement>(null)
+  useEffect(() => group.current?.querySelector('button')?.focus(), [])
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
+    <div ref={group} role="group" aria-label={label} className="confirmation">
+      <p role="alert">{question}</p>
+      {children}
+    </div>
+  )
+}
