@@ -66,7 +66,8 @@ export class ShareDirectory {
   async search(words: string): Promise<SharePeople> {
     const limit = Math.min(this.#connection.session.batchSize, MOST_FOUND)
     const { ids } = await this.#call(this.#directory(), 'Principal/query', {
-      filter: { operator: 'OR', conditions: [{ name: words }, { email: words }] },
+      // Some servers take "name" and "email" for the whole address only.
+      filter: { operator: 'OR', conditions: [{ name: words }, { email: words }, { text: words }] },
       limit,
     })
     if (!Array.isArray(ids) || ids.length > limit || !ids.every(principalId))

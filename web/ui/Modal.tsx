@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { useKeptFocus } from './use-kept-focus.ts'
 
 interface ModalProps {
   /** The id of the heading that names it. */
@@ -19,6 +20,7 @@ interface ModalProps {
 export function Modal({ labelledBy, onClose, busy = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
   useModal(element)
+  useKeptFocus(element, busy, () => () => element.current && firstIn(element.current))
 
   const close = () => {
     if (!busy) onClose?.()
@@ -68,11 +70,15 @@ function useModal(element: { current: HTMLDialogElement | null }): void {
     const dialog = element.current!
     const before = document.activeElement
     dialog.showModal()
-    const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
-    first.focus({ preventScroll: true })
+    firstIn(dialog).focus({ preventScroll: true })
     return () => {
       dialog.close()
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
     }
   }, [element])
+}
+
+/** Where the focus begins: never on a button that happens to be the first. */
+function firstIn(dialog: HTMLElement): HTMLElement {
+  return dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
 }

@@ -1,4 +1,4 @@
-import { type DragEvent, useState } from 'react'
+import { type DragEvent, type MouseEvent, type RefObject, useRef, useState } from 'react'
 import type { TagDefinition } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -44,6 +44,7 @@ export function TagDialog({ messageId }: { messageId?: string }) {
   const account = useAccountTags(scope)
   const { catalog, state, tags } = account
   const [form, setForm] = useState(EMPTY)
+  const nameField = useRef<HTMLInputElement>(null)
   const { error, save, setError } = useSaving()
   const inCatalog = messageId === undefined
   const locked = mail.actionBusy || catalog.locked
@@ -70,7 +71,13 @@ export function TagDialog({ messageId }: { messageId?: string }) {
       if (!known) await catalog.saveTags(setTagParent([...tags, created], created.keyword, form.parent))
       if (!inCatalog) await mail.setTag((known ?? created).keyword, true, messageId)
     }, 'The tag could not be saved.')
-    if (saved) setForm(EMPTY)
+    if (!saved) return
+    setForm(EMPTY)
+    nameField.current?.focus()
+  }
+  const fill = (next: TagForm) => {
+    setForm(next)
+    setError('')
   }
 
   const close = () => mail.editTags(false)
@@ -92,13 +99,7 @@ export function TagDialog({ messageId }: { messageId?: string }) {
       {!inCatalog && !message && (
         <p role="status">This message is no longer in the loaded list. Close this window and reopen the message.</p>
       )}
-      <TagSyncPanel
-        {...account}
-        onReload={() => {
-          setForm(EMPTY)
-          setError('')
-        }}
-      />
+      <TagSyncPanel {...account} onReload={() => fill(EMPTY)} />
       <TagRows
         tags={tags}
         message={message}
@@ -107,16 +108,18 @@ export function TagDialog({ messageId }: { messageId?: string }) {
         taggable={taggable && !mail.actionBusy}
         onApply={apply}
         onArrange={saveTags}
-        onEdit={({ keyword, name, color, parent = '' }) =>
-          setForm({ name, color, parent, editing: { keyword, revision: state.revision } })
-        }
+        onEdit={({ keyword, name, color, parent = '' }) => {
+          fill({ name, color, parent, editing: { keyword, revision: state.revision } })
+          nameField.current?.focus()
+        }}
       />
       <TagFields
+        nameField={nameField}
         form={form}
         tags={tags}
         locked={locked || (!form.editing && !taggable)}
         submitText={form.editing ? 'Save appearance' : inCatalog ? 'Create tag' : 'Create and apply'}
-        onChange={setForm}
+        onChange={fill}
         onSubmit={submit}
       />
       {inCatalog && source?.tagPage && (
@@ -143,7 +146,7 @@ interface TagRowsProps {
   locked: boolean
   taggable: boolean
   onApply(keyword: string, value: boolean): void
-  onArrange(change: () => TagDefinition[], otherwise?: string): void
+  onArrange(change: () => TagDefinition[], otherwise?: string): Promise<boolean>
   onEdit(tag: TagDefinition): void
 }
 
@@ -221,6 +224,13 @@ function Arrangement({ tag, tags, locked, onArrange }: ArrangementProps) {
   const place = beside.indexOf(tag)
   const [above, below] = [beside[place - 1], beside[place + 1]]
   const show = hidden ? 'Show' : 'Hide'
+  /** The row takes the focus along; where it can go no further, the next button has it. */
+  const move = async ({ currentTarget: button }: MouseEvent<HTMLButtonElement>, change: () => TagDefinition[]) => {
+    const row = button.closest('li')
+    await onArrange(change)
+    const next = button.disabled ? row?.querySelector<HTMLElement>(':enabled') : button
+    next?.focus()
+  }
   const toggle = () =>
     onArrange(() => tags.map((other) => (other === tag ? { ...other, hidden: hidden ? undefined : true } : other)))
   return (
@@ -229,13 +239,13 @@ function Arrangement({ tag, tags, locked, onArrange }: ArrangementProps) {
         name="chevron-up"
         label={`Move ${name} up`}
         disabled={locked || !above}
-        onClick={() => above && onArrange(() => moveTagBefore(tags, keyword, above.keyword))}
+        onClick={(event) => above && move(event, () => moveTagBefore(tags, keyword, above.keyword))}
       />
       <IconButton
         name="chevron-down"
         label={`Move ${name} down`}
         disabled={locked || !below}
-        onClick={() => below && onArrange(() => moveTagBefore(tags, below.keyword, keyword))}
+        onClick={(event) => below && move(event, () => moveTagBefore(tags, below.keyword, keyword))}
       />
       <button
         type="button"
@@ -251,6 +261,7 @@ function Arrangement({ tag, tags, locked, onArrange }: ArrangementProps) {
 }
 
 interface TagFieldsProps {
+  nameField: RefObject<HTMLInputElement | null>
   form: TagForm
   tags: TagDefinition[]
   locked: boolean
@@ -259,7 +270,7 @@ interface TagFieldsProps {
   onSubmit(): void
 }
 
-function TagFields({ form, tags, locked, submitText, onChange, onSubmit }: TagFieldsProps) {
+function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubmit }: TagFieldsProps) {
   const { name, parent, editing } = form
   const inside = editing ? tagDescendants(tags, editing.keyword) : new Set<string>()
   const parents = flattenTagTree(tags).filter(({ tag }) => !inside.has(tag.keyword))
@@ -275,6 +286,7 @@ function TagFields({ form, tags, locked, submitText, onChange, onSubmit }: TagFi
       <label className="field">
         <span>Tag name</span>
         <input
+          ref={nameField}
           type="text"
           maxLength={80}
           placeholder="For example, Follow up"

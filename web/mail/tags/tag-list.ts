@@ -75,12 +75,15 @@ export function moveTagBefore(tags: readonly TagDefinition[], keyword: string, t
   return others.toSpliced(others.indexOf(place), 0, ...moved)
 }
 
-/** The list with a tag for every keyword that mail carries; one without a definition is named after its keyword. */
+/**
+ * The list with a tag for every keyword that mail carries; one without a definition is named after its keyword, as far as
+ * a name can be that long: a list with a longer one could not be saved.
+ */
 export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Iterable<string>): TagDefinition[] {
   const merged = new Map(tags.map((tag) => [tag.keyword, tag]))
   for (const keyword of keywords) {
     if (merged.has(keyword) || !validTagKeyword(keyword)) continue
-    merged.set(keyword, { keyword, name: keyword, color: suggestTagColor(keyword).color })
+    merged.set(keyword, { keyword, name: keyword.slice(0, LONGEST_NAME), color: suggestTagColor(keyword).color })
   }
   return [...merged.values()]
 }

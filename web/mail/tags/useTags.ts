@@ -37,15 +37,16 @@ export function useAccountTags(scope: string): AccountTags {
   const catalog = tagCatalogOf(scope, source)
   const state = useSyncExternalStore(catalog.subscribe, catalog.read)
   const mail = useMail()
-  const { rows } = mail
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a row never changes its account
+  const { rows, message } = mail
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a message never changes its account
   const tags = useMemo(() => {
-    const own = rows.filter((row) => tagScope(mail, row) === scope)
+    const loaded = message ? [...rows, message] : rows
+    const own = loaded.filter((one) => tagScope(mail, one) === scope)
     return mergeTagKeywords(
       state.value,
       own.flatMap(({ keywords }) => messageTagKeywords(keywords)),
     )
-  }, [rows, scope, state.value])
+  }, [rows, message, scope, state.value])
   return { catalog, state, tags }
 }
 

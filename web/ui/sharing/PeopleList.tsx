@@ -105,7 +105,7 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
         >
           <strong>{person.name}</strong>
           <small>
-            {person.email}
+            {addressOf(person)}
             {person.type === 'group' && ' (group)'}
           </small>
         </button>
