@@ -37,7 +37,7 @@ export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, chi
     // biome-ignore lint/a11y/noStaticElementInteractions: the key for the menu works on the button inside
     <div
       className="nav-row"
-      style={depth > 0 ? { paddingInlineStart: 15 + Math.min(depth, DEEPEST) * 12 } : undefined}
+      style={depth > 0 ? { marginInlineStart: 15 + Math.min(depth, DEEPEST) * 12 } : undefined}
       onContextMenu={onContextMenu}
     >
       {children}
