@@ -15,8 +15,6 @@ if [ ! -e "$policy" ]; then
   chmod 755 "$policy"
 fi
 
-export DEBIAN_FRONTEND=noninteractive
-apt-get update -qq
-apt-get install -y -qq --no-install-recommends cyrus-imapd cyrus-caldav
+sh "$(dirname "$0")/apt-install.sh" --no-install-recommends cyrus-imapd cyrus-caldav
 # Nor at the next start of the machine.
 update-rc.d cyrus-imapd disable

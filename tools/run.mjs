@@ -7,19 +7,18 @@ import { fileURLToPath } from 'node:url'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const lock = readFileSync(`${root}package-lock.json`, 'utf8')
 const installed = `${root}node_modules/.installed-lock`
+const node = `${root}node_modules/.bin/node`
 
 if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
   console.log('Installing packages …')
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-  })
-  if (status !== 0) process.exit(status ?? 1)
+  install('npm', 'ci', '--no-audit', '--no-fund', '--loglevel=error')
+  // This Node.js needs a library that a minimal Debian does not have.
+  if (spawnSync(node, ['--version']).status !== 0) install('sh', 'tools/apt-install.sh', 'libatomic1')
   writeFileSync(installed, lock)
 }
 
 const [script, ...args] = process.argv.slice(2)
-const child = spawn(`${root}node_modules/.bin/node`, [script, ...args], {
+const child = spawn(node, [script, ...args], {
   cwd: root,
   stdio: 'inherit',
   env: { ...process.env, PATH: `${root}node_modules/.bin:${process.env.PATH}` },
@@ -27,3 +26,8 @@ const child = spawn(`${root}node_modules/.bin/node`, [script, ...args], {
 // The script decides what a signal means; this process ends with it.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
 child.on('exit', (code) => process.exit(code ?? 1))
+
+function install(command, ...args) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' })
+  if (status !== 0) process.exit(status ?? 1)
+}

@@ -23,12 +23,8 @@ console.log('\nEverything passed.')
 
 function installChromium(): void {
   console.log('Installing Chromium …')
-  const root = process.getuid?.() === 0 ? [] : ['sudo']
-  const apt = (...args: string[]) =>
-    spawnSync('env', [...root, 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args], {
-      stdio: ['ignore', 'ignore', 'inherit'],
-    }).status === 0
-  if (!apt('update') || !apt('install', '-y', 'chromium') || !chromiumPath()) {
+  const { status } = spawnSync('sh', ['tools/apt-install.sh', 'chromium'], { stdio: 'inherit' })
+  if (status !== 0 || !chromiumPath()) {
     console.error('Chromium is needed for the tests of the page. Install it and put it on PATH.')
     process.exit(1)
   }
