@@ -21,7 +21,7 @@ import {
 } from './changes.ts'
 import { showConfirmed } from './confirmed-change.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { refreshFolders } from './loading.ts'
+import { loadMore, refreshFolders } from './loading.ts'
 import type { BulkKind, BulkTagResult, ChangeRequest, ExportGroup, Flag, RoleMove, UndoChange } from './record.ts'
 import {
   canRoleMove,
@@ -227,6 +227,7 @@ function report(core: StoreCore, { changes, failed, reason }: Outcome, summary: 
   if (changes.length) offerUndo(core, summary, changes, 'list')
   else notify(core, summary, 'list')
   refreshFolders(core)
+  if (core.state.rows.length === 0) loadMore(core)
   if (failed.length)
     core.set({
       actionError: `${failed.length} messages could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,

@@ -9,7 +9,7 @@ import { firstPageQuery, reuse, viewKey, withFolders, withLaterChanges } from '.
 const TYPING_PAUSE = 250
 /** A changed list is loaded again up to where it was, and one page further. */
 const PAGE_SIZE = 50
-const MOST_RELOADED_PAGES = 40
+const MOST_RELOADED = 2000
 const LONGEST_WAIT = 4000
 
 const NO_LIST: Partial<MailState> = {
@@ -29,11 +29,11 @@ const NO_LIST: Partial<MailState> = {
 export function keepLoaded(core: StoreCore): void {
   core.effect(
     () => [core.source, core.state.reloads],
-    () => abortable((signal) => loadFolders(core, signal)),
-  )
-  core.effect(
-    () => [core.source, core.state.reloads],
-    () => abortable((signal) => loadWritingOptions(core, signal)),
+    () =>
+      abortable((signal) => {
+        loadFolders(core, signal)
+        loadWritingOptions(core, signal)
+      }),
   )
   core.effect(
     () => [core.source, core.state.reloads, viewKey(core.state), holdsFolder(core.state)],
@@ -157,7 +157,7 @@ function showMore(core: StoreCore, page: MailPage): void {
   const { items, total, queryState, nextPosition, sourceErrors = [] } = page
   const rows = withoutRepeats(core.state.rows, items)
   // At the end, but not all there: something changed among the earlier rows without a trace.
-  const lacksSome = nextPosition === null && total !== null && rows.length < total
+  const lacksSome = nextPosition === null && total !== null && rows.length < Math.min(total, MOST_RELOADED)
   const list: ListPosition = lacksSome
     ? { queryState, nextPosition: rows.length, stale: true }
     : { queryState, nextPosition }
@@ -180,7 +180,7 @@ async function readRows(core: StoreCore, length: number, stillShown: () => boole
   const query = firstPageQuery(core.state)
   let page = await core.source.page(query)
   for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
-    if (!stillShown() || pages === MOST_RELOADED_PAGES) break
+    if (!stillShown() || pages === MOST_RELOADED / PAGE_SIZE) break
     const { items } = page
     try {
       page = await core.source.page({ ...query, position: page.nextPosition, queryState: page.queryState })
