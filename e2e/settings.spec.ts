@@ -93,7 +93,7 @@ test('a browser that stores nothing is told, not hidden', async ({ page, tavro }
     await openSection(page, section === 'Account' ? 'Reading' : 'Account')
     const panel = await openSection(page, section)
     await choose(panel, name, value)
-    await expect(panel.getByRole('alert').filter({ hasText: /could not (be )?save/ }), name).toBeVisible()
+    await expect(panel.getByRole('alert').filter({ hasText: /could not (be )?save/ }), name).toBeInViewport()
   }
   const privacy = await openSection(page, 'Privacy')
   await privacy.getByLabel('Trusted sender domain').fill('shop.example')

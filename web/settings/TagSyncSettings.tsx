@@ -30,12 +30,12 @@ export function TagSyncSettings({ scope }: { scope: string }) {
   const edited = edit?.original.keyword
 
   const begin = (original: TagDefinition, button: HTMLButtonElement) => {
-    if (edited === original.keyword) return cancel()
+    if (edited === original.keyword) return close()
     opener.current = button
     setError('')
     setEdit({ original, revision: state.revision, name: original.name, color: original.color })
   }
-  const cancel = () => {
+  const close = () => {
     setEdit(null)
     setError('')
     opener.current?.focus({ preventScroll: true })
@@ -43,10 +43,10 @@ export function TagSyncSettings({ scope }: { scope: string }) {
   const submit = async () => {
     if (!edit || locked) return
     const saved = await save(() => catalog.saveTags(withEdit(tags, edit), edit.revision), 'The tag could not be saved.')
-    if (saved) setEdit(null)
+    if (saved) close()
   }
   const reload = () => {
-    cancel()
+    close()
     catalog.refresh()
   }
 
@@ -61,7 +61,7 @@ export function TagSyncSettings({ scope }: { scope: string }) {
               locked={locked}
               busy={state.busy}
               onChange={(change) => setEdit({ ...edit, ...change })}
-              onCancel={cancel}
+              onCancel={close}
               onSubmit={submit}
             />
           )}
