@@ -127,6 +127,11 @@ test('the keyboard walks the list, opens messages and always shows where it is',
   await expect(focused).toContainText('Letter 20')
   await expect(focused).toBeInViewport({ ratio: 1 })
   expect(await focused.evaluate((row) => getComputedStyle(row).outlineStyle)).not.toBe('none')
+
+  await page.keyboard.press('F6')
+  await expect(focused).toHaveCount(0)
+  await page.keyboard.press('Escape')
+  await expect(focused).toContainText('Letter 20')
 })
 
 test('the keyboard goes on where it was when a change has run', async () => {

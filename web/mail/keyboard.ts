@@ -1,6 +1,6 @@
 import type { MailController } from './store/record.ts'
 import { mayCompose } from './useMail.ts'
-import { cycleWorkspaceFocus, focusSelectedRow } from './workspace-focus.ts'
+import { closeMessage, cycleWorkspaceFocus, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
 const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
@@ -59,7 +59,7 @@ function leave(mail: MailController, inMail: boolean): void {
     return
   }
   mail.clearChecked()
-  if (inMail) mail.deselect()
+  if (inMail) closeMessage(mail.deselect)
   if (mail.sidebarShown) mail.toggleSidebar()
 }
 

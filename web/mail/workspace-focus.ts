@@ -41,6 +41,18 @@ export function placeBeside(held: HTMLElement): () => HTMLElement | null {
   return () => rows()[index] ?? (pane && paneFocusTarget(pane))
 }
 
+/** Closes the open message. Whoever was reading it goes on at its row. */
+export function closeMessage(close: () => void): void {
+  const row = document.querySelector<HTMLElement>(SELECTED_ROW)
+  const place = row && placeBeside(row)
+  close()
+  requestAnimationFrame(() => {
+    const { activeElement } = document
+    if (activeElement === document.body || activeElement?.matches(':disabled'))
+      place?.()?.focus({ preventScroll: true })
+  })
+}
+
 function paneVisible(pane: HTMLElement): boolean {
   if (pane.closest('[hidden], [inert], [aria-hidden="true"]')) return false
   const { width, height, top, right, bottom, left } = pane.getBoundingClientRect()

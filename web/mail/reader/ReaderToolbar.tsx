@@ -1,6 +1,7 @@
 import type { Ref } from 'react'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useMail } from '../useMail.ts'
+import { closeMessage } from '../workspace-focus.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { type ReaderAction, useReaderActions } from './useReaderActions.ts'
 
@@ -22,7 +23,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
   return (
     <div className="reader-toolbar" role="toolbar" aria-label="Message">
       <div>
-        <IconButton name="arrow-left" label="Back to inbox" onClick={mail.closeReader} />
+        <IconButton name="arrow-left" label="Back to inbox" onClick={() => closeMessage(mail.closeReader)} />
         <ActionButton name="trash-2" action={trash} />
         <ActionButton name="archive" action={archive} />
         <span className="toolbar-separator" />
@@ -49,7 +50,12 @@ export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
           disabled={!message}
           onClick={() => mail.setReaderExpanded(!readerExpanded)}
         />
-        <IconButton name="x" label="Clear message selection" disabled={!mail.selected} onClick={mail.deselect} />
+        <IconButton
+          name="x"
+          label="Clear message selection"
+          disabled={!mail.selected}
+          onClick={() => closeMessage(mail.deselect)}
+        />
         <span className={`position ${bulk ? 'bulk' : ''}`.trimEnd()}>
           {bulk ? `${checkedRows.length} selected` : position >= 0 && `${position + 1} of ${rows.length}`}
         </span>
