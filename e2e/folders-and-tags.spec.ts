@@ -94,7 +94,7 @@ test('a shared folder gives what was granted, and a lost answer is settled by th
   const page = await openPage(context)
   await folderMenu(page, 'Travel', 'Folder settings')
   await page.getByRole('button', { name: 'Manage folder sharing' }).click()
-  await page.getByLabel('Find a person or group').fill(BEN)
+  await page.getByLabel('Find a person or group').fill('Ben')
   await page.getByRole('button', { name: 'Search', exact: true }).click()
   await page.locator('.person').click()
   await page.getByRole('button', { name: 'Read and organize' }).click()

@@ -1,4 +1,5 @@
 import type { MailFolder } from '../api/source.ts'
+import { visibleRows } from './tree-rows.ts'
 
 export const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
 
@@ -47,16 +48,7 @@ export function mailboxDescendants(mailboxes: readonly MailFolder[], id: string)
 
 /** The rows of the tree that are not inside a folded folder. */
 export function visibleMailboxRows(mailboxes: readonly MailFolder[], folded: ReadonlySet<string>): VisibleMailboxRow[] {
-  const tree = flattenMailboxTree(mailboxes)
-  const visible: VisibleMailboxRow[] = []
-  let hiddenBelow = Number.POSITIVE_INFINITY
-  tree.forEach((row, index) => {
-    if (row.depth > hiddenBelow) return
-    const hasChildren = (tree[index + 1]?.depth ?? 0) > row.depth
-    hiddenBelow = hasChildren && folded.has(row.box.id) ? row.depth : Number.POSITIVE_INFINITY
-    visible.push({ ...row, hasChildren })
-  })
-  return visible
+  return visibleRows(flattenMailboxTree(mailboxes), ({ box }) => folded.has(box.id))
 }
 
 export function mailboxMenuItems(

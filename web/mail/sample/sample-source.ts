@@ -71,6 +71,8 @@ export function createSampleSource(): SampleSource {
     async manageMailbox(action) {
       const managed = managedFolders(folders, rows, action)
       folders = managed.folders
+      // Their folders go by the new names.
+      rows = rows.map((row) => ({ ...row, ...foldersOf(row.mailboxIds, folders) }))
       return { id: managed.id }
     },
   }

@@ -5,6 +5,7 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { messageOf } from '../../ui/message-of.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { folderOptions } from '../folder-options.tsx'
+import { accountLabel } from '../folders/folder-form.ts'
 import { tagScope, useAccountTags } from '../tags/useTags.ts'
 import { useMail } from '../useMail.ts'
 import { type SearchForm, searchCriteria, searchForm } from './search-form.ts'
@@ -121,7 +122,13 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
               {form.mailboxId && !folders.some(({ id }) => id === form.mailboxId) && (
                 <option value={form.mailboxId}>Unavailable folder</option>
               )}
-              {folderOptions(folders)}
+              {mail.folderAccounts.length > 0
+                ? mail.folderAccounts.map((account) => (
+                    <optgroup key={account.key} label={accountLabel(account)}>
+                      {folderOptions(folders, ({ originKey }) => originKey === account.key)}
+                    </optgroup>
+                  ))
+                : folderOptions(folders)}
             </select>
           </label>
           <label className="field">
@@ -143,12 +150,12 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
             </select>
           </label>
         </div>
+        <p className="note">Dates use this device’s time zone and include the selected end date.</p>
         <div className="search-flags">
           {flag('Unread', 'unread')}
           {flag('Starred', 'starred')}
           {flag('Has attachments', 'attachments')}
         </div>
-        <p className="note">Dates use this device’s time zone and include the selected end date.</p>
       </form>
       <details className="saved-searches">
         <summary>Save or manage searches</summary>

@@ -72,11 +72,11 @@ export function BulkTagDialog() {
             {remaining ? 'Close' : 'Cancel'}
           </button>
           <button
-            type="button"
+            type="submit"
+            form="bulk-tag"
             className="primary"
             aria-busy={busy}
             disabled={busy || catalog.locked || !ready || targets.length === 0 || tooMany}
-            onClick={submit}
           >
             {busy ? 'Saving...' : submitText}
           </button>
@@ -84,78 +84,87 @@ export function BulkTagDialog() {
       }
     >
       <p>{targets.length} messages in this mailbox</p>
-      {groups.size > 1 && (
+      <form
+        id="bulk-tag"
+        className="tag-form"
+        onSubmit={(event) => {
+          event.preventDefault()
+          submit()
+        }}
+      >
+        {groups.size > 1 && (
+          <label className="field">
+            <span>Mailbox</span>
+            <select
+              value={scope}
+              disabled={fixed}
+              onChange={(event) => {
+                setScope(event.target.value)
+                setChoice('')
+              }}
+            >
+              {[...groups].map(([key, rows]) => (
+                <option key={key} value={key}>
+                  {accountName(rows, mail.accountName)} ({rows.length})
+                </option>
+              ))}
+            </select>
+          </label>
+        )}
         <label className="field">
-          <span>Mailbox</span>
+          <span>Tag</span>
           <select
-            value={scope}
+            aria-label="Tag for selected messages"
+            value={choice}
             disabled={fixed}
-            onChange={(event) => {
-              setScope(event.target.value)
-              setChoice('')
+            onChange={({ target: { value } }) => {
+              setChoice(value)
+              if (value === NEW) setApplies(true)
             }}
           >
-            {[...groups].map(([key, rows]) => (
-              <option key={key} value={key}>
-                {accountName(rows, mail.accountName)} ({rows.length})
+            <option value="">Choose a tag</option>
+            {tags.map((tag) => (
+              <option key={tag.keyword} value={tag.keyword}>
+                {tag.name}
               </option>
             ))}
+            <option value={NEW}>Create a new tag...</option>
           </select>
         </label>
-      )}
-      <label className="field">
-        <span>Tag</span>
-        <select
-          aria-label="Tag for selected messages"
-          value={choice}
-          disabled={fixed}
-          onChange={({ target: { value } }) => {
-            setChoice(value)
-            if (value === NEW) setApplies(true)
-          }}
-        >
-          <option value="">Choose a tag</option>
-          {tags.map((tag) => (
-            <option key={tag.keyword} value={tag.keyword}>
-              {tag.name}
-            </option>
-          ))}
-          <option value={NEW}>Create a new tag...</option>
-        </select>
-      </label>
-      {creates && (
-        <>
-          <label className="field">
-            <span>New tag name</span>
-            <input
-              type="text"
-              maxLength={80}
-              placeholder="For example, Follow up"
-              value={name}
+        {creates && (
+          <>
+            <label className="field">
+              <span>New tag name</span>
+              <input
+                type="text"
+                maxLength={80}
+                placeholder="For example, Follow up"
+                value={name}
+                disabled={fixed}
+                onChange={(event) => setName(event.target.value)}
+              />
+            </label>
+            <TagColorPicker
+              name={name}
+              color={color ?? suggestTagColor(name).color}
               disabled={fixed}
-              onChange={(event) => setName(event.target.value)}
+              onChange={setColor}
             />
-          </label>
-          <TagColorPicker
-            name={name}
-            color={color ?? suggestTagColor(name).color}
-            disabled={fixed}
-            onChange={setColor}
-          />
-        </>
-      )}
-      <label className="field">
-        <span>Change</span>
-        <select
-          aria-label="Tag change"
-          value={applies ? 'apply' : 'remove'}
-          disabled={fixed || creates}
-          onChange={(event) => setApplies(event.target.value === 'apply')}
-        >
-          <option value="apply">Apply tag</option>
-          <option value="remove">Remove tag</option>
-        </select>
-      </label>
+          </>
+        )}
+        <label className="field">
+          <span>Change</span>
+          <select
+            aria-label="Tag change"
+            value={applies ? 'apply' : 'remove'}
+            disabled={fixed || creates}
+            onChange={(event) => setApplies(event.target.value === 'apply')}
+          >
+            <option value="apply">Apply tag</option>
+            <option value="remove">Remove tag</option>
+          </select>
+        </label>
+      </form>
       <p className="note">
         Only these selected messages in this mailbox will change. Messages without permission remain selected. Each
         confirmed change can be undone.

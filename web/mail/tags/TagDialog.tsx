@@ -152,6 +152,8 @@ interface TagRowsProps {
 
 function TagRows(props: TagRowsProps) {
   const { tags, message, inCatalog, locked, taggable, onApply, onArrange, onEdit } = props
+  /** The tag before which the dragged one would come. */
+  const [target, setTarget] = useState<string>()
   if (tags.length === 0) return <p>No tags discovered yet. Create your first one below.</p>
   const drop = (event: DragEvent, target: string) => {
     event.preventDefault()
@@ -166,7 +168,11 @@ function TagRows(props: TagRowsProps) {
             dataTransfer.effectAllowed = 'move'
             dataTransfer.setData('text/plain', keyword)
           },
-          onDragOver: (event: DragEvent) => event.preventDefault(),
+          onDragOver: (event: DragEvent) => {
+            event.preventDefault()
+            setTarget(keyword)
+          },
+          onDragEnd: () => setTarget(undefined),
           onDrop: (event: DragEvent) => drop(event, keyword),
         }
       : {}
@@ -175,6 +181,7 @@ function TagRows(props: TagRowsProps) {
       {flattenTagTree(tags).map(({ tag, depth }) => (
         <li
           key={tag.keyword}
+          className={tag.keyword === target ? 'drop-before' : undefined}
           style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}
           {...dragging(tag.keyword)}
         >

@@ -6,9 +6,10 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
 import { TagEditor } from '../dialogs.ts'
 import { NavigationHeading } from '../sidebar/NavigationHeading.tsx'
+import { visibleRows } from '../tree-rows.ts'
 import { useMail } from '../useMail.ts'
 import { tagColorStyle } from './tag-colors.ts'
-import { flattenTagTree, tagDescendants } from './tag-list.ts'
+import { flattenTagTree } from './tag-list.ts'
 import { tagScope, useAccountTags } from './useTags.ts'
 
 const INDENT = 14
@@ -60,19 +61,16 @@ interface TagTreeProps {
 
 function TagTree({ tags, filter, onEdit }: TagTreeProps) {
   const [folded, setFolded] = useState<string[]>([])
-  const inside = new Set(folded.flatMap((keyword) => [...tagDescendants(tags, keyword)].slice(1)))
-  const parents = new Set(tags.map(({ parent }) => parent))
   const toggle = (keyword: string) =>
     setFolded(folded.includes(keyword) ? folded.filter((other) => other !== keyword) : [...folded, keyword])
 
-  return flattenTagTree(tags)
-    .filter(({ tag }) => !inside.has(tag.keyword))
-    .map(({ tag: { keyword, name, color }, depth }) => {
+  return visibleRows(flattenTagTree(tags), ({ tag }) => folded.includes(tag.keyword)).map(
+    ({ tag: { keyword, name, color }, depth, hasChildren }) => {
       const open = !folded.includes(keyword)
       const selected = keyword === filter
       return (
         <div key={keyword} className="nav-row" style={{ paddingInlineStart: Math.min(depth, DEEPEST) * INDENT }}>
-          {parents.has(keyword) && (
+          {hasChildren && (
             <button
               type="button"
               className="nav-fold"
@@ -95,7 +93,8 @@ function TagTree({ tags, filter, onEdit }: TagTreeProps) {
           </button>
         </div>
       )
-    })
+    },
+  )
 }
 
 function forgetOlderSetting(): void {

@@ -140,11 +140,18 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
           )}
         </>
       )}
-      {(error || list.error) && <Alert>{error || list.error}</Alert>}
-      {stale && !loading && (
-        <button type="button" disabled={saving} onClick={load}>
-          Refresh and review
-        </button>
+      {(error || list.error) && (
+        <Alert
+          action={
+            stale && (
+              <button type="button" disabled={saving} onClick={load}>
+                Refresh and review
+              </button>
+            )
+          }
+        >
+          {error || list.error}
+        </Alert>
       )}
       {pending && !saving && (
         <p className="note">
