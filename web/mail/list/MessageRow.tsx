@@ -77,7 +77,6 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             </span>
           )}
         </span>
-        <time className="row-time">{message.time}</time>
         <span className="row-subject">
           <HighlightedText text={subject} terms={terms} />
         </span>
@@ -93,6 +92,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         {origin && <span className="message-source">{origin.name}</span>}
         <RowExtras message={message} labels={read().messageLabels(message)} />
         <StarButton message={message} />
+        <time className="row-time">{message.time}</time>
         {tags.length > 0 && <TagChips tags={tags} />}
       </div>
     </>
