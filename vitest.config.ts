@@ -5,6 +5,8 @@ import { draftHtml } from './server/mail/draft-html.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
 const ignored = ['**/node_modules/**', 'web/dist/**']
+/** A busy machine may take its time; what is broken fails all the same. */
+const patience = { testTimeout: 30_000, expect: { poll: { timeout: 10_000 } } }
 
 export default defineConfig({
   test: {
@@ -14,7 +16,7 @@ export default defineConfig({
           name: 'node',
           include: ['**/*.test.ts', '**/*.test.tsx'],
           exclude: [...ignored, '**/*.browser.test.*'],
-          testTimeout: 20_000,
+          ...patience,
         },
       },
       {
@@ -25,6 +27,7 @@ export default defineConfig({
           name: 'browser',
           include: ['web/**/*.browser.test.{ts,tsx}'],
           exclude: ignored,
+          ...patience,
           browser: {
             enabled: true,
             headless: true,

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -64,5 +64,5 @@ test('a file that its reader leaves lying keeps its place, and so the next one w
   await once(socket, 'readable')
   expect(await client.request(path)).toMatchObject({ status: 429, body: { code: 'DOWNLOAD_BUSY' } })
   socket.destroy()
-  await vi.waitFor(async () => expect((await client.request(path)).status).toBe(200))
+  await expect.poll(async () => (await client.request(path)).status).toBe(200)
 })

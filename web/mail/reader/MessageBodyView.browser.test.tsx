@@ -10,8 +10,8 @@ const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
 
 async function frameOf(container: HTMLElement): Promise<HTMLIFrameElement> {
   const frame = container.querySelector('iframe')!
-  await vi.waitFor(() => expect(frame.offsetHeight).toBeGreaterThan(0))
-  await vi.waitFor(() => expect(frame.contentDocument?.body?.childElementCount).toBeGreaterThan(0))
+  await expect.poll(() => frame.offsetHeight).toBeGreaterThan(0)
+  await expect.poll(() => frame.contentDocument?.body?.childElementCount).toBeGreaterThan(0)
   return frame
 }
 
@@ -38,7 +38,7 @@ test('a hostile message runs nothing, asks for nothing and stays in its frame, u
   await expect.element(screen.getByText('Images shown')).toBeVisible()
   const shown = await frameOf(screen.container)
   const images = ['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif']
-  await vi.waitFor(async () => expect((await requestsOf(shown)).sort()).toEqual(images), { timeout: 5000 })
+  await expect.poll(async () => (await requestsOf(shown)).sort()).toEqual(images)
   await expect.element(screen.getByText('An image was blocked or unavailable.')).toBeVisible()
   expect(window).not.toHaveProperty('hacked')
 })
@@ -55,7 +55,7 @@ test('a sender who is always shown needs no bar, and has 8 embedded images fetch
   await expect.element(screen.getByText('2 embedded images remaining.')).toBeVisible()
   expect(screen.container.textContent).not.toContain('Images hidden')
   await screen.getByRole('button', { name: 'Load remaining embedded images' }).click()
-  await vi.waitFor(() => expect(loadInlineImage).toHaveBeenCalledTimes(10))
+  await expect.poll(() => loadInlineImage).toHaveBeenCalledTimes(10)
   await screen.getByRole('button', { name: 'Hide embedded images' }).click()
   await expect.element(screen.getByRole('button', { name: 'Show embedded images' })).toBeVisible()
 })

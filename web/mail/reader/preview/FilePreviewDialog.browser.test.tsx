@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { FilePreviewDialog } from './FilePreviewDialog.tsx'
 
@@ -18,7 +18,7 @@ test('text is shown as it is, and Markdown formatted on request, closed off', as
   )
   await expect.element(screen.getByText('# Title')).toBeVisible()
   await screen.getByRole('button', { name: 'Formatted preview' }).click()
-  await vi.waitFor(() => expect(frameDocument('Markdown file preview')).toContain('Title</h1>'))
+  await expect.poll(() => frameDocument('Markdown file preview')).toMatch('Title</h1>')
   expect(document.querySelector('iframe')!.sandbox.value).toBe('')
   expect(frameDocument('Markdown file preview')).not.toMatch(/ href="|a\.png/)
   await screen.getByRole('button', { name: 'Show source' }).click()

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import PdfPreview from './PdfPreview.tsx'
 
@@ -31,14 +31,14 @@ function pdf(texts: string[], side = 300): Blob {
 test('shows one page at a time, with its text', async () => {
   const screen = await render(<PdfPreview blob={pdf(['First page', 'Second page'])} />)
   await expect.element(screen.getByText('Page 1 of 2')).toBeVisible()
-  await vi.waitFor(() => expect(screen.container.textContent).toContain('First page'))
+  await expect.poll(() => screen.container.textContent).toContain('First page')
   const canvas = screen.container.querySelector('canvas')!
   expect(canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data).toContain(0)
 
   await screen.getByRole('button', { name: 'Next page' }).click()
-  await vi.waitFor(() => expect(screen.container.textContent).toContain('Second page'))
+  await expect.poll(() => screen.container.textContent).toContain('Second page')
   await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('200%')
-  await vi.waitFor(() => expect(screen.container.querySelector('canvas')!.style.width).toBe('600px'))
+  await expect.poll(() => screen.container.querySelector('canvas')!.style.width).toBe('600px')
   await expect.element(screen.getByRole('button', { name: 'Next page' })).toBeDisabled()
 })
 
