@@ -61,6 +61,9 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
       <input
         type="date"
         aria-label={title}
+        // A year of two digits would be one of the first century.
+        min="1970-01-01"
+        max="9999-12-31"
         value={form[field]}
         onChange={(event) => change({ [field]: event.target.value })}
       />
