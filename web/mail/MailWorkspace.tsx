@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { CLASS } from '../ui/class-names.ts'
+import { useHeldWork } from '../ui/held-work.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { TagDialog } from './dialogs.ts'
@@ -18,6 +19,7 @@ export function MailWorkspace() {
     if (!loading) fetchExpectedParts()
   }, [loading])
   useKeptFocus(element, busy, placeBeside)
+  useHeldWork(useMail((mail) => mail.bulkProgress !== ''))
   return (
     <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
       <MessageList />

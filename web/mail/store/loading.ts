@@ -155,13 +155,13 @@ function hasChanged(error: unknown): boolean {
 
 function showMore(core: StoreCore, page: MailPage): void {
   const { items, total, queryState, nextPosition, sourceErrors = [] } = page
-  const rows = withoutRepeats(core.state.rows, items)
+  const rows = withoutRepeats(listedRows(core.state), items)
   // At the end, but not all there: something changed among the earlier rows without a trace.
   const lacksSome = nextPosition === null && total !== null && rows.length < Math.min(total, MOST_RELOADED)
   const list: ListPosition = lacksSome
     ? { queryState, nextPosition: rows.length, stale: true }
     : { queryState, nextPosition }
-  core.set({ rows, total, list, sourceErrors, loadingMore: false })
+  core.set({ ...withFreshRows(core.state, rows), total, list, sourceErrors, loadingMore: false })
 }
 
 /** Asks again for as many rows. False when the list changed meanwhile and did not take them. */
@@ -192,6 +192,11 @@ async function readRows(core: StoreCore, length: number, stillShown: () => boole
     page = { ...page, items: withoutRepeats(items, page.items) }
   }
   return page
+}
+
+/** Without an open message that is only kept. */
+export function listedRows({ rows, keptRow }: MailState): MailMessage[] {
+  return keptRow === null ? rows : rows.filter(({ id }) => id !== keptRow)
 }
 
 /** The shown rows with what the server says now. The open message stays in a list that it left by being read. */

@@ -1,5 +1,5 @@
 import type { StoreCore } from './core.ts'
-import { holdsFolder, refreshFolders, reloadRows, withFreshRows } from './loading.ts'
+import { holdsFolder, listedRows, refreshFolders, reloadRows, withFreshRows } from './loading.ts'
 import { mergeFirstPage } from './merge-first-page.ts'
 import { firstPageQuery, withLaterChanges } from './view.ts'
 
@@ -32,7 +32,8 @@ function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<strin
       // A change that the list could not take yet is one for the next check.
       if (isFirst || known === state || (await refreshList(core, ended.signal))) known = state
     } catch {
-      // The next check asks again.
+      // The next check asks again, and for the list too: what came since it was loaded is not known.
+      known ??= ''
     }
     checking = false
     if (!ended.signal.aborted) cancelNext = page.clock.after(page.visible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
@@ -63,7 +64,7 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
     if (!(await reloadRows(core, state.rows.length, stillShown))) return false
   } else {
     const fresh = withLaterChanges(core, answer, asked)
-    const held = { rows: state.rows.filter(({ id }) => id !== state.keptRow), total: state.total ?? null, list }
+    const held = { rows: listedRows(state), total: state.total ?? null, list }
     const merged = mergeFirstPage(held, fresh)
     core.set({ ...merged, ...withFreshRows(state, merged.rows), sourceErrors })
   }

@@ -1,5 +1,6 @@
 import { openNavigationMemory } from '../../app/navigation-memory.ts'
 import { type MailState, messageOf, type StoreCore } from './core.ts'
+import { listedRows } from './loading.ts'
 import { withLaterChange } from './view.ts'
 
 /** Loads the selected message whenever another is selected. */
@@ -106,7 +107,6 @@ async function loadMessage(core: StoreCore, id: string, signal: AbortSignal): Pr
 }
 
 /** The message that was read out of an unread list leaves it when another one is selected. */
-function withoutKeptRow({ keptRow, rows }: MailState, selected: string | null): Partial<MailState> {
-  if (keptRow === null || keptRow === selected) return {}
-  return { keptRow: null, rows: rows.filter(({ id }) => id !== keptRow) }
+function withoutKeptRow(state: MailState, selected: string | null): Partial<MailState> {
+  return state.keptRow === selected ? {} : { keptRow: null, rows: listedRows(state) }
 }
