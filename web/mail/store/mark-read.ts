@@ -40,7 +40,7 @@ export function keepMarkingRead(core: StoreCore): void {
 export function unreadMembers(core: StoreCore, row: MailMessage): MailMessage[] {
   const { opened } = core.state
   return threadMembersOf(row).filter((member) => {
-    // The open message was read after its row.
+    // The open message is known better than its row.
     const { unread } = member.id === opened?.id ? opened : member
     return unread && permittedFlag(core, member, '$seen')
   })
