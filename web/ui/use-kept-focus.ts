@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
 /**
  * What is disabled while something runs loses the focus, and so does what goes. When it has run, the keyboard goes on
@@ -10,6 +10,7 @@ export function useKeptFocus(
   instead: (held: HTMLElement) => () => HTMLElement | null,
 ): void {
   const goBack = useRef(() => {})
+  const lost = useLostFocus(root)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the moments when it begins and ends
   useLayoutEffect(() => {
@@ -17,7 +18,7 @@ export function useKeptFocus(
       goBack.current()
       return
     }
-    const held = root.current?.querySelector<HTMLElement>(':focus')
+    const held = root.current?.querySelector<HTMLElement>(':focus') ?? lost.current
     const place = held && instead(held)
     goBack.current = () => {
       if (!place || document.activeElement !== document.body) return
@@ -25,4 +26,18 @@ export function useKeptFocus(
       target?.focus({ preventScroll: true })
     }
   }, [busy])
+}
+
+/** Some browsers take the focus at the very moment in which its element is disabled: the element that lost it so. */
+function useLostFocus(root: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> {
+  const lost = useRef<HTMLElement>(null)
+  useEffect(() => {
+    const element = root.current
+    const note = ({ target }: FocusEvent) => {
+      lost.current = target instanceof HTMLElement && target.matches(':disabled') ? target : null
+    }
+    element?.addEventListener('focusout', note)
+    return () => element?.removeEventListener('focusout', note)
+  }, [root])
+  return lost
 }
