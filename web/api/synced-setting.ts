@@ -131,7 +131,10 @@ export class SyncedSetting<Value> {
   }
 
   #set(change: Partial<SyncedSettingState<Value>>): void {
+    const { value } = this.#state
     this.#state = { ...this.#state, ...change }
+    // Every check brings the value anew; what is drawn from it is drawn again only when it says something else.
+    if (JSON.stringify(this.#state.value) === JSON.stringify(value)) this.#state.value = value
     for (const listener of this.#listeners) listener()
   }
 

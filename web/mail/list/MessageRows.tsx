@@ -26,19 +26,22 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   return (
     // One attribute here disables the buttons of a thousand rows.
     <fieldset role="none" disabled={busy}>
-      {rows.map((row, index) => (
-        <MessageRow
-          key={row.id}
-          message={row}
-          day={row.day === rows[index - 1]?.day ? undefined : row.day}
-          selected={row.id === selected}
-          checked={chosen.has(row.id)}
-          selectable={selectable}
-          search={search}
-          tagsFor={showTags ? tagsFor : undefined}
-          onOrganize={onOrganize}
-        />
-      ))}
+      {/* Chromium lays out all children of a fieldset anew when one of them changes. */}
+      <div>
+        {rows.map((row, index) => (
+          <MessageRow
+            key={row.id}
+            message={row}
+            day={row.day === rows[index - 1]?.day ? undefined : row.day}
+            selected={row.id === selected}
+            checked={chosen.has(row.id)}
+            selectable={selectable}
+            search={search}
+            tagsFor={showTags ? tagsFor : undefined}
+            onOrganize={onOrganize}
+          />
+        ))}
+      </div>
     </fieldset>
   )
 })
