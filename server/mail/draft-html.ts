@@ -3,7 +3,7 @@ import { validContentId } from '../../shared/content-id.ts'
 import { whole } from '../../shared/json.ts'
 import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
 import { Failure } from '../jmap/failure.ts'
-import { refuseDeepHtml } from './html-depth.ts'
+import { refusingDepth } from './html-depth.ts'
 
 export const richFormat = 'header:X-Tavro-Body-Format:asText'
 
@@ -11,6 +11,8 @@ const LARGEST_BODY = 262_144
 const LONGEST_ALT = 500
 const WIDEST_IMAGE = 1200
 const ALIASES: Record<string, string> = { b: 'strong', i: 'em' }
+/** An element of this name goes, and what is in it stays. */
+const NOT_ALLOWED = ''
 /** They go with all that is in them; of other elements that are not allowed the content stays. */
 const SWALLOWED = [
   'script',
@@ -41,7 +43,6 @@ export function draftHtml(html: unknown, files: readonly DraftFile[] = []): stri
     return undefined
   }
   const source = bounded(html)
-  refuseDeepHtml(source, 'INVALID_DRAFT')
   const shown = new Set<string>()
   // The first pass can leave elements where HTML does not allow them; reading them again closes what they close.
   const clean = sanitized(sanitized(source, images, shown), images, shown)
@@ -59,26 +60,25 @@ function bounded(html: unknown): string {
 
 function sanitized(html: string, images: Set<string>, shown: Set<string>): string {
   return sanitizeHtml(html.replace(/\r\n?/g, '\n'), {
+    ...refusingDepth('INVALID_DRAFT'),
     allowedTags: richTags,
     allowedAttributes: { '*': richAttributeNames },
     nonTextTags: SWALLOWED,
     selfClosing: ['br', 'hr', 'img', 'col'],
-    allowedSchemes: ['https', 'http', 'mailto'],
-    allowedSchemesByTag: { img: ['cid'] },
-    allowProtocolRelative: false,
-    // Their values are made of accepted ones already.
+    // What the attributes hold has been judged below already, and judging a long one again takes seconds.
+    allowedSchemesAppliedToAttributes: [],
     parseStyleAttributes: false,
     transformTags: {
-      '*': (tagName, attribs) =>
-        tagName === 'img'
-          ? { tagName, attribs: imageAttributes(attribs, images, shown) }
-          : { tagName: ALIASES[tagName] ?? tagName, attribs: richAttributes(tagName, attribs) },
-    },
-    exclusiveFilter: ({ tag, attribs }) => {
-      if (tag === 'img') return !attribs.src
-      return tag === 'a' && !/^(https?:\/\/|mailto:)/i.test(attribs.href ?? '') ? 'excludeTag' : false
+      '*': (tagName, given) => {
+        const attribs = tagName === 'img' ? imageAttributes(given, images, shown) : richAttributes(tagName, given)
+        return { tagName: leadsNowhere(tagName, attribs) ? NOT_ALLOWED : (ALIASES[tagName] ?? tagName), attribs }
+      },
     },
   })
+}
+
+function leadsNowhere(tag: string, { src, href = '' }: Record<string, string>): boolean {
+  return (tag === 'img' && !src) || (tag === 'a' && !/^(https?:\/\/|mailto:)/i.test(href))
 }
 
 function imageAttributes(

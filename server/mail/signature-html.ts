@@ -1,11 +1,10 @@
 import sanitizeHtml from 'sanitize-html'
 import { SIGNATURE_IMAGE_COUNT, SIGNATURE_IMAGES_LIMIT, signatureImageData } from '../../shared/signature-images.ts'
 import { Failure } from '../jmap/failure.ts'
-import { refuseDeepHtml } from './html-depth.ts'
+import { refusingDepth } from './html-depth.ts'
 
 /** Refuses a formatted signature whose embedded images are too many, too large or none at all. */
 export function validateSignatureImages(html: string): void {
-  refuseDeepHtml(html, 'INVALID_IDENTITY')
   let count = 0
   let size = 0
   const check = ({ src = '' }: Record<string, string>) => {
@@ -21,5 +20,8 @@ export function validateSignatureImages(html: string): void {
       )
   }
   // The sanitizer serves as the parser here; what it makes of the signature is not used.
-  sanitizeHtml(html, { allowedTags: [], onOpenTag: (name, attributes) => name === 'img' && check(attributes) })
+  sanitizeHtml(html, {
+    allowedTags: [],
+    ...refusingDepth('INVALID_IDENTITY', (name, attributes) => name === 'img' && check(attributes)),
+  })
 }
