@@ -1,5 +1,8 @@
 import { once } from 'node:events'
-import { connect } from 'node:net'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
@@ -8,10 +11,18 @@ const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
 let mail: MailServer
 let tavro: Tavro
 let client: Client
+const staticDir = mkdtempSync(join(tmpdir(), 'tavro-'))
+
+/** Opens a connection that sends what it likes. */
+function raw(): Socket {
+  const { hostname, port } = new URL(tavro.url)
+  return connect(Number(port), hostname)
+}
 
 beforeAll(async () => {
   mail = await startMailServer({ accounts: [user] })
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  writeFileSync(join(staticDir, 'large.js'), Buffer.alloc(1_000_000))
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { staticDir })
   client = new Client(tavro.url)
   await client.signIn(user.login, user.password)
 })
@@ -19,6 +30,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await tavro.close()
   await mail.close()
+  rmSync(staticDir, { recursive: true })
 })
 
 test.each([
@@ -41,8 +53,7 @@ test.each([
 })
 
 test('a client that sends a header now and then is cut off, and others are served meanwhile', async () => {
-  const { hostname, port } = new URL(tavro.url)
-  const socket = connect(Number(port), hostname)
+  const socket = raw()
   socket.write('GET / HTTP/1.1\r\nhost: x\r\n')
   const dripping = setInterval(() => socket.write('x-more: 1\r\n'), 3_000)
   const began = Date.now()
@@ -54,11 +65,20 @@ test('a client that sends a header now and then is cut off, and others are serve
   expect(Date.now() - began).toBeLessThan(13_000)
 })
 
+test('a client that asks for a file a thousand times and takes none does not fill the memory', async () => {
+  const before = process.memoryUsage().arrayBuffers
+  const socket = raw()
+  socket.write('GET /large.js HTTP/1.1\r\nhost: x\r\n\r\n'.repeat(1000))
+  await once(socket, 'readable')
+  expect((await client.request('large.js')).status).toBe(200)
+  expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(100_000_000)
+  socket.destroy()
+})
+
 test('a file that its reader leaves lying keeps its place, and so the next one waits', async () => {
   const { id } = mail.deliver(user.login, Buffer.alloc(16_000_000, 'subject: large\r\n'))
   const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
-  const { hostname, port } = new URL(tavro.url)
-  const socket = connect(Number(port), hostname)
+  const socket = raw()
   const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
   socket.write(`GET /${path} HTTP/1.1\r\nhost: x\r\ncookie: ${cookie}\r\n\r\n`)
   await once(socket, 'readable')

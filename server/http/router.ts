@@ -24,7 +24,7 @@ export function createHandler(app: AppContext, prune: () => void): RequestListen
       const exchange: Exchange = { request, response, query: url.searchParams, path, app, body: {} }
       const open = find(publicRoutes, exchange)
       if (open) return await run(open, exchange)
-      if (!path.startsWith('api/')) return await serveStatic(exchange)
+      if (!path.startsWith('api/')) return serveStatic(exchange)
       connection = selected(exchange)
       await runSignedIn(exchange, connection)
     } catch (error) {
