@@ -26,7 +26,8 @@ export default defineConfig({
   build: {
     outDir: 'dist',
     emptyOutDir: true,
-    target: 'es2023',
+    // The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones.
+    target: ['chrome136', 'firefox134', 'safari18.2'],
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     // In kB, for a single file. What counts for the user is all that the Inbox loads: `npm run bench` watches it.

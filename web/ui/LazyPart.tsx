@@ -3,12 +3,15 @@ import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 
 interface LazyOptions {
+  /** Wanted at the first click: its code is fetched as soon as the mail is shown. */
+  soon?: boolean
   /** Large and seldom opened: its code is not fetched before it is shown. */
   seldom?: boolean
 }
 
 const QUIET_AFTER = 2000
 
+const soonest = new Set<() => Promise<unknown>>()
 const expected = new Set<() => Promise<unknown>>()
 let expecting = false
 
@@ -19,14 +22,15 @@ let expecting = false
 export function lazyPart<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   waiting: string,
-  { seldom = false }: LazyOptions = {},
+  { soon = false, seldom = false }: LazyOptions = {},
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined
   const fetchPart = async () => {
     loaded ??= await load()
     return loaded
   }
-  if (!seldom) expected.add(fetchPart)
+  if (soon) soonest.add(fetchPart)
+  else if (!seldom) expected.add(fetchPart)
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each part, at the top of a module
   return function LazyPart(props: Props) {
@@ -60,9 +64,14 @@ export function lazyPart<Props extends object>(
 export async function fetchExpectedParts(): Promise<void> {
   if (expecting) return
   expecting = true
+  await fetchInTurn(soonest)
   await new Promise((quiet) => setTimeout(quiet, QUIET_AFTER))
+  await fetchInTurn(expected)
+}
+
+async function fetchInTurn(parts: Set<() => Promise<unknown>>): Promise<void> {
   // A part that has parts of its own adds them while this runs.
-  for (const fetchPart of expected) {
+  for (const fetchPart of parts) {
     await new Promise((idle) => (window.requestIdleCallback ?? setTimeout)(idle))
     // What fails here is asked for again when it is shown.
     await fetchPart().catch(() => {})

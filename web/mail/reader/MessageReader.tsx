@@ -1,21 +1,21 @@
 import { type RefObject, useRef, useState } from 'react'
-import type { MailMessage } from '../../api/message.ts'
 import { useScopedState } from '../../app/use-scoped-state.ts'
 import { useScrollMemory } from '../../app/use-scroll-memory.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
+import { lazyPart } from '../../ui/LazyPart.tsx'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail } from '../useMail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
-import { MessageBodyView } from './MessageBodyView.tsx'
-import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
-import { ReaderAttachments } from './ReaderAttachments.tsx'
+import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
-import { ReplySlot } from './ReplySlot.tsx'
-import { SampleBody } from './SampleBody.tsx'
 import type { OrganizeMode } from './useReaderActions.ts'
+
+const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
+  soon: true,
+})
 
 interface PaneState {
   header: HeaderState
@@ -53,11 +53,14 @@ export function MessageReader() {
       <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
         <ConversationPanel />
         {message ? (
-          <article key={message.id} className={`${CLASS.reading} animate`}>
-            <MessageHeader message={message} shown={header} onShow={showHeader} detailsToggle={detailsToggle} />
-            <Letter message={message} toolsSlot={tools} />
-            <ReplySlot message={message} />
-          </article>
+          <OpenMessage
+            key={message.id}
+            message={message}
+            header={header}
+            onHeader={showHeader}
+            detailsToggle={detailsToggle}
+            toolsSlot={tools}
+          />
         ) : (
           <NoMessage />
         )}
@@ -84,30 +87,6 @@ function useReaderScrollMemory(scroller: RefObject<HTMLElement | null>): void {
     return section === 'mail' && !loading && !detailLoading && !detailError && message !== undefined
   })
   useScrollMemory(scroller, scope, 'reader-scroll', selected, { ready })
-}
-
-function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
-  const live = useMail((mail) => mail.readOnly)
-  const scope = useMail((mail) => mail.draftScope ?? 'demo')
-  return (
-    <div className="letter">
-      {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}
-      <ReaderAttachments key={`${scope}:${message.id}`} />
-      {message.editableDraft && <EditDraft />}
-    </div>
-  )
-}
-
-function EditDraft() {
-  const enabled = useMail((mail) => mail.replyEnabled)
-  const edit = useMail((mail) => mail.editDraft)
-  return (
-    enabled && (
-      <button type="button" className="primary" onClick={edit}>
-        Edit draft
-      </button>
-    )
-  )
 }
 
 function NoMessage() {

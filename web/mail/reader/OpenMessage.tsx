@@ -1,0 +1,51 @@
+import type { Ref } from 'react'
+import type { MailMessage } from '../../api/message.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { useMail } from '../useMail.ts'
+import { MessageBodyView } from './MessageBodyView.tsx'
+import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
+import { ReaderAttachments } from './ReaderAttachments.tsx'
+import { ReplySlot } from './ReplySlot.tsx'
+import { SampleBody } from './SampleBody.tsx'
+
+interface OpenMessageProps {
+  message: MailMessage
+  header: HeaderState
+  onHeader(header: HeaderState): void
+  detailsToggle: Ref<HTMLButtonElement>
+  toolsSlot: HTMLElement | null
+}
+
+export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlot }: OpenMessageProps) {
+  return (
+    <article className={`${CLASS.reading} animate`}>
+      <MessageHeader message={message} shown={header} onShow={onHeader} detailsToggle={detailsToggle} />
+      <Letter message={message} toolsSlot={toolsSlot} />
+      <ReplySlot message={message} />
+    </article>
+  )
+}
+
+function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
+  const live = useMail((mail) => mail.readOnly)
+  const scope = useMail((mail) => mail.draftScope ?? 'demo')
+  return (
+    <div className="letter">
+      {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}
+      <ReaderAttachments key={`${scope}:${message.id}`} />
+      {message.editableDraft && <EditDraft />}
+    </div>
+  )
+}
+
+function EditDraft() {
+  const enabled = useMail((mail) => mail.replyEnabled)
+  const edit = useMail((mail) => mail.editDraft)
+  return (
+    enabled && (
+      <button type="button" className="primary" onClick={edit}>
+        Edit draft
+      </button>
+    )
+  )
+}
