@@ -25,6 +25,14 @@ test('text is shown as it is, and Markdown formatted on request, closed off', as
   await expect.element(screen.getByText('# Title')).toBeVisible()
 })
 
+test('a file whose formatting would hold up the page stays text', async () => {
+  const screen = await show('endless.html', 'text/html', '<p>'.repeat(200_001))
+  await screen.getByRole('button', { name: 'Formatted preview' }).click()
+  await expect.element(screen.getByText(/^This document could not be formatted/)).toBeVisible()
+  await screen.getByRole('button', { name: 'Show source' }).click()
+  await expect.element(screen.getByRole('region', { name: 'File text' })).toBeVisible()
+})
+
 test('a file of another size than announced is not shown', async () => {
   const screen = await show('a.txt', 'text/plain', 'four', 5)
   await expect.element(screen.getByText(/contents changed or exceeded/)).toBeVisible()

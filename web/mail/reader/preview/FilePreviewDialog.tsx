@@ -1,12 +1,11 @@
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { decodePreviewBlob, type PreviewableFile, type PreviewFormat, previewFormatOf } from '../../../api/preview.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Dialog } from '../../../ui/Dialog.tsx'
 import { lazyPart } from '../../../ui/LazyPart.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
-import { sanitizeFilePreviewHtml } from '../message-document.ts'
-import { DocumentFrame } from './DocumentFrame.tsx'
+import { FileText } from './FileText.tsx'
 import { ImagePreview } from './ImagePreview.tsx'
 import { MediaPreview } from './MediaPreview.tsx'
 import { useObjectUrl } from './useObjectUrl.ts'
@@ -31,7 +30,11 @@ const SavedEmailPreview = lazyPart(
   'Opening saved email...',
 )
 const MarkdownPreview = lazyPart(
-  () => import('./MarkdownPreview.tsx').then((part) => part.MarkdownPreview),
+  () => import('./FormattedPreview.tsx').then((part) => part.MarkdownPreview),
+  'Formatting document...',
+)
+const HtmlPreview = lazyPart(
+  () => import('./FormattedPreview.tsx').then((part) => part.HtmlPreview),
   'Formatting document...',
 )
 
@@ -154,19 +157,9 @@ function TextFile({ text, format, formatted, onFormatted }: TextFileProps) {
       </Tools>
       {formatted && formattedMarkdown && <MarkdownPreview source={text} />}
       {formatted && formattedHtml && <HtmlPreview source={text} />}
-      {!formatted && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it
-        <section className={`file-text ${wrap ? 'wrap' : ''}`} aria-label="File text" tabIndex={0}>
-          {text || 'Empty file.'}
-        </section>
-      )}
+      {!formatted && <FileText label="File text" text={text || 'Empty file.'} wrap={wrap} />}
     </>
   )
-}
-
-function HtmlPreview({ source }: { source: string }) {
-  const document = useMemo(() => sanitizeFilePreviewHtml(source), [source])
-  return <DocumentFrame title="HTML file preview" document={document} />
 }
 
 function Tools({ children }: { children: ReactNode }) {

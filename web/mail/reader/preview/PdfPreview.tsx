@@ -1,9 +1,10 @@
-import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy, version } from 'pdfjs-dist'
+import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy, PDFWorker, version } from 'pdfjs-dist'
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { Alert } from '../../../ui/Alert.tsx'
 import { IconButton } from '../../../ui/IconButton.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
+import { FileText } from './FileText.tsx'
 
 GlobalWorkerOptions.workerSrc = workerAddress
 
@@ -12,6 +13,7 @@ const MOST_IMAGE_PIXELS = 33_554_432
 const CANVAS_BYTES = 67_108_864
 const MOST_PAGE_PIXELS = 16_777_216
 const LONGEST_TEXT = 200_000
+const TIME_TO_END = 1_000
 const ZOOMS = [
   { value: 0, label: 'Fit width' },
   { value: 1, label: '100%' },
@@ -66,8 +68,10 @@ async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promi
   signal.throwIfAborted()
   // The renderer's own files lie beside the page.
   const files = new URL(`pdfjs-${version}/`, document.baseURI).href
+  const worker = new PDFWorker()
   const loading = getDocument({
     data,
+    worker,
     password: password || undefined,
     cMapUrl: `${files}cmaps/`,
     cMapPacked: true,
@@ -79,7 +83,12 @@ async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promi
     maxImageSize: MOST_IMAGE_PIXELS,
     canvasMaxAreaInBytes: CANVAS_BYTES,
   })
-  signal.addEventListener('abort', () => loading.destroy().catch(() => {}), { once: true })
+  const end = () => {
+    loading.destroy().catch(() => {})
+    // A document can keep the worker too busy to ever end by itself.
+    setTimeout(() => worker.destroy(), TIME_TO_END)
+  }
+  signal.addEventListener('abort', end, { once: true })
   const pdf = await loading.promise
   if (pdf.numPages > MOST_PAGES) throw new Error('Too many pages')
   return pdf
@@ -134,6 +143,7 @@ function Pages({ pdf }: { pdf: PDFDocumentProxy }) {
           disabled={number === pdf.numPages}
           onClick={() => setNumber(number + 1)}
         />
+        <StatusLine busy={rendering}>{rendering && 'Rendering page...'}</StatusLine>
         <label>
           Zoom{' '}
           <select value={zoom} onChange={({ target }) => setZoom(Number(target.value))}>
@@ -144,7 +154,6 @@ function Pages({ pdf }: { pdf: PDFDocumentProxy }) {
             ))}
           </select>
         </label>
-        {rendering && <StatusLine busy>Rendering page...</StatusLine>}
       </div>
       {message && <Alert>{message}</Alert>}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it */}
@@ -153,10 +162,7 @@ function Pages({ pdf }: { pdf: PDFDocumentProxy }) {
       </section>
       <details className="pdf-text">
         <summary>Read page text</summary>
-        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it */}
-        <pre className="file-text wrap" tabIndex={0}>
-          {text || 'No readable text on this page.'}
-        </pre>
+        <FileText text={text || 'No readable text on this page.'} />
       </details>
     </>
   )

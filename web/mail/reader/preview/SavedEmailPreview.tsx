@@ -1,36 +1,43 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Alert } from '../../../ui/Alert.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
-import { EMBEDDED_IMAGE_LIMIT, type InlineImages, sanitizeFilePreviewHtml } from '../message-document.ts'
+import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../message-document.ts'
 import { askWorker } from './ask-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
+import { FileText } from './FileText.tsx'
+import { fileDocument } from './file-document.ts'
 import { SavedEmailPartItem } from './SavedEmailPartItem.tsx'
 import type { SavedEmailRecord } from './saved-email.ts'
+
+const FAILED = 'This saved email could not be previewed. Download the original file to open it in another app.'
 
 const startWorker = () => new Worker(new URL('./saved-email.worker.ts', import.meta.url), { type: 'module' })
 
 export function SavedEmailPreview({ blob }: { blob: Blob }) {
-  const { answer: email, error, run } = useLatestRequest<SavedEmailRecord>('')
+  const { answer, error, run } = useLatestRequest<SavedEmailProps>(FAILED)
   useEffect(() => {
     run(async (signal) => {
       const bytes = await blob.arrayBuffer()
-      const answer = await askWorker<{ message?: SavedEmailRecord }>(startWorker, bytes, signal, [bytes])
-      if (!answer.message) throw new Error('Unreadable')
-      return answer.message
+      const { message } = await askWorker<{ message?: SavedEmailRecord }>(startWorker, bytes, signal, [bytes])
+      if (!message) throw new Error('Unreadable')
+      return { email: message, document: fileDocument(message.html, inlineImages(message)) }
     })
   }, [run, blob])
 
-  if (error) {
-    return <Alert>This saved email could not be previewed. Download the original file to open it in another app.</Alert>
-  }
-  return email ? <SavedEmail email={email} /> : <StatusLine busy>Opening saved email...</StatusLine>
+  if (error) return <Alert>{FAILED}</Alert>
+  return answer ? <SavedEmail {...answer} /> : <StatusLine busy>Opening saved email...</StatusLine>
 }
 
-function SavedEmail({ email }: { email: SavedEmailRecord }) {
+interface SavedEmailProps {
+  email: SavedEmailRecord
+  /** Its HTML, ready to be shown. */
+  document: string
+}
+
+function SavedEmail({ email, document }: SavedEmailProps) {
   const [plain, setPlain] = useState(false)
   const parts = useRef<HTMLElement>(null)
-  const body = useMemo(() => sanitizeFilePreviewHtml(email.html, inlineImages(email)), [email])
   const { length } = email.attachments
   const headers = [
     ['From', email.from],
@@ -62,9 +69,9 @@ function SavedEmail({ email }: { email: SavedEmailRecord }) {
         )}
       </div>
       {email.html && !plain ? (
-        <DocumentFrame title="Saved email body" document={body} />
+        <DocumentFrame title="Saved email body" document={document} />
       ) : (
-        <pre className="file-text wrap">{email.text || 'This email has no message body.'}</pre>
+        <FileText text={email.text || 'This email has no message body.'} />
       )}
       {length > 0 && (
         <section ref={parts} tabIndex={-1} aria-label="Saved email attachments">
