@@ -36,15 +36,15 @@ test('an image that left the body keeps its place in the editor, and its order o
 })
 
 test.each([
-  ['image/png', '\x89PNG\r\n\x1a\n', true],
-  ['image/webp', 'RIFF0000WAVE', false],
-  ['image/webp', 'RIFF\r\n00WEBP', true],
-  ['image/gif', 'GIF88a', false],
-  ['image/svg+xml', '<svg>', false],
-  ['image/png', `\x89PNG\r\n\x1a\n${'0'.repeat(1_048_569)}`, false],
-])('a file called %s that begins %j: %s', async (type, content, expected) => {
+  ['image/png', '\x89PNG\r\n\x1a\n', 0, true],
+  ['image/webp', 'RIFF0000WAVE', 0, false],
+  ['image/webp', 'RIFF\r\n00WEBP', 0, true],
+  ['image/gif', 'GIF88a', 0, false],
+  ['image/svg+xml', '<svg>', 0, false],
+  ['image/png', '\x89PNG\r\n\x1a\n', 1_048_569, false],
+])('a file called %s that begins %j, with %i bytes more: %s', async (type, content, more, expected) => {
   const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0))
-  expect(await sniffInlineImageFile(new Blob([bytes], { type }))).toBe(expected)
+  expect(await sniffInlineImageFile(new Blob([bytes, new Uint8Array(more)], { type }))).toBe(expected)
 })
 
 test('a save brings new places for the files; what changed meanwhile stays', () => {
