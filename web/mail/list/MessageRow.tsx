@@ -141,7 +141,8 @@ const star = <Icon name="star" />
 
 function StarButton({ message }: { message: MailMessage }) {
   const read = useMailReader()
-  const permitted = useMail((mail) => mail.permittedFlag(message, '$flagged'))
+  // While more rows load the list is disabled as a whole: no need to draw each button for it.
+  const permitted = useMail((mail) => mail.loadingMore || mail.permittedFlag(message, '$flagged'))
   const press = (event: MouseEvent) => {
     event.stopPropagation()
     read().setFlag('$flagged', !message.star, message.id)
