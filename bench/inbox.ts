@@ -45,13 +45,14 @@ export async function inbox(): Promise<Measurement[]> {
 }
 
 async function loadedBytes(page: Page): Promise<number> {
-  await page.locator('.message-row').first().waitFor()
-  return page.evaluate(async () => {
+  const seen = await page.waitForFunction(() => document.querySelector('.message-row') && performance.now())
+  const shown = await seen.jsonValue()
+  return page.evaluate(async (end) => {
     await document.fonts.ready
     const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
-    const counted = files.filter(({ name }) => /\.(m?js|css|woff2)$/.test(name))
+    const counted = files.filter(({ name, startTime }) => startTime < end! && /\.(m?js|css|woff2)$/.test(name))
     return counted.reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)
-  })
+  }, shown)
 }
 
 type Step = (run: number) => Promise<() => Promise<unknown>>
