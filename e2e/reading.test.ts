@@ -20,7 +20,15 @@ const RICH = [
   'Content-Type: multipart/mixed; boundary=b',
   '',
   ...['--b', 'Content-Type: text/html', '', '<img src="cid:dot@shop"> <img src="cid:fake@shop">'],
-  ...['--b', 'Content-Type: image/png', 'Content-ID: <dot@shop>', 'Content-Transfer-Encoding: base64', '', PIXEL],
+  // Its name would lead to another address of the mail server.
+  ...[
+    '--b',
+    'Content-Type: image/png; name=".."',
+    'Content-ID: <dot@shop>',
+    'Content-Transfer-Encoding: base64',
+    '',
+    PIXEL,
+  ],
   ...['--b', 'Content-Type: image/gif', 'Content-ID: <fake@shop>', 'Content-Transfer-Encoding: base64', '', PIXEL],
   ...['--b', 'Content-Type: text/calendar', '', 'BEGIN:VCALENDAR'],
   ...[

@@ -1,6 +1,7 @@
 import { type JsonObject, text, whole } from '../../shared/json.ts'
 import { bodyImageCid, bodyMediaParts, messageFiles } from '../../shared/mail-body-files.ts'
 import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
+import { attachmentName } from '../jmap/attachment-name.ts'
 
 export interface EmbeddedImage {
   blobId: string
@@ -18,5 +19,10 @@ export function embeddedImage(email: JsonObject, partId: string): EmbeddedImage 
   )
   if (!part || !text(part.type) || !rasterTypes.has(part.type)) return undefined
   if (!text(part.blobId) || !whole(part.size, 0, INLINE_IMAGE_LIMIT)) return undefined
-  return { blobId: part.blobId, type: part.type, name: part.name || 'inline-image', cid: bodyImageCid(part) }
+  return {
+    blobId: part.blobId,
+    type: part.type,
+    name: attachmentName(part.name || 'inline-image'),
+    cid: bodyImageCid(part),
+  }
 }
