@@ -2,6 +2,8 @@ import { type Ref, useMemo } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { tagColorStyle } from '../tags/tag-colors.ts'
+import { useTagsFor } from '../tags/useTags.ts'
 import { useMail } from '../useMail.ts'
 import { CopyCodeButton } from './CopyCodeButton.tsx'
 import { findOneTimeCode, htmlToPlainForCode } from './one-time-code.ts'
@@ -32,7 +34,7 @@ export function MessageHeader({ message, shown, onShow, detailsToggle }: Message
 
   return (
     <header className="reading-hero">
-      {!live && <SampleMeta message={message} />}
+      {live ? <MessageTags message={message} /> : <SampleMeta message={message} />}
       <h2>{message.subject}</h2>
       <div className="sender-line">
         <Avatar name={message.from} />
@@ -115,12 +117,38 @@ function usePlace(message: MailMessage) {
   return { folder: folderName(message), label: message.origin?.name ?? labels(message)[0] ?? accountName }
 }
 
+function MessageTags({ message }: { message: MailMessage }) {
+  const tags = useTagsFor()(message)
+  const edit = useMail((mail) => mail.editTags)
+  if (!tags.length) return null
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a set of labels, not of form fields
+    <div role="group" aria-label="Message tags" className="reading-meta">
+      {tags.map(({ keyword, name, color }) => (
+        <button
+          key={keyword}
+          type="button"
+          className="mail-tag-chip"
+          style={tagColorStyle(color) as object}
+          onClick={() => edit(message.id)}
+        >
+          <i className="tag-dot" />
+          {name}
+        </button>
+      ))}
+    </div>
+  )
+}
+
 function SampleMeta({ message }: { message: MailMessage }) {
   const { folder, label } = usePlace(message)
   return (
-    <p className="reading-meta">
-      {folder} · {label} · {message.thread ? '3 messages' : '1 message'}
-    </p>
+    <>
+      <p className="reading-meta">
+        {folder} · {label} · {message.thread ? '3 messages' : '1 message'}
+      </p>
+      <MessageTags message={message} />
+    </>
   )
 }
 

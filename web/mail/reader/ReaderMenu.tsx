@@ -1,10 +1,12 @@
 import type { MailMessage } from '../../api/message.ts'
+import { useOpenSettings } from '../../shell/open-settings.ts'
 import { Icon, type IconProps } from '../../ui/Icon.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import { useMail } from '../useMail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
+import { domainOfAddress } from './image-trust-lists.ts'
 import { printMessage } from './print-message.ts'
-import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './useReaderActions.ts'
+import { type OrganizeMode, useOrganizing, useReaderActions, useReplies, useTagging } from './useReaderActions.ts'
 
 interface ReaderMenuProps {
   message: MailMessage
@@ -20,6 +22,9 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   const { respond, enabled } = useReplies()
   const live = useMail((mail) => mail.readOnly)
   const organizing = useOrganizing()
+  const tagging = useTagging()
+  const scope = useMail((mail) => mail.imageScope)
+  const openSettings = useOpenSettings()
 
   const close = (returnFocus = false) => {
     onClose()
@@ -38,6 +43,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
       {label}
     </button>
   )
+  const readingSettings = () => openSettings?.('reading', { scope, domain: domainOfAddress(message.email) ?? '' })
   const senderDetails = () => {
     close()
     onSenderDetails()
@@ -53,6 +59,8 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
       {item('mail', read.label, read.run, read.disabled)}
       {item('folder-input', organizing.labels.move, () => onOrganize('move'), organizing.disabled)}
       {item('tag', organizing.labels.label, () => onOrganize('label'), organizing.disabled)}
+      {item('tags', tagging.label, tagging.run, tagging.disabled)}
+      {openSettings && item('settings-2', 'Reading settings', readingSettings)}
       <button type="button" onClick={senderDetails}>
         <Icon name="contact-round" />
         View sender details

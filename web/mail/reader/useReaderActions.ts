@@ -82,6 +82,16 @@ export function useOrganizing() {
   }
 }
 
+export function useTagging(): ReaderAction {
+  const { message, actionBusy, checkedRows, canTag, editTags, openBulkTags } = useMail()
+  if (checkedRows.length) {
+    const disabled = actionBusy || !checkedRows.some(canTag)
+    return { label: `Tag ${checkedRows.length} selected`, disabled, run: openBulkTags }
+  }
+  const disabled = actionBusy || !message || !canTag(message)
+  return { label: 'Tags', disabled, run: () => editTags(message?.id) }
+}
+
 /** Answering the open message. In the sample mailbox that is always possible, as nothing is sent. */
 export function useReplies() {
   const respond = useMail((mail) => mail.respond)
