@@ -8,9 +8,32 @@ htmlSanitizer.addHook('uponSanitizeElement', (node, { tagName }) => {
   if (tagName === 'style' && node.textContent) node.textContent = node.textContent.replace(/<!--|-->/g, '')
 })
 
+/** An element left open slows down the parser at all that follow: it may need hours for a short text. */
+const LONGEST_PARSE = 1_000
+const PIECE = 512
+
+/** Parses without a window, so that nothing runs or loads. A text made to stop the page is read for a second. */
+export function parseHtml(html: string): HTMLElement {
+  const parsed = document.implementation.createHTMLDocument()
+  // An image named "write" or "body" would stand in for these.
+  const write = parsed.write.bind(parsed)
+  const close = parsed.close.bind(parsed)
+  write('<!doctype html><body>')
+  const { body } = parsed
+  const end = performance.now() + LONGEST_PARSE
+  for (let at = 0; at < html.length && performance.now() < end; ) {
+    const next = html.indexOf('<', at + PIECE)
+    const piece = html.slice(at, next < 0 ? undefined : next)
+    write(piece)
+    at += piece.length
+  }
+  close()
+  return body
+}
+
 /** The fragment belongs to a document without a window. Never move it into the page: its images would load. */
 export function sanitizeToFragment(html: string, tags: string[], attributes: string[], options?: Config) {
   const config = { ALLOWED_TAGS: tags, ALLOWED_ATTR: attributes, ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false }
   // Only malformed XHTML gives no fragment, and this is HTML.
-  return htmlSanitizer.sanitize(html, { ...config, ...options, RETURN_DOM_FRAGMENT: true })!
+  return htmlSanitizer.sanitize(parseHtml(html), { ...config, ...options, RETURN_DOM_FRAGMENT: true })!
 }

@@ -2,8 +2,8 @@ import { whole } from '../../shared/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail-body-files.ts'
 import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
-import { htmlSanitizer } from './html-sanitizer.ts'
-import { htmlToPlainText } from './message-text.ts'
+import { htmlSanitizer, parseHtml } from './html-sanitizer.ts'
+import { htmlToPlainText, withoutAccentPiles } from './message-text.ts'
 
 export interface MessageBody {
   body: string[]
@@ -63,7 +63,7 @@ function hasContent({ media, text }: BodyPart): boolean {
 function plainText(part: BodyPart): string {
   if (part.media) return placeholder(part)
   const value = part.text?.value ?? ''
-  return part.type === 'text/html' ? htmlToPlainText(value) : value
+  return withoutAccentPiles(part.type === 'text/html' ? htmlToPlainText(value) : value)
 }
 
 function richText(parts: BodyPart[]): string | undefined {
@@ -73,7 +73,7 @@ function richText(parts: BodyPart[]): string | undefined {
     const value = part.text?.value ?? ''
     if (part.type === 'text/plain') return textAsHtml(value)
     // Parts that are joined must not open or close each other's elements.
-    return parts.length > 1 ? htmlSanitizer.sanitize(value, { FORCE_BODY: true }) : value
+    return parts.length > 1 ? htmlSanitizer.sanitize(parseHtml(value)) : value
   })
   return fragments.join('\n') || undefined
 }

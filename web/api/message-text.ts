@@ -9,6 +9,11 @@ const TEXT_TAGS =
 const LINE_ENDS = 'p, div, br, li, ul, ol, dl, dt, dd, caption, tr, blockquote, pre, h1, h2, h3, h4, h5, h6, hr'
 const DOCUMENT_START = /^<(?:!doctype|html|head|body|meta|style|title|link)\b/i
 
+/** A letter under thousands of accents keeps a browser busy for minutes. No script puts more than a few on one. */
+export function withoutAccentPiles(text: string): string {
+  return text.replace(/(\p{M}{20})\p{M}+/gu, '$1')
+}
+
 /** The text of an HTML body, with a line end after each block and the address after each link. */
 export function htmlToPlainText(html: string): string {
   const text = htmlText(sanitizeToFragment(html, TEXT_TAGS, ['href']), {

@@ -4,7 +4,7 @@ import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shar
 import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
-import { previewTextOf } from './message-text.ts'
+import { previewTextOf, withoutAccentPiles } from './message-text.ts'
 import type { MailFolder } from './source.ts'
 
 /** A message as the local API gives it: a list row has no body. */
@@ -29,17 +29,19 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     id: email.id,
     threadId: email.threadId,
     receivedAt: email.receivedAt,
-    from: sender?.name || sender?.email || 'Unknown sender',
+    from: withoutAccentPiles(sender?.name || sender?.email || 'Unknown sender'),
     email: sender?.email ?? '',
-    subject: email.subject || '(No subject)',
-    preview: previewTextOf(email.preview ?? ''),
+    subject: withoutAccentPiles(email.subject || '(No subject)'),
+    preview: withoutAccentPiles(previewTextOf(email.preview ?? '')),
     addresses: {
       from: bareAddresses(email.from),
       to: bareAddresses(email.to),
       cc: bareAddresses(email.cc),
       replyTo: bareAddresses(email.replyTo),
     },
-    recipients: (email.to ?? []).map(({ name, email: address }) => (name ? `${name} <${address}>` : address)),
+    recipients: (email.to ?? []).map(({ name, email: address }) =>
+      name ? `${withoutAccentPiles(name)} <${address}>` : address,
+    ),
     messageIds: email.messageId ?? [],
     references: email.references ?? [],
     inReplyTo: email.inReplyTo ?? [],
@@ -83,7 +85,7 @@ function isInlineCandidate(part: MailFilePart): boolean {
 
 function fileRecord({ name, size, partId, type }: MailFilePart): MessageFile {
   return {
-    name: name || 'Attachment',
+    name: withoutAccentPiles(name || 'Attachment'),
     size: `${Math.ceil((size ?? 0) / 1024)} KB`,
     kind: 'file',
     partId: partId ?? undefined,

@@ -133,3 +133,27 @@ test.each([
   document.body.innerHTML = html
   expect(isLayoutTable(document.querySelector('table')!)).toBe(expected)
 })
+
+// Each kept the page busy for a minute or more, or crashed it.
+test.each([
+  ['elements left open', () => '<a><b><i>'.repeat(50_000)],
+  ['a long table', () => `<table><tr><th>Name</th></tr>${'<tr><td>a</td><td>1</td></tr>'.repeat(15_000)}</table>`],
+  [
+    'a table of countless columns',
+    () => `<table>${'<tr><td colspan="1000" rowspan="60000">a</td></tr>'.repeat(5_000)}`,
+  ],
+  ['many tables', () => '<table role="presentation" width="640"><tr><td><p>Hello</p></td></tr></table>'.repeat(4_000)],
+  [
+    'a style sheet about siblings',
+    () => `<style>${'.x ~ i { width: 1px }'.repeat(99)}</style>${'<i>a</i>'.repeat(20_000)}`,
+  ],
+  [
+    'a style sheet about ancestors',
+    () =>
+      `<style>${'.x > b b > b b > b i { width: 1px }'.repeat(199)}</style><b class="x"><u>${'<b>'.repeat(400)}${'<i>a</i>'.repeat(40_000)}`,
+  ],
+  ['a pile of accents', () => `a${'&#769;'.repeat(80_000)}`],
+])('%s can be shown', async (_, html) => {
+  const { frame } = await show(html())
+  expect(frame.offsetHeight).toBeGreaterThan(0)
+})

@@ -100,7 +100,7 @@ test('shows embedded images, and remote ones only when allowed', () => {
 test('keeps the plain part of a style sheet, also when an office program wrapped it in comment marks', () => {
   const sheet = `<style><!--
     /* Font Definitions */ @font-face { font-family: Calibri; src: url(https://x.test/f.woff) }
-    p.MsoNormal, li.MsoNormal { margin: 0; font-size: 11px; font-family: Calibri; background: url(https://x.test/a.png) }
+    p.MsoNormal, li.MsoNormal { margin: 0in; margin-bottom: .0001pt; font-size: 11px; font-family: Calibri; background: url(https://x.test/a.png) }
     a:hover, [title] { width: 10px } .hide { display: none !important; color: #f00 }
     @media only screen and (max-width:600px) { .wide { width: 100% !important; max-width: 90% !important } }
     @media (orientation: landscape) { p { width: 10px } } @import "https://x.test/a.css";
@@ -108,7 +108,7 @@ test('keeps the plain part of a style sheet, also when an office program wrapped
   const filtered = body(sheet)
   expect(filtered.html).toContain('<p class="MsoNormal hide">Hi</p>')
   expect(filtered.sheet.replace(/\s+/g, ' ')).toBe(
-    'p.MsoNormal, li.MsoNormal { margin: 0px; font-size: 11px; } ' +
+    'p.MsoNormal, li.MsoNormal { margin: 0in 0in 0.0001pt; font-size: 11px; } ' +
       '@media only screen and (max-width: 600px) { .wide { width: 100% !important; max-width: 90%; } }',
   )
   expect(body(sheet, { original: true }).sheet).toContain('.hide { color: rgb(255, 0, 0); }')
@@ -119,7 +119,7 @@ test('folds old attributes into the style', () => {
   const html =
     '<table width="600" align="center" bgcolor="ffeedd"><tbody><tr><td valign="top" align="right" width="50%">Hi</td></tr></tbody></table>'
   expect(body(html).html).toBe(
-    '<table style="width: 600px; margin-inline: auto;"><tbody><tr><td style="width: 50%; text-align: right; vertical-align: top;">Hi</td></tr></tbody></table>',
+    '<table style="width: 600px; margin-inline: auto;"><tbody><tr><td style="width: 50%; text-align: -webkit-right; vertical-align: top;">Hi</td></tr></tbody></table>',
   )
   expect(body(html, { original: true }).html).toContain('background-color: rgb(255, 238, 221)')
 })
@@ -144,6 +144,8 @@ test('knows a remote image', () => {
   ).toEqual(Array(5).fill(null))
   expect(hasRemoteImages('<style>a</style><table><img src="//x.test/a">')).toBe(true)
   expect(hasRemoteImages('<img src="cid:a"> https://x.test/a.png')).toBe(false)
+  // Names that stand in for the document's own members.
+  expect(hasRemoteImages(`<img name="images"><img name="write"><img name="body">${' <br>'.repeat(500)}`)).toBe(false)
 })
 
 test('only Safari frames may run scripts, which their policy forbids', () => {

@@ -1,4 +1,5 @@
-import { sanitizeToFragment } from '../../api/html-sanitizer.ts'
+import { parseHtml, sanitizeToFragment } from '../../api/html-sanitizer.ts'
+import { withoutAccentPiles } from '../../api/message-text.ts'
 import { webAddress } from '../../api/web-address.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
@@ -18,6 +19,9 @@ export const EMBEDDED_IMAGE_LIMIT = 1_500_000
 const EMBEDDED_IMAGE = /^data:image\/(?:png|jpeg|gif|webp);base64,/
 const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
 
+/** Marked here, as a style sheet that asks for them itself takes long over a large table. */
+const TABLE_HEADINGS = 'table > caption, table > thead, table > tbody > tr > th'
+
 export type InlineImages = ReadonlyMap<string, string>
 
 /** The whole document of a message: filtered, with a security policy of its own, ready for a frame's `srcdoc`. */
@@ -33,6 +37,7 @@ export function buildMessageDocument(
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
+  for (const heading of fragment.querySelectorAll(TABLE_HEADINGS)) heading.closest('table')!.dataset.tavroHeaded = ''
   const targets = keepFirstIds(fragment)
   for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
   for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)
@@ -59,9 +64,9 @@ export function messageFrameSandbox(userAgent: string): string {
 }
 
 export function hasRemoteImages(html: string): boolean {
-  // Parsed without a window, so nothing loads.
-  const { images } = new DOMParser().parseFromString(html, 'text/html')
-  return [...images].some((image) => safeRemoteImageUrl(image.getAttribute('src') ?? ''))
+  return [...parseHtml(html).querySelectorAll('img')].some((image) =>
+    safeRemoteImageUrl(image.getAttribute('src') ?? ''),
+  )
 }
 
 export function safeRemoteImageUrl(source: string): string | null {
@@ -74,7 +79,6 @@ export function safeRemoteImageUrl(source: string): string | null {
 
 function sanitize(html: string): DocumentFragment {
   return sanitizeToFragment(html, TAGS.split(' '), ATTRIBUTES.split(' '), {
-    FORCE_BODY: true,
     // Names cannot shadow anything here: no script runs in the frame, and link targets need their ids.
     SANITIZE_DOM: false,
   })
@@ -93,6 +97,9 @@ function markNonContentImage(image: HTMLImageElement): void {
 function checkAttributes(element: Element): void {
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
+  // A browser lays out every column that is named, however many.
+  keepAttribute(element, 'colspan', (value) => /^\d{1,2}$/.test(value))
+  keepAttribute(element, 'rowspan', (value) => /^\d{1,3}$/.test(value))
   keepAttribute(element, 'start', (value) => element.matches('ol') && number(value))
   keepAttribute(element, 'value', (value) => element.matches('li') && number(value))
   keepAttribute(element, 'reversed', () => element.matches('ol'))
@@ -165,12 +172,13 @@ function embeddedImage(source: string, inlineImages: InlineImages): string | nul
   return data && data.length < EMBEDDED_IMAGE_LIMIT && EMBEDDED_IMAGE.test(data) ? data : null
 }
 
-/** A link that showed only this picture stays readable by the picture's description. */
+/** A link that showed only pictures stays readable by the description of the last. */
 function removeImage(image: HTMLImageElement): void {
   const link = image.closest('a')
-  const alone = link && !link.textContent.trim() && link.querySelectorAll('img').length === 1
-  if (alone && image.alt.trim()) image.replaceWith(image.alt.slice(0, LONGEST_ALT))
-  else image.remove()
+  const description = new Text()
+  image.replaceWith(description)
+  const empty = link && !link.querySelector('img') && !link.textContent.trim()
+  if (empty) description.data = image.alt.slice(0, LONGEST_ALT)
 }
 
 function decode(text: string): string | null {
@@ -197,7 +205,7 @@ function serialize(body: DocumentFragment, styles: string[], remoteImages: boole
     ...styles.map((style) => styleElement(document, style)),
   )
   document.body.append(body)
-  return `<!doctype html>${document.documentElement.outerHTML}`
+  return withoutAccentPiles(`<!doctype html>${document.documentElement.outerHTML}`)
 }
 
 function securityPolicy(remoteImages: boolean): string {

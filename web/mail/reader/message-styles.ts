@@ -13,16 +13,19 @@ const SIDES = ['top', 'right', 'bottom', 'left']
 const WIDEST = 1_600
 const WIDEST_SPACE = 64
 const LARGEST_TEXT = 64
+/** In any unit: office programs write "0in" and "0.0001pt". */
+const NOTHING = /^0(?:\.00\d*)?[a-z]*$/
 
 const LONGEST_SHEET = 65_536
 const MOST_RULES = 200
+const MOST_LOOKS = 200_000_000
 const LONGEST_SELECTOR = 512
-const SELECTOR = /^[a-z0-9_.#* >+~,-]+$/i
+const SELECTOR = /^[a-z0-9_.#* >+,-]+$/i
 const WIDTH_CONDITION = String.raw`\(m(?:in|ax)-width:\s*\d{2,4}px\)`
 const MEDIA = new RegExp(`^(?:(?:only )?screen and )?${WIDTH_CONDITION}(?: and ${WIDTH_CONDITION})*$`)
 
 export function isAllowedLength(value: string, largest: number, percentages = false, auto = false): boolean {
-  if (value === '0' || (auto && value === 'auto')) return true
+  if (NOTHING.test(value) || (auto && value === 'auto')) return true
   const [, digits, unit] = /^(\d+(?:\.\d+)?)(px|em|rem|%)$/.exec(value) ?? []
   const amount = Number(digits)
   if (unit === '%') return percentages && amount <= 100
@@ -96,7 +99,17 @@ export function filterStyleSheets(fragment: DocumentFragment, keepColors: boolea
     }
     return kept.filter(Boolean).join('\n')
   }
-  return filterRules(parseSheet(source), 0)
+  const sheet = filterRules(parseSheet(source), 0)
+  return isCostly(sheet, fragment) ? '' : sheet
+}
+
+/** A selector may have to look at everything that an element stands in, for every element. */
+function isCostly(sheet: string, fragment: DocumentFragment): boolean {
+  let looks = MOST_LOOKS / sheet.split(/[{,]/).length
+  for (let element of fragment.querySelectorAll('*')) {
+    for (; element.parentElement; element = element.parentElement) if (looks-- <= 0) return true
+  }
+  return false
 }
 
 function parseSheet(source: string): CSSRule[] {
@@ -141,10 +154,6 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
   const styled = [...fragment.querySelectorAll<HTMLElement>('[style]:not(img)')]
   for (const element of styled.filter((element) => isHiddenElement(element, element.style))) element.remove()
   const sheet = filterStyleSheets(fragment, keepColors, scale)
-  // Unlike the style that takes its place, the old attribute also centres the tables inside.
-  for (const table of fragment.querySelectorAll('[align="center" i] > table:not([align])')) {
-    table.setAttribute('align', 'center')
-  }
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     rebuildStyle(element, keepColors, scale)
     keepAttribute(element, 'role', (role) => role === 'presentation' || (role === 'table' && element.matches('table')))
@@ -154,6 +163,7 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
   return sheet
 }
 
+const ALIGNMENT = /^(?:-webkit-(?:left|center|right)|justify|start|end)$/
 const PRESENTATIONAL = ['width', 'height', 'align', 'valign', 'bgcolor', 'color']
 
 function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number): void {
@@ -165,7 +175,7 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   }
 
   fold('width', 'width', (value) => isAllowedLength(value, WIDEST, true), widthOf)
-  if (!element.matches('table')) fold('align', 'text-align', (value) => MESSAGE_STYLE_RULES['text-align']!.test(value))
+  if (!element.matches('table')) fold('align', 'text-align', (value) => ALIGNMENT.test(value), alignmentOf)
   else if (lowerCase(element.getAttribute('align') ?? '') === 'center' && !style.marginLeft && !style.marginRight) {
     style.setProperty('margin-inline', 'auto')
   }
@@ -187,6 +197,11 @@ function lowerCase(value: string): string {
 function widthOf(value: string): string {
   const [, digits, percent] = /^(\d+(?:\.\d+)?)(%?)$/.exec(value.trim()) ?? []
   return digits ? `${digits}${percent || 'px'}` : ''
+}
+
+/** As browsers read the old attribute: it places the tables inside, too, but not the text in them. */
+function alignmentOf(value: string): string {
+  return lowerCase(value).replace(/^(?:left|center|right)$/, '-webkit-$&')
 }
 
 function colorOf(value: string): string {

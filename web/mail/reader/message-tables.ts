@@ -53,27 +53,35 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
   const levels = Array.from({ length: depths }, (_, depth) => tops.filter((top) => top.depth === depth))
   const forced = forcedStyles()
 
-  const fitTable = (top: TopTable, fit: boolean): boolean => {
-    const { table, layout, wrapper } = top
+  function* fitTable({ table, layout, wrapper }: TopTable, fit: boolean): Steps<boolean> {
     const room = contentWidth(containerOf(table))
+    yield
     // A layout table says how wide it wants to be; the cap of the base styles would hide that.
     if (layout) forced.set(table, { 'max-width': 'none' })
+    yield
     const wide = table.offsetWidth > room + 1 || table.scrollWidth > room + 1
     if (layout && fit) {
-      if (wide || layoutTables(table).some(isCrampedTable)) reflow(table, room, forced)
+      const narrow = wide || layoutTables(table).some(isCrampedTable)
+      yield
+      if (narrow) yield* reflow(table, room, forced)
       else forced.set(table, { 'max-width': '100%' })
       return wide
     }
     if (!wide) return false
 
+    yield
     forced.set(wrapper, { width: '100%', height: 'auto' })
     table.before(wrapper)
     wrapper.append(table)
     if (!layout) forced.set(table, { width: 'max-content', 'max-width': `${room / LEAST_SCALE}px` })
+    yield
     const width = Math.ceil(Math.max(room, table.offsetWidth, table.scrollWidth))
+    yield
     forced.set(table, { width: `${width}px`, 'max-width': 'none' })
+    yield
     const scale = fit ? room / width : 1
     const height = Math.ceil(table.offsetHeight * scale)
+    yield
     forced.set(wrapper, { width: fit ? '100%' : `${width}px`, height: `${height}px` })
     forced.set(table, {
       position: 'absolute',
@@ -96,7 +104,10 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
       }
       forced.set(body, { width: `${width}px` })
       let wide = false
-      for (const top of levels.flat()) wide = fitTable(top, fit) || wide
+      for (const level of levels) {
+        const outcomes = inStep(level.map((top) => fitTable(top, fit)))
+        wide ||= outcomes.includes(true)
+      }
       // Tables inside have changed their heights since the outer ones were measured.
       for (const { table, wrapper } of levels.slice(0, -1).reverse().flat()) {
         if (!wrapper.parentNode) continue
@@ -143,26 +154,52 @@ function makeWrapper(body: HTMLElement): HTMLElement {
   return wrapper
 }
 
+/** Work that yields each time it turns from measuring to changing and back. */
+type Steps<Outcome> = Generator<void, Outcome, void>
+
+/** All measure, then all change: otherwise the browser would lay out the whole message anew for each table. */
+function inStep<Outcome>(works: Steps<Outcome>[]): Outcome[] {
+  const outcomes: Outcome[] = []
+  for (let running = works; running.length; ) {
+    running = running.filter((work) => {
+      const { done, value } = work.next()
+      if (done) outcomes.push(value)
+      return !done
+    })
+  }
+  return outcomes
+}
+
 /** Lets the table's columns go below each other where they have become too narrow to read. */
-function reflow(table: HTMLTableElement, room: number, forced: ForcedStyles): void {
+function* reflow(table: HTMLTableElement, room: number, forced: ForcedStyles): Steps<void> {
   const taken = layoutTables(table).map((each) => ({ table: each, nodes: nodesOf(each) }))
   const padding = room <= 480 ? 16 : 24
-  for (const { table, nodes } of taken) {
-    forced.set(table, { width: '100%', 'max-width': '100%' })
-    for (const node of nodes) {
-      const style = getComputedStyle(node)
-      for (const side of ['padding-top', 'padding-right', 'padding-bottom', 'padding-left']) {
-        if (Number.parseFloat(style.getPropertyValue(side)) > padding) forced.set(node, { [side]: `${padding}px` })
-      }
-    }
+  for (const { table } of taken) forced.set(table, { width: '100%', 'max-width': '100%' })
+  yield
+  const padded = taken.flatMap(({ nodes }) => nodes).map((node) => [node, widePaddings(node, padding)] as const)
+  yield
+  for (const [node, sides] of padded) {
+    if (sides.length) forced.set(node, Object.fromEntries(sides.map((side) => [side, `${padding}px`])))
   }
+  yield
+  const cramped = layoutTables(table).filter(isCrampedTable)
+  yield
   const stack = (nodes: HTMLElement[]) => {
     for (const node of nodes) forced.set(node, { display: 'block', width: '100%', 'max-width': '100%' })
   }
-  const cramped = layoutTables(table).filter(isCrampedTable)
-  for (const { table, nodes } of taken) if (cramped.some((inner) => table.contains(inner))) stack(nodes)
+  const around = new Set(cramped.flatMap((inner) => [inner, ...ancestorTables(inner)]))
+  for (const { table, nodes } of taken) if (around.has(table)) stack(nodes)
+  yield
   const tooWide = table.offsetWidth > room + 1 || table.scrollWidth > table.clientWidth + 1
+  yield
   if (tooWide) for (const { nodes } of taken) stack(nodes)
+}
+
+const PADDINGS = ['padding-top', 'padding-right', 'padding-bottom', 'padding-left']
+
+function widePaddings(node: HTMLElement, widest: number): string[] {
+  const style = getComputedStyle(node)
+  return PADDINGS.filter((side) => Number.parseFloat(style.getPropertyValue(side)) > widest)
 }
 
 /** A table with its own row groups, rows and cells. */

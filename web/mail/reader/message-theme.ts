@@ -50,7 +50,7 @@ table { border-collapse: collapse }
 td, th { overflow-wrap: anywhere }
 table[data-tavro-data-table] :is(td, th) { overflow-wrap: normal !important; word-break: normal !important }
 table[role="presentation"] > * > tr > :is(td, th) { border: 0 }
-:where(table:not([role="presentation"]):has(> caption, > thead, > tbody > tr > th)) > * > tr > :where(td, th) {
+:where(table[data-tavro-headed]:not([role="presentation"]) > * > tr > :is(td, th)) {
   padding: .35em .7em;
   text-align: start;
 }
@@ -71,6 +71,7 @@ a { color: #a8d9e6 }
   }
   return `
 :root { color-scheme: light }
+body { padding: 12px 14px }
 :where(html) { background: #fff }
 :where(body) { color: #1d232a }
 :where(blockquote) { color: #4a5560 }
