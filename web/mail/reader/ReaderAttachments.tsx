@@ -6,6 +6,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { messageOf } from '../../ui/message-of.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { DOWNLOAD_STARTED, startDownload } from '../../ui/start-download.ts'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useMail } from '../useMail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment, LARGEST_TRANSFER } from './attachment-files.ts'
@@ -25,9 +26,11 @@ function Attachments({ message }: { message: MailMessage }) {
   const { files } = message
   const [shown, setShown] = useState(() => files.find(isShownAtOnce)?.partId)
   const [dialog, setDialog] = useState<MessageFile>()
+  const section = useRef<HTMLElement>(null)
+  useKeptFocus(section, busy !== '', () => () => null)
 
   return (
-    <section className="attachments" aria-label="Attachments">
+    <section ref={section} className="attachments" aria-label="Attachments">
       <h3>
         <Icon name="paperclip" />
         {files.length} {files.length === 1 ? 'attachment' : 'attachments'}
@@ -69,6 +72,7 @@ function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: Atta
   const live = useMail((mail) => mail.readOnly)
   const previews = useMail((mail) => mail.previewAttachment !== undefined)
   const unwraps = useMail((mail) => mail.tnefFiles !== undefined)
+  const toggle = useRef<HTMLButtonElement>(null)
   const { busy, setBusy, download } = transfer
   const button = <AttachmentButton file={file} busy={busy} onDownload={download} />
   if (live && unwraps && file.partId && isTnefAttachment(file) && (file.bytes ?? 0) <= LARGEST_TRANSFER) {
@@ -80,12 +84,18 @@ function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: Atta
   }
   const format = live && previews ? attachmentFormat(attachmentPreviewFile(file)) : null
   const inline = isInline(format)
+  const close = () => {
+    // The button that closed it goes with it.
+    toggle.current?.focus({ preventScroll: true })
+    onShow(false)
+  }
   return (
     <>
       <div className={CLASS.attachmentBlock}>
         {button}
         {format && (
           <button
+            ref={toggle}
             type="button"
             aria-label={`Preview ${file.name}`}
             disabled={busy !== ''}
@@ -96,7 +106,7 @@ function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: Atta
         )}
       </div>
       {inline && shown && (
-        <InlineAttachmentPreview file={file} messageId={messageId} onExpand={onExpand} onClose={() => onShow(false)} />
+        <InlineAttachmentPreview file={file} messageId={messageId} onExpand={onExpand} onClose={close} />
       )}
     </>
   )

@@ -30,8 +30,16 @@ interface Password {
 export default function PdfPreview({ blob }: { blob: Blob }) {
   const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
   const { pdf, message, locked } = usePdf(blob, password)
+  const root = useRef<HTMLDivElement>(null)
+
+  // The field that had the keyboard is gone while the document is opened with its password.
+  useEffect(() => {
+    const next = (locked || pdf) && root.current?.querySelector<HTMLElement>('input, .pdf-page')
+    if (next && password.attempts && document.activeElement === document.body) next.focus({ preventScroll: true })
+  }, [locked, pdf, password])
+
   return (
-    <div className="pdf-preview">
+    <div ref={root} className="pdf-preview">
       {!pdf && !message && <StatusLine busy>Reading PDF...</StatusLine>}
       {message && <Alert>{message}</Alert>}
       {locked && <PasswordForm onUnlock={(text) => setPassword({ text, attempts: password.attempts + 1 })} />}

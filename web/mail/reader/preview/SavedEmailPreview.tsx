@@ -71,7 +71,7 @@ function SavedEmail({ email, document }: SavedEmailProps) {
       {email.html && !plain ? (
         <DocumentFrame title="Saved email body" document={document} />
       ) : (
-        <FileText text={email.text || 'This email has no message body.'} />
+        <FileText label="Saved email body" text={email.text || 'This email has no message body.'} />
       )}
       {length > 0 && (
         <section ref={parts} tabIndex={-1} aria-label="Saved email attachments">
