@@ -93,12 +93,15 @@ export function textToHtmlParagraph(text: string): string {
 
 /** The same for a whole text. What empty lines part becomes paragraphs, so that a list or heading takes in one of them. */
 export function textToHtml(text: string): string {
-  return text
-    .replaceAll('\r\n', '\n')
-    .replace(/^ | (?= )/gm, '\u00a0')
-    .split('\n\n')
-    .map(textToHtmlParagraph)
-    .join('')
+  return (
+    text
+      .replaceAll('\r\n', '\n')
+      .replace(/^ | (?= )/gm, '\u00a0')
+      .split('\n\n')
+      // HTML shows no line that is empty, nor one after a break that ends a paragraph.
+      .map((paragraph) => textToHtmlParagraph(paragraph.replace(/(^|\n)$/, '$1\n')))
+      .join('')
+  )
 }
 
 function imageAttributes(image: Element, src: string): Record<string, string> {

@@ -61,7 +61,21 @@ test('text, formatting and lists are written as the server stores them, and undo
   expect(await isStoredUnchanged(written()!)).toBe(true)
   while (!(button('Undo formatting or typing').element() as HTMLButtonElement).disabled)
     await button('Undo formatting or typing').click()
-  expect(onChange).toHaveBeenLastCalledWith('<p></p>', '')
+  expect(onChange).toHaveBeenLastCalledWith('<p><br></p>', '')
+})
+
+test('empty lines are seen by those who get the message, and are no more when it is opened again', async () => {
+  const { text, written, unmount } = await open('')
+  await text.click()
+  await userEvent.keyboard('a{Enter}{Enter}b{Shift>}{Enter}{/Shift}')
+  const html = '<p>a</p><p><br></p><p>b<br><br></p>'
+  expect(written()).toBe(html)
+  expect(await isStoredUnchanged(html)).toBe(true)
+  await unmount()
+  const again = await open(html)
+  await again.text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}c')
+  expect(again.written()).toBe('<p>a</p><p><br></p><p>b<br>c</p>')
 })
 
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
@@ -96,6 +110,11 @@ test.each([
     'a word processor',
     '<b style="font-weight: normal"><p>a <span style="font-weight: 700">b</span></p></b>',
     '<p>a <strong>b</strong></p>',
+  ],
+  [
+    'an online document',
+    '<p><span style="color: rgb(0, 0, 0)">a</span></p><br><p>b</p>',
+    '<p>a</p><p><br></p><p>b</p>',
   ],
   [
     'a dark page',

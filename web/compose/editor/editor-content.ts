@@ -1,6 +1,6 @@
-import { DOMSerializer, Fragment, type Node } from '@tiptap/pm/model'
+import { DOMSerializer, type Node as DocumentNode, Fragment } from '@tiptap/pm/model'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { markupOf, sanitizeComposerHtml } from '../composer-html.ts'
+import { composerFragment, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
 
 export interface Content {
   html: string
@@ -10,28 +10,38 @@ export interface Content {
 /** Images that are written here never load. */
 const inert = document.implementation.createHTMLDocument()
 
+const LINES = 'p, h2, h3'
+
+/** A message as the editor reads it. */
+export function readableHtml(html: string, images: readonly ComposerAttachment[]): string {
+  const fragment = composerFragment(html, images)
+  for (const { lastChild } of fragment.querySelectorAll(LINES)) if (lastChild?.nodeName === 'BR') lastChild.remove()
+  return markupOf(fragment)
+}
+
 /** Writes documents as messages. Blocks that stayed the same are remembered: a keystroke costs one of them, not all. */
 export class ContentWriter {
   readonly #images: readonly ComposerAttachment[]
-  readonly #written = new WeakMap<Node, Content>()
+  readonly #written = new WeakMap<DocumentNode, Content>()
 
   /** Of the images, only those of these attachments are written. */
   constructor(images: readonly ComposerAttachment[]) {
     this.#images = images
   }
 
-  write(document: Node): Content {
+  write(document: DocumentNode): Content {
     const blocks = withoutTrailer(document.children).map((block) => this.#block(block))
     return { html: blocks.map(({ html }) => html).join(''), text: blocks.map(({ text }) => text).join('\n\n') }
   }
 
-  #block(block: Node): Content {
+  #block(block: DocumentNode): Content {
     const known = this.#written.get(block)
     if (known) return known
     const fragment = DOMSerializer.fromSchema(block.type.schema).serializeFragment(Fragment.from(block), {
       document: inert,
     }) as DocumentFragment
     keepSpaces(fragment)
+    holdOpen(fragment)
     const html = sanitizeComposerHtml(markupOf(fragment), this.#images)
     const content = { html, text: html && textOf(block) }
     this.#written.set(block, content)
@@ -40,7 +50,7 @@ export class ContentWriter {
 }
 
 /** The editor ends every list, table or image with an empty paragraph to go on in. It is not part of the message. */
-function withoutTrailer(blocks: readonly Node[]): readonly Node[] {
+function withoutTrailer(blocks: readonly DocumentNode[]): readonly DocumentNode[] {
   const [before, last] = blocks.slice(-2)
   const isTrailer = last?.type.name === 'paragraph' && last.childCount === 0 && before?.type !== last.type
   return isTrailer ? blocks.slice(0, -1) : blocks
@@ -55,13 +65,22 @@ function keepSpaces(fragment: DocumentFragment): void {
   }
 }
 
-function textOf(node: Node): string {
+/** Mail programs show no empty line without a break in it, nor the one after a break that ends a paragraph. */
+function holdOpen(fragment: DocumentFragment): void {
+  for (const block of fragment.querySelectorAll(LINES)) {
+    let last: Node = block
+    while (last.lastChild) last = last.lastChild
+    if (last === block || last.nodeName === 'BR') block.append(inert.createElement('br'))
+  }
+}
+
+function textOf(node: DocumentNode): string {
   if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
   if (node.isTextblock) return node.textBetween(0, node.content.size, '', '\n')
   if (node.type.name === 'table') return node.children.map(rowText).join('\n')
   return node.children.map(textOf).join('\n\n')
 }
 
-function rowText(row: Node): string {
+function rowText(row: DocumentNode): string {
   return row.children.map((cell) => textOf(cell).replace(/\n+/g, ' ')).join('\t')
 }

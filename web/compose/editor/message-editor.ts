@@ -4,7 +4,7 @@ import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
-import { type Content, ContentWriter } from './editor-content.ts'
+import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { pastedHtml } from './pasted-html.ts'
@@ -40,7 +40,7 @@ export class MessageEditor {
     this.framework = new Editor({
       element: this.element,
       extensions: editorExtensions(this.previews),
-      content: sanitizeComposerHtml(html, images),
+      content: readableHtml(html, images),
       injectCSS: false,
       editorProps: {
         attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
@@ -90,7 +90,7 @@ export class MessageEditor {
     this.#known = html
     const clean = sanitizeComposerHtml(html, this.#images)
     if (clean === this.#writer.write(this.framework.state.doc).html) return
-    this.framework.commands.setContent(clean, { emitUpdate: false })
+    this.framework.commands.setContent(readableHtml(clean, this.#images), { emitUpdate: false })
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
@@ -115,7 +115,7 @@ export class MessageEditor {
     this.#merge(images)
     const position = (atCaptured ? this.#captured : null) ?? this.#caret()
     if (atCaptured) this.#captured = null
-    return this.framework.chain().focus().insertContentAt(position, sanitizeComposerHtml(html, this.#images)).run()
+    return this.framework.chain().focus().insertContentAt(position, readableHtml(html, this.#images)).run()
   }
 
   captureImagePosition(): void {

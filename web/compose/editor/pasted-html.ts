@@ -11,6 +11,9 @@ const BLOCKS =
   'address article aside center dd div dl dt figcaption figure footer form header main nav section h1 h4 h5 h6'
 /** They hold nothing but their own rows and items. */
 const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
+/** Some programs part paragraphs with breaks that stand in none. */
+const EMPTY_LINES = ':is(p, ul, ol, table) + br, :is(p, ul, ol, table) + br + br'
+const BLACK = /^#([0-3].){3}$/
 const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 
 /** What another program has copied, for the framework to read. */
@@ -24,17 +27,19 @@ export function pastedHtml(html: string): string {
       element.replaceWith(...element.childNodes)
   }
   keepAllowed(fragment)
+  for (const line of fragment.querySelectorAll(EMPTY_LINES)) line.replaceWith(holding(line, 'p'))
   for (const [selector, tag] of Object.entries(HEADINGS))
     for (const heading of fragment.querySelectorAll(selector)) heading.replaceWith(holding(heading, tag))
   return markupOf(fragment)
 }
 
-/** The page that a text stood on is not part of it: white paper, or a dark one that made the letters light. */
+/** The page that a text stood on is not part of it: white paper and its ink, or a dark one that made the letters light. */
 function dropPage(style: CSSStyleDeclaration): void {
   const ground = richColor(style.backgroundColor) ?? '#ffffff'
   if (ground !== '#ffffff') return
   style.backgroundColor = ''
-  if (isLight(richColor(style.color) ?? '')) style.color = ''
+  const color = richColor(style.color) ?? ''
+  if (isLight(color) || BLACK.test(color)) style.color = ''
 }
 
 /** The tags for what some programs say with styles. */

@@ -109,8 +109,10 @@ test.each([
 })
 
 test('a plain body becomes a formatted one around its signature', () => {
-  expect(bodyHtmlWithSignature('a<b\r\n[s]c', '[s]', rich)).toBe('<p>a&lt;b<br></p><p><b>Mira</b></p><p>c</p>')
-  expect(bodyHtmlWithSignature('Hi\n\n  > you\n\n\n', null, rich)).toBe('<p>Hi</p><p>\u00a0 &gt; you</p><p><br></p>')
+  expect(bodyHtmlWithSignature('a<b\r\n[s]c', '[s]', rich)).toBe('<p>a&lt;b<br><br></p><p><b>Mira</b></p><p>c</p>')
+  expect(bodyHtmlWithSignature('Hi\n\n  > you\n\n\n', null, rich)).toBe(
+    '<p>Hi</p><p>\u00a0 &gt; you</p><p><br><br></p>',
+  )
   expect(bodyHtmlWithSignature('[s][s]', '[s]', rich)).toBe('<p>[s][s]</p>')
   expect(bodyHtmlWithSignature('a[s]', '[s]', plain)).toBe('<p>a[s]</p>')
 })
