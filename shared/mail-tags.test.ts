@@ -9,6 +9,7 @@ test.each<[unknown, boolean]>([
   ['x'.repeat(256), false],
   ['', false],
   ['$seen', false],
+  ['tavro-send-pending', false],
   ['Work', false],
   ['to do', false],
   ['büro', false],

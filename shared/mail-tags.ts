@@ -1,3 +1,8 @@
+/** Reserves a revision of a draft for the one attempt to send it. The sent message keeps it. */
+export const SEND_PENDING = 'tavro-send-pending'
+/** The revision's scheduled send was canceled, and it is never submitted again. */
+export const SEND_CANCELED = 'tavro-send-canceled'
+
 /** Keywords with a meaning of their own, which are never tags. */
 const SYSTEM_KEYWORDS = new Set([
   '$seen',
@@ -13,6 +18,8 @@ const SYSTEM_KEYWORDS = new Set([
   '$important',
   '$hasattachment',
   '$hasnoattachment',
+  SEND_PENDING,
+  SEND_CANCELED,
 ])
 
 const PRINTABLE = /^[!-~]{1,255}$/

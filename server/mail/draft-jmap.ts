@@ -1,6 +1,7 @@
 import type { DraftRecord, SavedDraft } from '../../shared/drafts.ts'
 import { type JsonObject, object, text } from '../../shared/json.ts'
 import type { WritingOptions } from '../../shared/mail.ts'
+import { SEND_PENDING } from '../../shared/mail-tags.ts'
 import { foundObject } from '../jmap/answers.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -20,7 +21,6 @@ import {
   emailState,
   filesChanged,
   held,
-  SEND_PENDING,
   STORED_DRAFT,
   type StoredDraft,
   type StoredDraftFile,

@@ -3,11 +3,11 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { DraftSaveInput } from '../../shared/drafts.ts'
 import type { WritingOptions } from '../../shared/mail.ts'
+import { SEND_PENDING } from '../../shared/mail-tags.ts'
 import type { ServiceArguments } from '../http/route.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
-import { SEND_PENDING } from './stored-draft.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const PNG = bytes('89504e470d0a1a0a', 'hex')

@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
 import { defaultDelivery } from '../../shared/delivery.ts'
 import type { DraftRecord } from '../../shared/drafts.ts'
+import { SEND_PENDING } from '../../shared/mail-tags.ts'
 import { Failure } from '../jmap/failure.ts'
 import { contentFingerprint, type DigestedFile, fingerprint } from './draft-file-list.ts'
 import { addressText, type DraftInput, type DraftPlace } from './draft-input.ts'
-import { draftChanged, SEND_PENDING, type StoredDraft } from './stored-draft.ts'
+import { draftChanged, type StoredDraft } from './stored-draft.ts'
 
 /** Refuses to replace a revision that is no longer what the composer started from. */
 export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { identity, mailboxId }: DraftPlace): void {

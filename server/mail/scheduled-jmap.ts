@@ -1,12 +1,13 @@
 import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../shared/drafts.ts'
 import { type JsonObject, object, text, whole } from '../../shared/json.ts'
 import type { MailAddress } from '../../shared/mail.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { foundObject } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { outcomeOf, pointer } from '../jmap/patches.ts'
 import { isId } from './draft-file-list.ts'
 import type { RevisionMarks } from './draft-jmap.ts'
-import { draftIdHeader, SEND_CANCELED, SEND_PENDING } from './stored-draft.ts'
+import { draftIdHeader } from './stored-draft.ts'
 import { isDraftId, SubmissionJmap } from './submission-jmap.ts'
 
 const LONGEST_LIST = 10_000

@@ -1,8 +1,9 @@
 import type { SendStatus } from '../../shared/drafts.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { Failure } from '../jmap/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from './delivery-options.ts'
-import { held, SEND_CANCELED, SEND_PENDING } from './stored-draft.ts'
+import { held } from './stored-draft.ts'
 
 const STATES = ['pending', 'final', 'canceled']
 

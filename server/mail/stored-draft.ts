@@ -3,6 +3,7 @@ import type { DraftAttachment, DraftRecord } from '../../shared/drafts.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import { identityAllows, wildcardIdentity } from '../../shared/mail-address.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { invalidAnswer } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
@@ -13,11 +14,6 @@ import { addressText, editable, isUuid, LARGEST_BODY, messageIds } from './draft
 export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
 export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
 export const identityHeader = 'header:X-Tavro-Identity-Id:asText'
-
-/** Reserves a revision for the one attempt to send it. */
-export const SEND_PENDING = 'tavro-send-pending'
-/** The revision's scheduled send was canceled, and it is never submitted again. */
-export const SEND_CANCELED = 'tavro-send-canceled'
 
 export const STORED_DRAFT = {
   fetchTextBodyValues: true,

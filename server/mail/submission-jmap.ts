@@ -1,5 +1,6 @@
 import type { SendStatus } from '../../shared/drafts.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { MAIL, SUBMISSION } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { methodOutcome, postMethods } from '../jmap/method-call.ts'
@@ -10,7 +11,7 @@ import { DraftJmap } from './draft-jmap.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
-import { draftChanged, draftIdHeader, held, SEND_CANCELED, SEND_PENDING, type StoredDraft } from './stored-draft.ts'
+import { draftChanged, draftIdHeader, held, type StoredDraft } from './stored-draft.ts'
 
 const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
