@@ -86,3 +86,16 @@ test('a file that its reader leaves lying keeps its place, and so the next one w
   socket.destroy()
   await expect.poll(async () => (await client.request(path)).status).toBe(200)
 })
+
+test('a file that nobody waits for any more makes way for the next one', async () => {
+  const { id } = mail.deliver(user.login, 'Subject: Slow\r\n\r\nHello\r\n')
+  const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`
+  mail.faults.add({ at: 'download', effect: 'delay', milliseconds: 10_000 })
+  const seen = mail.seen.length
+  const leaving = new AbortController()
+  const left = client.request(path, { signal: leaving.signal })
+  await expect.poll(() => mail.seen.slice(seen).some(({ at }) => at === 'download')).toBe(true)
+  leaving.abort()
+  await expect(left).rejects.toThrow()
+  await expect.poll(async () => (await client.request(path)).status, { timeout: 2_000 }).toBe(200)
+})

@@ -1,6 +1,6 @@
 import { downloadGate, noIdleLimit } from '../http/guards.ts'
-import { sendFile } from '../http/reply.ts'
-import { type Route, read, type SignedInExchange } from '../http/route.ts'
+import { disconnectSignal, sendFile } from '../http/reply.ts'
+import { type Route, read, type ServiceArguments, type SignedInExchange } from '../http/route.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { messageRecord } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
@@ -40,11 +40,13 @@ export const readingRoutes: Route[] = [
   }),
   read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
     const { query, response } = exchange
-    const file = await mail(exchange).attachment(account(exchange), given(query, 'id'), given(query, 'partId'))
+    const mail = new ReadOnlyJmap(...whileConnected(exchange))
+    const file = await mail.attachment(account(exchange), given(query, 'id'), given(query, 'partId'))
     await sendFile(response, 'Attachment', file)
   }),
   read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
-    const file = await mail(exchange).originalMessage(account(exchange), given(exchange.query, 'id'))
+    const mail = new ReadOnlyJmap(...whileConnected(exchange))
+    const file = await mail.originalMessage(account(exchange), given(exchange.query, 'id'))
     await sendFile(exchange.response, 'Attachment', file)
   }),
   read('api/mail-state', [], async (exchange) => {
@@ -55,6 +57,16 @@ export const readingRoutes: Route[] = [
     notifications(exchange).updates(account(exchange), exchange.query.get('state')),
   ),
 ]
+
+/** For transfers: one that nobody waits for any more ends, so that the next can begin. */
+export function whileConnected({ service, response }: SignedInExchange): ServiceArguments {
+  const [server, session, authorization, fetcher] = service
+  const gone = disconnectSignal(response)
+  const fetchUntilGone: typeof fetcher = (url, init) => {
+    return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([gone, init.signal]) : gone })
+  }
+  return [server, session, authorization, fetchUntilGone]
+}
 
 function mail({ service }: SignedInExchange): ReadOnlyJmap {
   return new ReadOnlyJmap(...service)

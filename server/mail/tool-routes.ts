@@ -7,7 +7,7 @@ import { Failure } from '../jmap/failure.ts'
 import { MailDownloads } from './mail-downloads.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
-import { attachmentGate } from './reading-routes.ts'
+import { attachmentGate, whileConnected } from './reading-routes.ts'
 import { readTnef, type TnefFile } from './tnef.ts'
 import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 
@@ -58,8 +58,8 @@ function downloadQuery(query: URLSearchParams) {
   return { accountId: query.get('accountId') ?? '', id: query.get('id') ?? '', partId: query.get('partId') }
 }
 
-async function wrappedFiles({ service, query }: SignedInExchange): Promise<TnefFile[]> {
-  const { accountId, id, partId } = downloadQuery(query)
-  const { bytes } = await new ReadOnlyJmap(...service).attachment(accountId, id, partId ?? '')
+async function wrappedFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
+  const { accountId, id, partId } = downloadQuery(exchange.query)
+  const { bytes } = await new ReadOnlyJmap(...whileConnected(exchange)).attachment(accountId, id, partId ?? '')
   return readTnef(bytes)
 }
