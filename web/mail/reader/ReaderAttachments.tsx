@@ -140,7 +140,7 @@ function AttachmentButton({ file, busy, onDownload }: AttachmentButtonProps) {
       onClick={() => (live ? onDownload(file) : notify(`${file.name} is a sample attachment.`))}
     >
       <Icon name={file.kind} />
-      <strong>{file.name}</strong>
+      <strong title={file.name}>{file.name}</strong>
       <small>{preparing ? 'Preparing download…' : live ? file.size : `${file.size} · PDF`}</small>
       <Icon name="arrow-down-to-line" />
     </button>

@@ -93,7 +93,7 @@ export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: 
                 onClick={() => download(file)}
               >
                 <Icon name="file" />
-                <strong>{file.name}</strong>
+                <strong title={file.name}>{file.name}</strong>
                 <small>
                   {busy === `${key}:${file.index}` ? 'Preparing download…' : formatAttachmentSize(file.size)}
                 </small>

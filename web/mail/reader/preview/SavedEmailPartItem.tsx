@@ -17,7 +17,9 @@ export function SavedEmailPartItem({ part }: { part: SavedEmailPart }) {
   return (
     <div className="saved-part">
       <Icon name="file-text" />
-      <span className="file-name">{part.name}</span>
+      <span className="file-name" title={part.name}>
+        {part.name}
+      </span>
       <small>{Math.ceil(blob.size / 1_024)} KB</small>
       {previewable && (
         <button type="button" aria-label={`Preview ${part.name}`} onClick={() => setOpen(true)}>
