@@ -45,18 +45,20 @@ function PlainBody() {
 
   return (
     <div className="composer-body">
-      <button type="button" className="link" disabled={blocked} onClick={() => addFormatting(composer)}>
-        <Icon name="pen-line" />
-        Formatting
-      </button>
       <textarea
         ref={element}
+        dir="auto"
         aria-label="Message body"
         placeholder="Write something..."
         value={body}
         readOnly={locked}
         onChange={(event) => composer.edit({ body: event.target.value })}
       />
+      {/* Above the text, but the Tab key comes to that first. */}
+      <button type="button" className="link" disabled={blocked} onClick={() => addFormatting(composer)}>
+        <Icon name="pen-line" />
+        Formatting
+      </button>
     </div>
   )
 }

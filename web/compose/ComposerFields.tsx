@@ -3,6 +3,7 @@ import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'
 import { SenderFields } from './SenderFields.tsx'
+import { useAddressInput } from './use-address-input.ts'
 import { useComposer, useComposerState } from './useComposer.ts'
 
 const RECIPIENTS = [
@@ -49,6 +50,7 @@ export function ComposerFields() {
             composer.fields.subject = element
           }}
           type="text"
+          dir="auto"
           maxLength={998}
           value={draft.subject}
           readOnly={locked}
@@ -68,9 +70,16 @@ interface ReplyToFieldProps {
 /** Rarely needed, so it shows only once it is wanted. */
 function ReplyToField({ value, locked, onChange }: ReplyToFieldProps) {
   const [wanted, setWanted] = useState(value !== '')
-  if (!wanted && !value) {
+  const [asked, setAsked] = useState(false)
+  const input = useRef<HTMLInputElement>(null)
+  const typing = useAddressInput()
+  useEffect(() => {
+    if (asked) input.current?.focus()
+  }, [asked])
+
+  if (!wanted && !asked && !value) {
     return (
-      <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setWanted(true)}>
+      <button type="button" className="link composer-reply-to" disabled={locked} onClick={() => setAsked(true)}>
         Set Reply-To
       </button>
     )
@@ -79,9 +88,8 @@ function ReplyToField({ value, locked, onChange }: ReplyToFieldProps) {
     <label className="composer-field">
       <span>Reply-To</span>
       <input
-        type="text"
-        inputMode="email"
-        autoComplete="off"
+        {...typing}
+        ref={input}
         aria-label="Message Reply-To"
         maxLength={10_000}
         placeholder="Use the sending address"

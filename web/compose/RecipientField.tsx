@@ -1,3 +1,5 @@
+import { useAddressInput } from './use-address-input.ts'
+
 interface RecipientFieldProps {
   label: string
   /** What a screen reader calls it. */
@@ -13,11 +15,7 @@ export function RecipientField({ label, name, value, readOnly, onChange }: Recip
     <label className="composer-field">
       <span>{label}</span>
       <input
-        type="text"
-        inputMode="email"
-        autoComplete="off"
-        autoCapitalize="none"
-        spellCheck={false}
+        {...useAddressInput()}
         aria-label={name}
         value={value}
         readOnly={readOnly}

@@ -58,7 +58,9 @@ export async function insertSignature(composer: Composer): Promise<void> {
     return
   }
   const shown = html ? signatureHtmlToText(html) : block.trim()
-  const isPresent = formatted ? signatureHtmlToText(draft.html!).includes(shown) : draft.body.includes(block)
+  const isPresent = formatted
+    ? `\n${signatureHtmlToText(draft.html!)}\n`.includes(`\n${shown}\n`)
+    : draft.body.includes(block)
   if (shown && isPresent) {
     composer.set({ notice: PRESENT })
     return

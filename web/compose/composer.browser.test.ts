@@ -153,6 +153,17 @@ test('a message written after a lost answer is sent as it stands, not left behin
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r3', draftId: saves[0]?.draftId })
 })
 
+test('nobody is told to finish an address while typing it', async () => {
+  const { composer, saves } = await openComposer()
+  composer.set({ addressing: true })
+  composer.edit({ to: 'jonas@tavro.test; astr' })
+  await pass(3000)
+  expect(saves).toHaveLength(0)
+  composer.set({ addressing: false })
+  await pass(1200)
+  expect(saves).toHaveLength(1)
+})
+
 test('whoever sends while a save runs need not press twice', async () => {
   const { composer, mail } = await openComposer()
   composer.edit({ subject: 'Pond', body: 'one' })

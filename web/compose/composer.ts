@@ -25,6 +25,8 @@ export interface ComposerState {
   closing: boolean
   /** The message is on its way out, or its status is being asked for. */
   sending: boolean
+  /** The focus is where addresses are typed. */
+  addressing: boolean
   /** Seconds left to take the message back. */
   countdown: number | null
   /** What the user should think about before the message leaves. */
@@ -72,6 +74,7 @@ export const CLOSED: ComposerState = {
   busy: false,
   closing: false,
   sending: false,
+  addressing: false,
   countdown: null,
   prompt: null,
   files: { work: null, error: '', queue: [] },

@@ -1,4 +1,5 @@
 import type { SavedDraft } from '../../shared/drafts.ts'
+import { validAddress } from '../../shared/mail-address.ts'
 import { OpenWrite } from '../api/open-write.ts'
 import { ApiError } from '../api/request.ts'
 import { pause } from '../app/clock.ts'
@@ -8,6 +9,7 @@ import type { Composer } from './composer.ts'
 import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { inTabDrafts, isSaved } from './in-tab-drafts.ts'
+import { typedAddresses } from './sender.ts'
 
 const QUIET_TIME = 1000
 /** Mail that arrives during a save, or another tab that saves, makes it fail; nothing is wrong then. */
@@ -39,10 +41,10 @@ export function keepSaved(composer: Composer): () => void {
   let cancel = () => {}
   let seen: unknown[] = []
   const stop = composer.subscribe(() => {
-    const { record, busy, sending, error, files, saveFailed } = composer.state
+    const { record, busy, sending, error, files, saveFailed, addressing } = composer.state
     const recovers = error !== '' && saveFailed === 'passing'
     // Whoever goes on typing must not put off the next try.
-    const now = recovers ? [recovers] : [record?.draft, record?.saved, busy, sending, error, files.work]
+    const now = recovers ? [recovers] : [record?.draft, record?.saved, busy, sending, error, files.work, addressing]
     if (now.every((value, index) => value === seen[index])) return
     seen = now
     cancel()
@@ -61,8 +63,15 @@ function mustSave(composer: Composer): boolean {
   const { record, busy, sending, error, files } = composer.state
   if (!record || busy || sending || error || files.work || record.draft.submissionPending) return false
   if (draftFingerprint(record.draft) === record.saved) return false
-  // While an address is still being typed, there is nothing to complain of.
-  return record.save.request !== undefined || !senderOf(composer) || sendingAddress(composer) !== undefined
+  return record.save.request !== undefined || !isAddressOpen(composer)
+}
+
+/** While an address is still being typed, there is nothing to complain of. */
+function isAddressOpen(composer: Composer): boolean {
+  const { record, addressing } = composer.state
+  if (senderOf(composer) && sendingAddress(composer) === undefined) return true
+  const { to, cc, bcc, replyTo } = record!.draft
+  return addressing && ![to, cc, bcc, replyTo].flatMap(typedAddresses).every(validAddress)
 }
 
 /** Saves what is written now. A save whose outcome was open is settled first, with the text that it had. */

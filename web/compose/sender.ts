@@ -16,12 +16,16 @@ export function addressText(addresses: MailAddress[]): string {
   return addresses.map(({ email }) => email).join(', ')
 }
 
-/** Reads a list that the user has typed. */
-export function parseAddressList(text: string): MailAddress[] {
-  const addresses = text
+/** The pieces of a list as the user has typed it. */
+export function typedAddresses(text: string): string[] {
+  return text
     .split(/[,;]/)
     .map((address) => address.trim())
     .filter(Boolean)
+}
+
+export function parseAddressList(text: string): MailAddress[] {
+  const addresses = typedAddresses(text)
   if (addresses.length > MOST_ADDRESSES || !addresses.every(validAddress))
     throw new Error('Enter valid email addresses separated by commas.')
   return Array.from(new Set(addresses), (email) => ({ email }))

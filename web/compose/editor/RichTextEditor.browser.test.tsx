@@ -213,7 +213,7 @@ test('an image that comes back after its file was removed says that it is not se
 test('the keyboard alone reaches the tools and leaves the editor, and redo never undoes', async () => {
   const { text, button, written } = await open('<p>x</p>')
   await text.click()
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{ArrowRight}')
+  await userEvent.keyboard('{Tab}{ArrowRight}')
   await expect.element(button('Bold')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(text).toHaveFocus()
@@ -223,7 +223,7 @@ test('the keyboard alone reaches the tools and leaves the editor, and redo never
   addEventListener('keydown', around, { once: true })
   await userEvent.keyboard('{Escape}')
   expect(around).toHaveReturnedWith(false)
-  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await userEvent.keyboard('{Tab}{Tab}')
   await expect.element(button('Bold')).not.toHaveFocus()
 })
 

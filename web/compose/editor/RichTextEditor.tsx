@@ -95,6 +95,8 @@ function OpenEditor(props: OpenEditorProps) {
 
   return (
     <section className="rich-text-editor" aria-label="Formatted message">
+      <div ref={content} className="rich-text-content" />
+      {/* Above the text, but the Tab key comes to that first. */}
       <div className="rich-text-tools">
         <EditorToolbar
           editor={editor}
@@ -139,7 +141,6 @@ function OpenEditor(props: OpenEditorProps) {
           </div>
         )}
       </div>
-      <div ref={content} className="rich-text-content" />
       <p role="status" className="status-line">
         {notice}
       </p>
