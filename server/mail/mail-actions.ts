@@ -2,7 +2,7 @@ import { type JsonObject, object, text } from '../../shared/json.ts'
 import type { Mailbox, MailboxRights } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 import type { KeywordAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
-import { batches, foundObjects } from '../jmap/answers.ts'
+import { batches, foundObject, foundObjects } from '../jmap/answers.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
@@ -95,14 +95,11 @@ export class MailActions extends ReadOnlyJmap {
   }
 
   async #message(accountId: string, id: string): Promise<{ message: Message; state: string }> {
-    const { list, state } = await this.call('Email/get', accountId, {
-      ids: [id],
-      properties: ['id', 'mailboxIds', 'keywords'],
-    })
-    const found = Array.isArray(list) ? list.find((item) => object(item) && item.id === id) : undefined
+    const answer = await this.call('Email/get', accountId, { ids: [id], properties: ['id', 'mailboxIds', 'keywords'] })
+    const { state } = answer
+    const found: Partial<Message> | undefined = foundObject(answer, id)
     if (!found || typeof state !== 'string') throw changed('This message is no longer available. Refresh the mailbox.')
-    const { mailboxIds, keywords } = found as Partial<Message>
-    return { message: { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {} }, state }
+    return { message: { id, mailboxIds: found.mailboxIds ?? {}, keywords: found.keywords ?? {} }, state }
   }
 
   /** Only those that a change is about: some accounts have thousands, and people change many messages at once. */
