@@ -4,6 +4,7 @@ import './index.css'
 const LOOKS = ['lucent', 'vector', 'ember', 'aperture', 'alloy', 'blend', 'fernhold', 'tavro']
 const WORDS = ['ink', 'ink-soft', 'ink-muted', 'accent-text']
 const SIGNALS = ['danger', 'warning', 'success']
+const LINES = ['field-line', 'focus']
 const COLOR = /(?:oklch|oklab|rgba?|color)\([^()]+\)/g
 
 const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
@@ -41,19 +42,24 @@ test.each(LOOKS)('%s can be read everywhere', (look) => {
   document.body.dataset.concept = look
   const [ground] = colorsOf('ground')
   const room = colorsOf('backdrop').map((light) => [ground!, light])
-  const panels = room.flatMap((layers) => colorsOf('panel').map((panel) => [...layers, panel]))
+  const panels = room.flatMap((layers) => ['panel', 'page'].flatMap(colorsOf).map((panel) => [...layers, panel]))
   const chosen = [...room, ...panels].flatMap((layers) => colorsOf('row-selected').map((row) => [...layers, row]))
   const cards = ['surface', 'raised', 'sunken'].map((role) => [ground!, ...colorsOf(role)])
+  const fields = ['surface', 'field'].map((role) => colorsOf(role))
+  const fills = ['accent', 'primary', 'primary-hover'].flatMap(colorsOf)
 
-  const pairs: [string, string[][]][] = [
-    ...WORDS.map((role): [string, string[][]] => [role, [...room, ...panels, ...chosen, ...cards]]),
-    ...SIGNALS.map((role): [string, string[][]] => [role, [...panels, ...cards]]),
-    ['accent-ink', [...colorsOf('accent'), ...colorsOf('primary'), ...colorsOf('primary-hover')].map((fill) => [fill])],
+  const pairs: [string[], number, string[][]][] = [
+    [WORDS, 4.5, [...room, ...panels, ...chosen, ...cards]],
+    [SIGNALS, 4.5, [...panels, ...cards]],
+    [['accent-ink'], 4.5, fills.map((fill) => [fill])],
+    [LINES, 3, [...panels, ...fields]],
   ]
-  const faint = pairs.flatMap(([role, grounds]) => {
-    const word = colorsOf(role)[0]!
-    const worst = Math.min(...grounds.map((layers) => contrast(word, layers)))
-    return worst < 4.5 ? [`${role}: ${worst.toFixed(2)}`] : []
-  })
+  const faint = pairs.flatMap(([roles, least, grounds]) =>
+    roles.flatMap((role) => {
+      const color = colorsOf(role)[0]!
+      const worst = Math.min(...grounds.map((layers) => contrast(color, layers)))
+      return worst < least ? [`${role}: ${worst.toFixed(2)}`] : []
+    }),
+  )
   expect(faint).toEqual([])
 })
