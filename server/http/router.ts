@@ -104,7 +104,9 @@ function signOut(app: AppContext, response: ServerResponse, { id, selector }: Se
 
 /** What a refused client goes on sending is thrown away, and its connection ends with the reply. */
 function endUnread(response: ServerResponse): void {
-  if (response.req.complete) return
+  const { complete, headers } = response.req
+  // A request that carries nothing is not complete yet while it is being handled.
+  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return
   response.setHeader('connection', 'close')
   response.req.resume()
 }
