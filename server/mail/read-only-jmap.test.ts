@@ -54,6 +54,13 @@ test.each<[string, [string, JsonObject, string][], string]>([
   await expect(serving({ 'Email/changes': answer }).mail.call('Email/changes', 'a')).rejects.toMatchObject({ code })
 })
 
+test('a mail server that lists more messages than asked for makes nobody read them all', async () => {
+  const ids = Array.from({ length: 500 }, (_, index) => `m${index}`)
+  const { mail, asked } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
+  expect(await mail.messages('a')).toMatchObject({ nextPosition: 50 })
+  expect(asked).toEqual(['Email/query', 'Email/get'])
+})
+
 test('the fullest storage quotas for mail come first, four at most', async () => {
   const quota = (used: number, more: JsonObject = {}) => ({
     resourceType: 'octets',

@@ -182,7 +182,8 @@ export class ReadOnlyJmap implements JmapConnection {
       calculateTotal: true,
       collapseThreads: grouped,
     })
-    const ids = foundIds(answer, 'Invalid message list.')
+    // Every id costs a read, so one page is never more than was asked for.
+    const ids = foundIds(answer, 'Invalid message list.').slice(0, this.session.batchSize)
     const { queryState } = answer
     if (typeof queryState !== 'string') throw invalidAnswer('Invalid message list.')
     sameList({ position, state: options.queryState }, queryState, 'Mail changed while loading. Refresh this view.')
