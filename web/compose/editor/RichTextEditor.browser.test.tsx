@@ -64,18 +64,18 @@ test('text, formatting and lists are written as the server stores them, and undo
   expect(onChange).toHaveBeenLastCalledWith('<p><br></p>', '')
 })
 
-test('empty lines are seen by those who get the message, and are no more when it is opened again', async () => {
+test('empty lines and spaces at the end arrive, and are the same when the message is opened again', async () => {
   const { text, written, unmount } = await open('')
   await text.click()
-  await userEvent.keyboard('a{Enter}{Enter}b{Shift>}{Enter}{/Shift}')
-  const html = '<p>a</p><p><br></p><p>b<br><br></p>'
+  await userEvent.keyboard('a {Enter}{Enter}b{Shift>}{Enter}{/Shift}')
+  const html = '<p>a&nbsp;</p><p><br></p><p>b<br><br></p>'
   expect(written()).toBe(html)
   expect(await isStoredUnchanged(html)).toBe(true)
   await unmount()
   const again = await open(html)
   await again.text.click()
   await userEvent.keyboard('{Control>}{End}{/Control}c')
-  expect(again.written()).toBe('<p>a</p><p><br></p><p>b<br>c</p>')
+  expect(again.written()).toBe('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>')
 })
 
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {
@@ -267,7 +267,7 @@ test('links lead to whole and harmless addresses only', async () => {
   await getByLabelText('Link address').fill('  https://tavro.test/  ')
   await button('Apply link').click()
   await userEvent.keyboard(' and https://typed.test/ ')
-  expect(written()).toBe('<p><a href="https://tavro.test/">https://tavro.test/</a> and https://typed.test/ </p>')
+  expect(written()).toBe('<p><a href="https://tavro.test/">https://tavro.test/</a> and https://typed.test/&nbsp;</p>')
   await userEvent.keyboard('{Home}{ArrowRight}')
   await button('Edit link').click()
   await expect.element(getByLabelText('Link address')).toHaveValue('https://tavro.test/')

@@ -7,14 +7,15 @@ interface ToolButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'a
 }
 
 /** A button of the editor. Its icons are loaded with the editor only, and pressing it leaves the text selected. */
-export function ToolButton({ icon: Drawing, label, ...button }: ToolButtonProps) {
+export function ToolButton({ icon: Drawing, label, title = label, ...button }: ToolButtonProps) {
   return (
     <button
       type="button"
-      title={label}
       {...button}
+      title={title}
       className="icon-btn"
       aria-label={label}
+      aria-description={title === label ? '' : undefined}
       onMouseDown={(event) => event.preventDefault()}
     >
       <Drawing className="icon" strokeWidth={1.8} aria-hidden="true" />

@@ -56,22 +56,32 @@ function withoutTrailer(blocks: readonly DocumentNode[]): readonly DocumentNode[
   return isTrailer ? blocks.slice(0, -1) : blocks
 }
 
-/** Of several spaces in a row HTML shows one. */
+/** Of several spaces in a row HTML shows one, and none where a line begins or ends. */
 function keepSpaces(fragment: DocumentFragment): void {
   const texts = inert.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
     const text = texts.currentNode
     if (!text.parentElement?.closest('pre')) text.nodeValue = text.nodeValue!.replace(/ (?= )/g, '\u00a0')
   }
+  for (const block of fragment.querySelectorAll(LINES)) {
+    const [first, last] = [edgeOf(block, 'firstChild'), edgeOf(block, 'lastChild')]
+    if (first.nodeValue) first.nodeValue = first.nodeValue.replace(/^ /, '\u00a0')
+    if (last.nodeValue) last.nodeValue = last.nodeValue.replace(/ $/, '\u00a0')
+  }
 }
 
 /** Mail programs show no empty line without a break in it, nor the one after a break that ends a paragraph. */
 function holdOpen(fragment: DocumentFragment): void {
   for (const block of fragment.querySelectorAll(LINES)) {
-    let last: Node = block
-    while (last.lastChild) last = last.lastChild
+    const last = edgeOf(block, 'lastChild')
     if (last === block || last.nodeName === 'BR') block.append(inert.createElement('br'))
   }
+}
+
+/** The text or break at one end of a line; the line itself when it is empty. */
+function edgeOf(line: Node, side: 'firstChild' | 'lastChild'): Node {
+  const child = line[side]
+  return child ? edgeOf(child, side) : line
 }
 
 function textOf(node: DocumentNode): string {
