@@ -75,7 +75,7 @@ test('empty lines and spaces at the end arrive, and are the same when the messag
   const again = await open(html)
   await again.text.click()
   await userEvent.keyboard('{Control>}{End}{/Control}c')
-  expect(again.written()).toBe('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>')
+  expect(again.onChange).toHaveBeenLastCalledWith('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>', 'a \n\n\n\nb\nc')
 })
 
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {

@@ -86,9 +86,14 @@ function edgeOf(line: Node, side: 'firstChild' | 'lastChild'): Node {
 
 function textOf(node: DocumentNode): string {
   if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
-  if (node.isTextblock) return node.textBetween(0, node.content.size, '', '\n')
+  if (node.isTextblock) return plainSpaces(node.textBetween(0, node.content.size, '', '\n'))
   if (node.type.name === 'table') return node.children.map(rowText).join('\n')
   return node.children.map(textOf).join('\n\n')
+}
+
+/** Takes back what `keepSpaces` did to a text that was opened again: nobody wants that in code or addresses. */
+function plainSpaces(text: string): string {
+  return text.replace(/\u00a0+(?= )|^\u00a0|\u00a0$/gm, (run) => ' '.repeat(run.length))
 }
 
 function rowText(row: DocumentNode): string {
