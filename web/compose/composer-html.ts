@@ -96,6 +96,7 @@ export function textToHtml(text: string): string {
   return (
     text
       .replaceAll('\r\n', '\n')
+      .replaceAll('\t', '    ')
       .replace(/^ | (?= )| $/gm, '\u00a0')
       .split('\n\n')
       // HTML shows no line that is empty, nor one after a break that ends a paragraph.
