@@ -170,7 +170,8 @@ function settle(composer: Composer, outcome: SendStatus): void {
 function confirmation({ status, sendAt }: SendStatus): string {
   if (status === 'accepted') return 'Submitted to your mail server.'
   if (status === 'canceled') return 'Submission canceled by the server.'
-  return `Scheduled for ${new Date(sendAt ?? '').toLocaleString()}. Manage it under Scheduled.`
+  const time = new Date(sendAt ?? '').toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return `Scheduled for ${time}. Manage it under Scheduled.`
 }
 
 function refuse(composer: Composer, error: string): void {
