@@ -124,6 +124,27 @@ test('a formatted message with a picture and a large file is saved, found again 
   expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
 })
 
+test('the keyboard alone leads from the subject to the text, and its caret never hides under the tools', async ({
+  page,
+  composer,
+}) => {
+  await page.getByRole('button', { name: 'Compose new message' }).press('Enter')
+  await expect(composer.getByLabel('Recipient')).toBeFocused()
+  await composer.getByLabel('Subject').press('Tab')
+  await page.keyboard.insertText(Array.from({ length: 90 }, (_, line) => `Line ${line}\n\n`).join(''))
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await expect(composer.getByRole('group', { name: 'Message formatting' })).toBeVisible()
+  await page.keyboard.press('Control+End')
+  for (let line = 0; line < 60; line++) await page.keyboard.press('ArrowUp')
+  await page.keyboard.type('here')
+  const [line, tools] = await Promise.all([
+    composer.getByText('here').boundingBox(),
+    composer.getByRole('group', { name: 'Message formatting' }).boundingBox(),
+  ])
+  expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
+})
+
 test('a reply written under a message leaves with what it answers', async ({ page, mail, composer }) => {
   mail.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()

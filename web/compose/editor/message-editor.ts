@@ -10,6 +10,8 @@ import { ImagePreviewRegistry } from './image-previews.ts'
 import { pastedHtml } from './pasted-html.ts'
 
 const NEW_IMAGE_WIDTH = 480
+/** The tools stay over the text when it scrolls: the caret must not go under them. */
+const UNDER_TOOLS = { top: 60, right: 0, bottom: 12, left: 0 }
 
 interface EditorEvents {
   onChange(html: string, text: string): void
@@ -44,6 +46,8 @@ export class MessageEditor {
       injectCSS: false,
       editorProps: {
         attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
+        scrollThreshold: UNDER_TOOLS,
+        scrollMargin: UNDER_TOOLS,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
         // It is for the dialog around.
         handleDOMEvents: { keydown: (_, { key }) => key === 'Escape' },
