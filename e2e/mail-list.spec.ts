@@ -146,4 +146,14 @@ test('the keyboard goes on where it was when a change has run', async () => {
   await page.getByRole('menuitem', { name: 'Move to Trash' }).press('Enter')
   await expect(rows.nth(1)).toContainText('Letter 3')
   await expect(rows.nth(1)).toBeFocused()
+
+  await page.keyboard.press('Enter')
+  await page.getByRole('toolbar').getByRole('button', { name: 'Move to Trash' }).click()
+  await expect(rows.nth(1)).toContainText('Letter 4')
+  await expect(rows.nth(1)).toBeFocused()
+
+  // In a small window the message takes the place of the list.
+  await page.setViewportSize({ width: 720, height: 450 })
+  await page.keyboard.press('Enter')
+  await expect(page.locator('.reader-scroll')).toBeFocused()
 })

@@ -7,18 +7,23 @@ import { TagDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
 import { useMail } from './useMail.ts'
-import { placeBeside } from './workspace-focus.ts'
+import { followMessage, placeBeside } from './workspace-focus.ts'
 
 /** The list of messages and the open one. */
 export function MailWorkspace() {
   const hidden = useMail((mail) => mail.section !== 'mail')
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore)
+  const open = useMail((mail) => mail.mailOpen)
+  const reader = useMail((mail) => mail.readerScroll)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!loading) fetchExpectedParts()
   }, [loading])
   useKeptFocus(element, busy, placeBeside)
+  useEffect(() => {
+    if (open && reader.current) followMessage(reader.current)
+  }, [open, reader])
   useHeldWork(useMail((mail) => mail.bulkProgress !== ''))
   return (
     <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>

@@ -1,6 +1,6 @@
 import type { MailController } from './store/record.ts'
 import { mayCompose } from './useMail.ts'
-import { closeMessage, cycleWorkspaceFocus, focusSelectedRow } from './workspace-focus.ts'
+import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
 const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
@@ -44,10 +44,8 @@ function runShortcut(mail: MailController, event: KeyboardEvent): boolean {
 /** Opens the message before or after. Its row takes the focus, unless the user is reading: then the keys go on scrolling. */
 function walk(mail: MailController, step: 1 | -1): boolean {
   const reader = mail.readerScroll.current
-  if (reader?.contains(document.activeElement)) {
-    reader.tabIndex = -1
-    reader.focus({ preventScroll: true })
-  } else requestAnimationFrame(focusSelectedRow)
+  if (reader?.contains(document.activeElement)) focusReader(reader)
+  else requestAnimationFrame(focusSelectedRow)
   mail.navigate(step)
   return true
 }

@@ -1,4 +1,5 @@
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
+import { FOCUSABLE } from '../ui/focusable.ts'
 
 const PANES = [
   `#${WORKSPACE_NAVIGATION_ID}`,
@@ -13,7 +14,6 @@ const PLACE = [
   SELECTED_ROW,
   `article.${CLASS.reading}`,
 ].join(', ')
-const FOCUSABLE = ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"])'
 
 /** Moves the focus to the next pane of the mail workspace. False when there is none to move to. */
 export function cycleWorkspaceFocus(backwards: boolean, root: ParentNode = document, visible = paneVisible): boolean {
@@ -33,12 +33,36 @@ export function focusSelectedRow(): void {
   document.querySelector<HTMLElement>(SELECTED_ROW)?.focus({ preventScroll: true })
 }
 
-/** Where the keyboard goes on when what it was on is gone: at the row that took its row's place, else in its pane. */
+/** Whoever reads scrolls with the keys. */
+export function focusReader(reader: HTMLElement): void {
+  reader.tabIndex = -1
+  reader.focus({ preventScroll: true })
+}
+
+/** Where the open message takes the place of the list, and of the row that was pressed, the keyboard goes along. */
+export function followMessage(reader: HTMLElement): void {
+  const { activeElement } = document
+  const lost = activeElement === document.body || !activeElement?.checkVisibility()
+  if (lost && document.querySelector(SELECTED_ROW)?.checkVisibility() === false) focusReader(reader)
+}
+
+/**
+ * Where the keyboard goes on when what it was on is gone: at the row that took its row's place, else in its pane. A
+ * reader with nothing left to read has no place: there it is the row after the one that was read.
+ */
 export function placeBeside(held: HTMLElement): () => HTMLElement | null {
   const pane = held.closest<HTMLElement>(PANES)
-  const rows = () => [...(pane?.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`) ?? [])]
-  const index = rows().findIndex((row) => row.contains(held))
-  return () => rows()[index] ?? (pane && paneFocusTarget(pane))
+  const reading = pane?.matches(`.${CLASS.readerPane}`)
+  const rows = () => [...document.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`)]
+  const index = rows().findIndex((row) => (reading ? row.matches(SELECTED_ROW) : row.contains(held)))
+  return () => {
+    const place = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
+    return reading && place !== pane && place ? place : (rows()[index] ?? place)
+  }
+}
+
+export function placeInList(): HTMLElement | null {
+  return document.querySelector<HTMLElement>(SELECTED_ROW) ?? document.querySelector(`.${CLASS.messageRow}`)
 }
 
 /** Closes the open message. Whoever was reading it goes on at its row. */
@@ -63,5 +87,5 @@ function paneFocusTarget(pane: HTMLElement): HTMLElement {
   const place = pane.querySelector<HTMLElement>(PLACE)
   if (place) return place
   const controls = [...pane.querySelectorAll<HTMLElement>(FOCUSABLE)]
-  return controls.find((control) => !control.closest('[hidden]')) ?? pane
+  return controls.find((control) => control.checkVisibility()) ?? pane
 }

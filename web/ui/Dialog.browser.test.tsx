@@ -87,3 +87,32 @@ test('a click beside the dialog closes it; a drag out of it does not', async () 
   await expect.poll(dialog).toBeNull()
   end()
 })
+
+function Names() {
+  const [names, setNames] = useState(['Ada', 'Ben', 'Cy'])
+  const remove = (gone: string) => setNames(names.filter((name) => name !== gone))
+  return (
+    <Dialog title="Names" closeLabel="Close names" onClose={asked}>
+      <ul>
+        {names.map((name) => (
+          <li key={name}>
+            <button type="button" onClick={() => remove(name)}>
+              {name}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <input aria-label="Name" />
+    </Dialog>
+  )
+}
+
+test('the keyboard goes on beside a control that went', async () => {
+  const screen = await render(<Names />)
+  const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel
+  ;(screen.getByRole('button', { name: 'Ben' }).element() as HTMLElement).focus()
+  for (const next of ['Cy', 'Ada', 'Name']) {
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(focused).toBe(next)
+  }
+})

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { useFocusBeside } from './use-focus-beside.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
 
 interface ModalProps {
@@ -20,6 +21,7 @@ interface ModalProps {
 export function Modal({ labelledBy, onClose, busy = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
   useModal(element)
+  useFocusBeside(element)
   useKeptFocus(element, busy, () => () => element.current && firstIn(element.current))
 
   const close = () => {

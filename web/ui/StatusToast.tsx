@@ -1,6 +1,8 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useMail } from '../mail/useMail.ts'
+import { placeInList } from '../mail/workspace-focus.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'
+import { useKeptFocus } from './use-kept-focus.ts'
 
 const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 
@@ -16,6 +18,7 @@ export function StatusToast() {
   // A failed change has a banner of its own, which has the word then.
   const text = failed ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
+  useKeptFocus(element, busy, () => placeInList)
 
   return (
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>

@@ -20,9 +20,12 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
   const [state, setState] = useState<'offered' | 'running' | 'done'>('offered')
   const [error, setError] = useState('')
   const done = useRef<HTMLParagraphElement>(null)
+  const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (state === 'done') done.current?.focus({ preventScroll: true })
-  }, [state])
+    // It was disabled while the request ran, and lost the focus.
+    else if (error && document.activeElement === document.body) button.current?.focus({ preventScroll: true })
+  }, [state, error])
 
   const method = unsubscribeMethod(message, mail)
   if (!method) return null
@@ -51,6 +54,7 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
   return (
     <>
       <button
+        ref={button}
         type="button"
         className="unsubscribe-button"
         title={method.title(name)}
