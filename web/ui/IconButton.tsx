@@ -9,16 +9,18 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'name' | 'child
 }
 
 /** A button that shows only an icon. Whatever else a button takes (`aria-pressed`, `ref`, another `title`) goes through. */
-export function IconButton({ name, label, description, action = name, className = '', ...button }: IconButtonProps) {
+export function IconButton(props: IconButtonProps) {
+  const { name, label, title = label, description, action = name, className = '', ...button } = props
   return (
     <button
       type="button"
-      title={label}
       {...button}
+      title={title}
       className={`icon-btn ${className}`.trimEnd()}
       data-action={action}
       aria-label={label}
-      aria-description={description}
+      // A tooltip that repeats the label would be read out after it.
+      aria-description={description ?? (title === label ? '' : undefined)}
     >
       <Icon name={name} />
     </button>

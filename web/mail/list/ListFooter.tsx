@@ -15,6 +15,7 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   const place = useMail(placeText)
   const rows = useMail((mail) => mail.rows.length)
   const total = useMail((mail) => mail.total)
+  const searching = useMail((mail) => mail.searching)
   const choosing = useMail((mail) => mail.checkedRows.length > 0)
   if (choosing) {
     return (
@@ -29,7 +30,8 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
     <footer className={CLASS.listFooter}>
       <Icon name="mail" />
       <span>{place}</span>
-      <span>{shown} messages</span>
+      {/* Whoever searches hears how much was found. */}
+      <span role={searching ? 'status' : undefined}>{shown} messages</span>
     </footer>
   )
 }

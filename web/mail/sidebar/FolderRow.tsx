@@ -45,14 +45,13 @@ export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, chi
         type="button"
         className={shown ? `${CLASS.navigationItem} ${CLASS.selected}` : CLASS.navigationItem}
         aria-current={shown ? 'page' : undefined}
-        title={name}
         onClick={() => {
           changeFolder(id)
           slots?.closeNavigation()
         }}
       >
         <Icon name={icon} />
-        <span>{name}</span>
+        <span title={name}>{name}</span>
         {count !== undefined && <b>{count.toLocaleString()}</b>}
       </button>
     </div>

@@ -15,14 +15,13 @@ export function SavedSearches() {
           <button
             type="button"
             className="navitem"
-            title={name}
             onClick={() => {
               applySearch(query, criteria)
               slots?.closeNavigation()
             }}
           >
             <Icon name="search" />
-            <span>{name}</span>
+            <span title={name}>{name}</span>
           </button>
         </div>
       ))}

@@ -16,7 +16,7 @@ export function ScheduledEntry() {
   return (
     <>
       <div className="nav-row">
-        <button type="button" className="navitem" title="Scheduled" onClick={() => setOpen(true)}>
+        <button type="button" className="navitem" onClick={() => setOpen(true)}>
           <Icon name="clock-3" />
           <span>Scheduled</span>
         </button>
