@@ -14,6 +14,7 @@ import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened } from './opening.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
 import { send } from './sending.ts'
+import { pastedAddresses } from './use-address-input.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
 const identity = {
@@ -284,4 +285,14 @@ test.each([
 ])('%j with the signature %j lacks an attachment: %s', (body, signature, expected) => {
   const draft = { body, attachments: [] } as unknown as Parameters<typeof mentionsMissingAttachment>[0]
   expect(mentionsMissingAttachment(draft, signature)).toBe(expected)
+})
+
+test.each([
+  ['jonas@tavro.test', undefined],
+  ['the whole family', undefined],
+  ['mailto:jonas@tavro.test?subject=Pond', 'jonas@tavro.test'],
+  ['"Lindqvist, Jonas" <jonas@tavro.test>; \'mira@tavro.test\' <mira@tavro.test>', 'jonas@tavro.test, mira@tavro.test'],
+  ['jonas@tavro.test\tJonas\r\n<mira@tavro.test>\r\n', 'jonas@tavro.test, mira@tavro.test'],
+])('of %j, pasted into an address field, comes %j', (text, expected) => {
+  expect(pastedAddresses(text)).toBe(expected)
 })

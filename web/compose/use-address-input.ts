@@ -16,14 +16,21 @@ export function useAddressInput(): ComponentProps<'input'> {
   }
 }
 
-const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:"'()[\]\\]+/g
+/** Some programs write an address as the name of its owner, too. */
+const NAMES = /[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
+const ADDRESSES = /[^\s<>@,;:"()[\]\\]+@[^\s<>@,;:?"'()[\]\\]+/g
 
-/** A list from elsewhere has names, or an address on each line. */
 function pasteAddresses(event: ClipboardEvent): void {
-  const text = event.clipboardData.getData('text/plain').trim()
-  const addresses = text.match(ADDRESSES)
-  if (!addresses || !/[\s<]/.test(text)) return
+  const addresses = pastedAddresses(event.clipboardData.getData('text/plain'))
+  if (!addresses) return
   event.preventDefault()
   // Unlike a change of the value, this can be undone.
-  document.execCommand('insertText', false, [...new Set(addresses)].join(', '))
+  document.execCommand('insertText', false, addresses)
+}
+
+/** What comes from elsewhere can be a link, have names, or an address on each line. Nothing when it fits as it is. */
+export function pastedAddresses(pasted: string): string | undefined {
+  const text = pasted.trim()
+  const addresses = /[\s<:]/.test(text) && text.replace(NAMES, '').match(ADDRESSES)
+  return addresses ? [...new Set(addresses)].join(', ') : undefined
 }
