@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { rasterTypes } from '../../shared/raster-signature.ts'
 import { useMail } from '../mail/useMail.ts'
 import { FileField } from '../ui/FileButton.tsx'
@@ -28,6 +28,14 @@ function PlainBody() {
   const locked = useComposerState(isLocked)
   const blocked = useComposerState(() => isBlocked(composer))
   const element = useRef<HTMLTextAreaElement>(null)
+  const left = useRef(0)
+
+  // A text that changes by itself, with the signature of another sender, takes the caret to its end.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the moment of the change
+  useLayoutEffect(() => {
+    const field = element.current!
+    if (document.activeElement !== field) field.setSelectionRange(left.current, left.current)
+  }, [body])
 
   useEffect(() => {
     const field = element.current!
@@ -52,6 +60,9 @@ function PlainBody() {
         placeholder="Write something..."
         value={body}
         readOnly={locked}
+        onBlur={(event) => {
+          left.current = event.target.selectionStart
+        }}
         onChange={(event) => composer.edit({ body: event.target.value })}
       />
       {/* Above the text, but the Tab key comes to that first. */}
