@@ -38,18 +38,23 @@ function contrast(word: string, ground: string[]): number {
   return (light! + 0.05) / (dark! + 0.05)
 }
 
+/** Each colour of the roles on each of the grounds. */
+function over(grounds: string[][], ...roles: string[]): string[][] {
+  return grounds.flatMap((layers) => roles.flatMap(colorsOf).map((color) => [...layers, color]))
+}
+
 test.each(LOOKS)('%s can be read everywhere', (look) => {
   document.body.dataset.concept = look
   const [ground] = colorsOf('ground')
   const room = colorsOf('backdrop').map((light) => [ground!, light])
-  const panels = room.flatMap((layers) => ['panel', 'page'].flatMap(colorsOf).map((panel) => [...layers, panel]))
-  const chosen = [...room, ...panels].flatMap((layers) => colorsOf('row-selected').map((row) => [...layers, row]))
+  const panels = over(room, 'panel', 'page')
+  const rows = [...over(room, 'row-selected'), ...over(panels, 'row-selected', 'row-hover', 'control')]
   const cards = ['surface', 'raised', 'sunken'].map((role) => [ground!, ...colorsOf(role)])
   const fields = ['surface', 'field'].map((role) => colorsOf(role))
   const fills = ['accent', 'primary', 'primary-hover'].flatMap(colorsOf)
 
   const pairs: [string[], number, string[][]][] = [
-    [WORDS, 4.5, [...room, ...panels, ...chosen, ...cards]],
+    [WORDS, 4.5, [...room, ...panels, ...rows, ...cards]],
     [SIGNALS, 4.5, [...panels, ...cards]],
     [['accent-ink'], 4.5, fills.map((fill) => [fill])],
     [LINES, 3, [...panels, ...fields]],

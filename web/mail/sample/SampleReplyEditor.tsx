@@ -13,7 +13,8 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
 
   useLayoutEffect(() => {
     element.current?.querySelector('textarea')?.focus({ preventScroll: true })
-    element.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+    const still = matchMedia('(prefers-reduced-motion: reduce)').matches
+    element.current?.scrollIntoView({ block: 'nearest', behavior: still ? 'instant' : 'smooth' })
   }, [])
 
   const discard = () => {
