@@ -30,7 +30,7 @@ export function ComposerFields() {
   }, [composer])
 
   return (
-    <div ref={fields} className="composer-fields">
+    <div ref={fields} className={isLong(draft) ? 'composer-fields long' : 'composer-fields'}>
       <SenderFields />
       {RECIPIENTS.map(({ field, label, name }) => (
         <RecipientField
@@ -59,6 +59,11 @@ export function ComposerFields() {
       </label>
     </div>
   )
+}
+
+/** The copies do not fit beside each other. */
+function isLong({ cc, bcc }: ComposerDraft): boolean {
+  return Math.max(cc.length, bcc.length) > 40
 }
 
 interface ReplyToFieldProps {
