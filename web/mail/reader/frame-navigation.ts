@@ -10,6 +10,8 @@ const STEP = 48
 export function attachFrameNavigation(frame: HTMLIFrameElement, scroller: HTMLElement): () => void {
   const body = frame.contentDocument?.body
   if (!body) return () => {}
+  // Browsers stop at a frame without links, too, and show nothing there.
+  body.tabIndex = 0
   const listening = new AbortController()
   const listen = <Name extends keyof HTMLElementEventMap>(
     name: Name,

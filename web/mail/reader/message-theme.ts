@@ -37,6 +37,7 @@ blockquote blockquote blockquote blockquote { margin-inline: 0; padding-inline-s
 a { text-underline-offset: 3px }
 :where(a[data-tavro-fragment], a[href]):focus-visible { outline: 2px solid; outline-offset: 2px; border-radius: 2px }
 [tabindex="-1"]:focus { outline: none }
+body:focus-visible { outline: 2px solid; outline-offset: -2px; border-radius: 6px }
 img { height: auto }
 :where(img) { vertical-align: middle }
 img[data-tavro-non-content-image] {
