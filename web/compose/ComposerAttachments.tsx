@@ -103,23 +103,10 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
         name="x"
         label={cid ? `Remove image ${name}` : `Remove ${name}`}
         disabled={disabled}
-        onClick={({ currentTarget }) => {
-          if (!cid) focusBeside(currentTarget)
-          removeAttachment(composer, attachment)
-        }}
+        onClick={() => removeAttachment(composer, attachment)}
       />
     </li>
   )
-}
-
-/** The keyboard goes on at the next file, or where files are added. */
-function focusBeside(button: Element): void {
-  const row = button.closest('li')
-  const beside = (row?.nextElementSibling ?? row?.previousElementSibling)?.querySelector<HTMLElement>(
-    'button:last-child',
-  )
-  const target = beside ?? row?.closest('section')?.querySelector<HTMLElement>('button')
-  target?.focus()
 }
 
 function FileWorkLine() {
