@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailConversationPage } from '../../api/source.ts'
 import { Icon } from '../../ui/Icon.tsx'
@@ -8,25 +8,38 @@ import { useMail } from '../useMail.ts'
 
 /** The other messages of the open message's conversation, wherever they lie. */
 export function ConversationPanel() {
-  const id = useMail((mail) => mail.message?.threadId)
+  const open = useMail((mail) => mail.message?.threadId)
   const available = useMail((mail) => mail.loadConversation !== undefined)
-  // Another conversation starts anew; another message of the same one keeps its list.
+  // Another conversation starts anew; another message of the same one keeps its list, also while it loads.
+  const [id, setId] = useState(open)
+  if (open && open !== id) setId(open)
   return id && available ? <Conversation key={id} id={id} /> : null
 }
 
 function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
   const select = useMail((mail) => mail.select)
+  const reading = useMail((mail) => mail.message?.id)
   const [expanded, setExpanded] = useState(false)
-  if (!error && (page?.total ?? 0) < 2) return null
+  const toggle = useRef<HTMLButtonElement>(null)
+  const chosen = useRef<string>(null)
+  // The button that was pressed has gone with the list.
+  useEffect(() => {
+    if (reading !== chosen.current || expanded) return
+    toggle.current?.focus({ preventScroll: true })
+    chosen.current = null
+  }, [reading, expanded])
+  if (!reading || (!error && (page?.total ?? 0) < 2)) return null
 
   const open = (message: string) => {
+    chosen.current = message
     select(message)
     setExpanded(false)
   }
   return (
     <section className="conversation-panel" aria-label="Conversation">
       <button
+        ref={toggle}
         type="button"
         className="conversation-toggle"
         aria-expanded={expanded}

@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { ConversationPanel } from './ConversationPanel.tsx'
+import { testMessage, withMail } from './test-mail.ts'
+
+test('the list stays while messages of one conversation are opened, and starts anew with another', async () => {
+  const items = ['m1', 'm2'].map((id) => testMessage({ id }))
+  const loadConversation = vi.fn(async () => ({ items, total: 2, state: 's', nextPosition: null }))
+  const messageFolderName = () => 'Inbox'
+  const panel = (id?: string, threadId = 't1') => {
+    const message = id ? testMessage({ id, threadId }) : undefined
+    return withMail({ loadConversation, messageFolderName, message }, <ConversationPanel />)
+  }
+  const screen = await render(panel('m1'))
+  const toggle = screen.getByRole('button', { name: '2 messages in this conversation' })
+  await toggle.click()
+
+  await screen.rerender(panel())
+  await expect.element(toggle).not.toBeInTheDocument()
+  await screen.rerender(panel('m2'))
+  await expect.element(toggle).toHaveAttribute('aria-expanded', 'true')
+  expect(loadConversation).toHaveBeenCalledOnce()
+  await screen.rerender(panel('m3', 't2'))
+  await expect.element(toggle).toHaveAttribute('aria-expanded', 'false')
+  expect(loadConversation).toHaveBeenCalledTimes(2)
+})
