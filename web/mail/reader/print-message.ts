@@ -1,5 +1,9 @@
 import type { MailMessage } from '../../api/message.ts'
 
+/**
+ * A newsletter is one table of one row. Without any space above the row, Chromium moves it to the next page as a whole
+ * and leaves the first one empty below the header.
+ */
 export const PRINT_STYLESHEET = `
 @page { margin: 16mm }
 html, body {
@@ -10,6 +14,7 @@ html, body {
   color-scheme: light !important;
 }
 body { width: auto !important; padding: 0; font-family: system-ui, -apple-system, "Segoe UI", Roboto, sans-serif }
+table { border-collapse: separate !important; border-spacing: 0 1px !important }
 blockquote { color: #4a5560 !important }
 a { color: #0b4a9e !important }
 .tavro-print-header { margin: 0 0 16px; padding: 0 0 12px; border-bottom: 1px solid #c8ccd0; font-size: 13px; line-height: 1.5 }
