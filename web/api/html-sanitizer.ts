@@ -10,10 +10,14 @@ htmlSanitizer.addHook('uponSanitizeElement', (node, { tagName }) => {
 
 /** An element left open slows down the parser at all that follow: it may need hours for a short text. */
 const LONGEST_PARSE = 1_000
-const PIECE = 512
+const PIECE = 64
+/** The parser repeats formatting left open in every paragraph that follows, unless it is three times the same. */
+const FORMATTING = /<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*/gi
+const MOST_FORMATTING = 500
 
 /** Parses without a window, so that nothing runs or loads. A text made to stop the page is read for a second. */
 export function parseHtml(html: string): HTMLElement {
+  const source = (html.match(FORMATTING)?.length ?? 0) > MOST_FORMATTING ? html.replace(FORMATTING, '<$1') : html
   const parsed = document.implementation.createHTMLDocument()
   // An image named "write" or "body" would stand in for these.
   const write = parsed.write.bind(parsed)
@@ -21,9 +25,9 @@ export function parseHtml(html: string): HTMLElement {
   write('<!doctype html><body>')
   const { body } = parsed
   const end = performance.now() + LONGEST_PARSE
-  for (let at = 0; at < html.length && performance.now() < end; ) {
-    const next = html.indexOf('<', at + PIECE)
-    const piece = html.slice(at, next < 0 ? undefined : next)
+  for (let at = 0; at < source.length && performance.now() < end; ) {
+    const next = source.indexOf('<', at + PIECE)
+    const piece = source.slice(at, next < 0 ? undefined : next)
     write(piece)
     at += piece.length
   }

@@ -137,6 +137,10 @@ test.each([
 // Each kept the page busy for a minute or more, or crashed it.
 test.each([
   ['elements left open', () => '<a><b><i>'.repeat(50_000)],
+  [
+    'formatting left open',
+    () => `<p>${Array.from({ length: 2_000 }, (_, i) => `<b lang="a${i}">`).join('')}${'<p>a'.repeat(20_000)}`,
+  ],
   ['a long table', () => `<table><tr><th>Name</th></tr>${'<tr><td>a</td><td>1</td></tr>'.repeat(15_000)}</table>`],
   [
     'a table of countless columns',
