@@ -1,8 +1,8 @@
 import { createRoot } from 'react-dom/client'
 import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
-import { isSecurePage } from './app/page-address.ts'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
+import { isSecurePage } from './lib/page-address.ts'
 import { takeSectionFromUrl } from './mail/taken-section.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 

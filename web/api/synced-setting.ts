@@ -1,4 +1,4 @@
-import { messageOf } from '../ui/message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
 
 const CHECK_AGAIN = 60_000
 

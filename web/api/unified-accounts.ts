@@ -1,6 +1,6 @@
 import type { WritingOptions } from '../../shared/mail.ts'
 import { unlessAborted } from '../../shared/unless-aborted.ts'
-import { messageOf } from '../ui/message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'

@@ -1,6 +1,6 @@
-import { randomId } from '../app/random-id.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { randomId } from '../lib/random-id.ts'
 import { isSearch } from '../mail/saved-searches.ts'
-import { messageOf } from '../ui/message-of.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { PublicSession } from '../../shared/session.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { startDownload } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { FileButton } from '../ui/FileButton.tsx'
-import { messageOf } from '../ui/message-of.ts'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { startDownload } from '../ui/start-download.ts'
 import { ACCOUNT_LIST_BYTES, exportAccountList, type ListedAccount, parseAccountList } from './account-list.ts'
 import { MOST_CONNECTIONS } from './connection-state.ts'
 

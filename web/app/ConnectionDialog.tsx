@@ -1,4 +1,5 @@
 import { useEffect, useId } from 'react'
+import { isSecurePage } from '../lib/page-address.ts'
 import { BrandLockup } from '../shell/BrandLockup.tsx'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -8,7 +9,6 @@ import { AccountTransfer } from './AccountTransfer.tsx'
 import { ConnectionView } from './ConnectionView.tsx'
 import type { ConnectionState } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
-import { isSecurePage } from './page-address.ts'
 import { SavedConnections } from './SavedConnections.tsx'
 import { SignInForm } from './SignInForm.tsx'
 

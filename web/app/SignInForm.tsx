@@ -1,8 +1,8 @@
 import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/session.ts'
+import { isSecurePage } from '../lib/page-address.ts'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
-import { isSecurePage } from './page-address.ts'
 
 export function SignInForm({ connections }: { connections: Connections }) {
   const { adding, config, configFailed } = useConnections(connections)

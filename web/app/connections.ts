@@ -4,7 +4,8 @@ import { concerns, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
-import { messageOf } from '../ui/message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
 import { logOut, readConnections, readSession } from './connection-requests.ts'
 import {
   type ConnectionState,
@@ -20,7 +21,6 @@ import {
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
 import { forgetNavigationMemory, openNavigationMemory } from './navigation-memory.ts'
-import { addressParameter, dropAddressParameter, isSecurePage } from './page-address.ts'
 import { keepPendingSignOuts, type PendingSignOut, readPendingSignOuts } from './pending-sign-outs.ts'
 import {
   isConnectionId,

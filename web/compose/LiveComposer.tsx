@@ -1,5 +1,5 @@
 import { useContext, useEffect, useState, useSyncExternalStore } from 'react'
-import { pageClock } from '../app/clock.ts'
+import { pageClock } from '../lib/clock.ts'
 import { MailControllerContext } from '../mail/useMail.ts'
 import { ComposerDialog } from './ComposerDialog.tsx'
 import { Composer } from './composer.ts'

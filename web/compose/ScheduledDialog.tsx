@@ -1,11 +1,11 @@
 import { useEffect, useId, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../shared/drafts.ts'
 import type { LiveSource, ScheduledQuery } from '../api/source.ts'
+import { messageOf } from '../lib/message-of.ts'
 import { useMail, useMailReader } from '../mail/useMail.ts'
 import { Dialog } from '../ui/Dialog.tsx'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { LoadMore } from '../ui/LoadMore.tsx'
-import { messageOf } from '../ui/message-of.ts'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import './scheduled.css'
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../ui/message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
 import { isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, type FileState, type FileWork, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'

@@ -1,6 +1,6 @@
 import type { SenderIdentity } from '../../shared/mail.ts'
 import { wildcardIdentity } from '../../shared/mail-address.ts'
-import { messageOf } from '../ui/message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './composer-files.ts'
 import { inTabDrafts } from './in-tab-drafts.ts'

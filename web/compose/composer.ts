@@ -1,6 +1,6 @@
 import type { WritingOptions } from '../../shared/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
-import type { Clock } from '../app/clock.ts'
+import type { Clock } from '../lib/clock.ts'
 import type { MailController } from '../mail/store/record.ts'
 import type { ReadableMailStore } from '../mail/useMail.ts'
 import type { ComposerDraft } from './composer-draft.ts'

@@ -1,7 +1,7 @@
 import { object, text } from '../../shared/json.ts'
 import type { SearchFields } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
-import { randomId } from '../app/random-id.ts'
+import { randomId } from '../lib/random-id.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
 export interface SavedSearch {

@@ -1,4 +1,4 @@
-import { addressParameter, dropAddressParameter } from '../app/page-address.ts'
+import { addressParameter, dropAddressParameter } from '../lib/page-address.ts'
 import type { WorkspaceSection } from './store/record.ts'
 
 export const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 'files']

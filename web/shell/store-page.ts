@@ -1,4 +1,4 @@
-import { pageClock } from '../app/clock.ts'
+import { pageClock } from '../lib/clock.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../mail/preferences.ts'
 import { readingPreferences } from '../mail/reading-preferences.ts'
 import { savedSearchChanges } from '../mail/saved-searches.ts'

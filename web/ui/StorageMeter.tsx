@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { QuotaItem } from '../../shared/mail.ts'
+import { formatBytes } from '../lib/format-bytes.ts'
 import { useMail } from '../mail/useMail.ts'
-import { formatBytes } from './format-bytes.ts'
 import { SettingsBlock } from './SettingsBlock.tsx'
 
 const ASK_AGAIN = 600_000

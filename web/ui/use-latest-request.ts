@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { messageOf } from './message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
 
 type Request<Answer> = (signal: AbortSignal) => Promise<Answer>
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { messageOf } from './message-of.ts'
+import { messageOf } from '../lib/message-of.ts'
 
 export interface Saving {
   busy: boolean

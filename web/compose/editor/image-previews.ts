@@ -1,5 +1,5 @@
 import type { FetchedFile } from '../../api/source.ts'
-import { messageOf } from '../../ui/message-of.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { composerImageKey, sniffInlineImageFile } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'

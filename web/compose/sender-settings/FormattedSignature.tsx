@@ -7,9 +7,9 @@ import {
   SIGNATURE_IMAGES_LIMIT,
   signatureImageData,
 } from '../../../shared/signature-images.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { FileField } from '../../ui/FileButton.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
-import { messageOf } from '../../ui/message-of.ts'
 import { textToHtmlParagraph } from '../composer-html.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'
 import type { RichTextHandle } from '../editor/RichTextEditor.tsx'

@@ -2,10 +2,10 @@ import { type FormEvent, useId, useState } from 'react'
 import type { IdentityCreateAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
 import { OpenWrite, settledBy } from '../../api/open-write.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { useMailReader } from '../../mail/useMail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { messageOf } from '../../ui/message-of.ts'
 import './sender-settings.css'
 
 interface NewSenderDialogProps {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { startDownload } from '../../lib/start-download.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { startDownload } from '../../ui/start-download.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { ExportGroup } from '../store/record.ts'
 

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailConversationPage } from '../../api/source.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { messageOf } from '../../ui/message-of.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useMail } from '../useMail.ts'
 

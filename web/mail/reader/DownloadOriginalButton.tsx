@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
+import { messageOf } from '../../lib/message-of.ts'
+import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { messageOf } from '../../ui/message-of.ts'
-import { DOWNLOAD_STARTED, startDownload } from '../../ui/start-download.ts'
 import { useMail } from '../useMail.ts'
 
 interface DownloadOriginalButtonProps {

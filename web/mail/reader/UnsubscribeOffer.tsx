@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { messageOf } from '../../ui/message-of.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../useMail.ts'
 import { parseMailtoUrl } from './mailto.ts'

@@ -3,7 +3,7 @@ import type { KeywordAction, MembershipAction, MessageActionResult } from '../..
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
 import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../api/source.ts'
-import { randomId } from '../../app/random-id.ts'
+import { randomId } from '../../lib/random-id.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
 import { hasSearchCriteria } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'

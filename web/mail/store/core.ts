@@ -2,7 +2,7 @@ import type { RefObject } from 'react'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailSource } from '../../api/source.ts'
-import type { Clock } from '../../app/clock.ts'
+import type { Clock } from '../../lib/clock.ts'
 import type { ComposeState, MailController, OtherSenders } from './record.ts'
 
 /** What the store touches of the page. */

@@ -1,7 +1,7 @@
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import type { MailPage, MailSource } from '../../api/source.ts'
-import { pause, retryUntilAborted } from '../../app/clock.ts'
+import { pause, retryUntilAborted } from '../../lib/clock.ts'
 import { type ListPosition, type MailState, messageOf, type StoreCore } from './core.ts'
 import { withoutRepeats, withRow } from './merge-first-page.ts'
 import { firstPageQuery, reuse, viewKey, withFolders, withLaterChanges } from './view.ts'

@@ -1,7 +1,7 @@
 import { line, object } from '../../../shared/json.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/organising.ts'
-import { randomUuid } from '../../app/random-id.ts'
+import { randomUuid } from '../../lib/random-id.ts'
 import { suggestTagColor } from './tag-colors.ts'
 
 export const MOST_TAGS = 500
