@@ -10,7 +10,7 @@ import { shownSource, workspaceKey } from './live-sources.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 
 const AccountSettingsPanel = lazyPart(
-  () => import('../settings/AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),
+  () => import('./AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),
   'Opening settings...',
 )
 

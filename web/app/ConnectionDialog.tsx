@@ -1,7 +1,7 @@
 import { useEffect, useId } from 'react'
 import { isSecurePage } from '../lib/page-address.ts'
-import { BrandLockup } from '../shell/BrandLockup.tsx'
 import { Alert } from '../ui/Alert.tsx'
+import { BrandLockup } from '../ui/BrandLockup.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'

@@ -6,6 +6,7 @@ import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
+import { forgetNavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
 import { logOut, readConnections, readSession } from './connection-requests.ts'
 import {
   type ConnectionState,
@@ -20,7 +21,6 @@ import {
   signedOut,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
-import { forgetNavigationMemory, openNavigationMemory } from './navigation-memory.ts'
 import { keepPendingSignOuts, type PendingSignOut, readPendingSignOuts } from './pending-sign-outs.ts'
 import {
   isConnectionId,

@@ -1,8 +1,8 @@
+import { StorageSettingsBlock } from '../mail/StorageMeter.tsx'
 import { useMail } from '../mail/useMail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'
-import { StorageSettingsBlock } from '../ui/StorageMeter.tsx'
 
 /** The account section while nobody is signed in. */
 export function SampleAccountSettings({ onSignIn }: { onSignIn?: () => void }) {

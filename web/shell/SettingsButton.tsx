@@ -1,5 +1,5 @@
 import { Settings } from 'lucide-react'
-import { useOpenSettings } from './open-settings.ts'
+import { useOpenSettings } from '../ui/open-settings.ts'
 
 /** Absent where there is no settings dialog to open. */
 export function SettingsButton() {

@@ -9,13 +9,13 @@ import {
   useRef,
   useState,
 } from 'react'
+import { ComposeButton } from '../mail/ComposeButton.tsx'
 import type { MailController } from '../mail/store/record.ts'
 import { useMail } from '../mail/useMail.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { type ShellSlots, ShellSlotsContext } from '../ui/ShellSlot.tsx'
 import { AccountFooter } from './AccountFooter.tsx'
-import { ComposeButton } from './ComposeButton.tsx'
 import { cycleFocus } from './cycle-focus.ts'
 import { GlobalSearch } from './GlobalSearch.tsx'
 import { useGroundClick } from './use-ground-click.ts'

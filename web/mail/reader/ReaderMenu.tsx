@@ -1,6 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
-import { useOpenSettings } from '../../shell/open-settings.ts'
 import { Icon, type IconProps } from '../../ui/Icon.tsx'
+import { useOpenSettings } from '../../ui/open-settings.ts'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import { useMail } from '../useMail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'

@@ -1,7 +1,7 @@
 import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
-import { type NavigationMemory, openNavigationMemory } from '../../app/navigation-memory.ts'
+import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { ReadableMailStore } from '../useMail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'

@@ -1,4 +1,4 @@
-import { openNavigationMemory } from '../../app/navigation-memory.ts'
+import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import { type MailState, messageOf, type StoreCore } from './core.ts'
 import { listedRows } from './loading.ts'
 import { withLaterChange } from './view.ts'

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { CLASS } from '../ui/class-names.ts'
+import { CLASS } from './class-names.ts'
 import { type NavigationMemory, useNavigationMemory } from './navigation-memory.ts'
 
 export interface ScrollView {

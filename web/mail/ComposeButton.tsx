@@ -1,6 +1,6 @@
-import { mayCompose, useMail } from '../mail/useMail.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
+import { mayCompose, useMail } from './useMail.ts'
 
 interface ComposeButtonProps {
   placement: 'sidebar' | 'header'

@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useMail } from '../mail/useMail.ts'
 import { placeInList } from '../mail/workspace-focus.ts'
+import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'
-import { useKeptFocus } from './use-kept-focus.ts'
 
 const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 

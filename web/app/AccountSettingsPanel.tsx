@@ -1,7 +1,12 @@
 import { useEffect } from 'react'
 import type { PublicSession } from '../../shared/session.ts'
-import { AccountTransfer } from '../app/AccountTransfer.tsx'
-import { MOST_CONNECTIONS } from '../app/connection-state.ts'
+import { StorageSettingsBlock } from '../mail/StorageMeter.tsx'
+import { Alert } from '../ui/Alert.tsx'
+import { Avatar } from '../ui/Avatar.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { AccountTransfer } from './AccountTransfer.tsx'
+import { MOST_CONNECTIONS } from './connection-state.ts'
 import {
   capabilityNote,
   chosenStartup,
@@ -10,14 +15,9 @@ import {
   serverLabel,
   startupOptions,
   startupValue,
-} from '../app/connection-words.ts'
-import { type Connections, useConnections } from '../app/connections.ts'
-import { useIdleMinutes } from '../app/use-idle-sign-out.ts'
-import { Alert } from '../ui/Alert.tsx'
-import { Avatar } from '../ui/Avatar.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
-import { StorageSettingsBlock } from '../ui/StorageMeter.tsx'
+} from './connection-words.ts'
+import { type Connections, useConnections } from './connections.ts'
+import { useIdleMinutes } from './use-idle-sign-out.ts'
 
 interface PanelProps {
   connections: Connections

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { QuotaItem } from '../../shared/mail.ts'
 import { formatBytes } from '../lib/format-bytes.ts'
-import { useMail } from '../mail/useMail.ts'
-import { SettingsBlock } from './SettingsBlock.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { useMail } from './useMail.ts'
 
 const ASK_AGAIN = 600_000
 
