@@ -2,9 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { JsonObject } from '../../shared/json.ts'
 import type { SignInSession } from '../accounts/session-types.ts'
 import type { AppContext } from '../app-context.ts'
-import type { ServerEntry } from '../config-types.ts'
-import type { Fetcher } from '../jmap/protocol.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
+import type { ServiceArguments } from '../jmap/connection.ts'
 
 /** One request on its way to a reply, with what the application keeps between requests. */
 export interface Exchange {
@@ -22,7 +20,6 @@ export interface Exchange {
 export interface SignedInExchange extends Exchange {
   connection: SelectedConnection
   session: SignInSession
-  /** What every service is constructed with: `new ReadOnlyJmap(...service)`. */
   service: ServiceArguments
 }
 
@@ -33,13 +30,6 @@ export interface SelectedConnection {
   selector: string
   session: SignInSession
 }
-
-export type ServiceArguments = [
-  server: ServerEntry,
-  session: JmapDiscovery,
-  authorization: () => Promise<string>,
-  fetcher: Fetcher,
-]
 
 /** Checks or prepares a request; throws to refuse it. A function that it gives back runs when the route ends, however it ends. */
 export type Guard<E extends Exchange = Exchange> = (exchange: E) => unknown

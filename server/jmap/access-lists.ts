@@ -7,8 +7,9 @@ import type {
   ShareResult,
   ShareRights,
 } from '../../shared/sharing.ts'
+import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
-import { callMethod, guardedWrite, type JmapConnection } from './method-call.ts'
+import { callMethod, guardedWrite } from './method-call.ts'
 import { outcomeOf } from './patches.ts'
 import { isRevision, revisionOf } from './revision.ts'
 import { principalId, ShareDirectory, searchWords, unknownPerson } from './share-directory.ts'

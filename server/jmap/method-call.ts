@@ -1,19 +1,9 @@
 import { type JsonObject, object } from '../../shared/json.ts'
-import type { ServerEntry } from '../config-types.ts'
 import { CORE } from './capabilities.ts'
+import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
-import { type Fetcher, fetchJson } from './protocol.ts'
-import type { JmapDiscovery } from './session.ts'
+import { fetchJson } from './protocol.ts'
 import { inServerTurn } from './turns.ts'
-
-/** A signed-in user's way to a mail server; every service has these four. */
-export interface JmapConnection {
-  server: ServerEntry
-  session: JmapDiscovery
-  /** Gives the Authorization value of this moment, with its token refreshed when needed. */
-  authorization: () => string | Promise<string>
-  fetcher: Fetcher
-}
 
 export interface MethodCall {
   method: string

@@ -1,6 +1,6 @@
 import type { MailServer } from '../../mailserver/server.ts'
 import type { ServerEntry } from '../config-types.ts'
-import type { ServiceArguments } from '../http/route.ts'
+import type { ServiceArguments } from './connection.ts'
 import { parseSession } from './discovery.ts'
 import { fetchJson } from './protocol.ts'
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { ShareDetail } from '../../shared/sharing.ts'
-import type { ServiceArguments } from '../http/route.ts'
+import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { MailboxSharing } from './folder-sharing.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'

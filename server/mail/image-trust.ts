@@ -1,8 +1,7 @@
 import { object, text } from '../../shared/json.ts'
 import type { ImageTrustRules } from '../../shared/organising.ts'
-import type { ServiceArguments } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
-import { InboxDocument } from './inbox-document.ts'
+import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
 export { keepsPrivateDocuments as imageTrustSupported } from './inbox-document.ts'
 
@@ -15,22 +14,17 @@ const LABEL = /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/
 
 /** Whose remote images are shown, the same on all devices of the user. */
 export class ImageTrust extends InboxDocument<'rules', ImageTrustRules> {
-  constructor(...service: ServiceArguments) {
-    super(
-      {
-        namespace: 'app.tavro.image-trust',
-        content: 'rules',
-        fields: ['senders', 'domains'],
-        callId: 'image-trust',
-        code: 'IMAGE_TRUST',
-        name: 'image permissions',
-        canonical: imageTrustRules,
-        stored: ({ senders, domains }) => ({ senders, domains }),
-        restored: ({ senders, domains }) => ({ senders, domains }),
-        invalid,
-      },
-      ...service,
-    )
+  protected readonly kind: DocumentKind<'rules', ImageTrustRules> = {
+    namespace: 'app.tavro.image-trust',
+    content: 'rules',
+    fields: ['senders', 'domains'],
+    callId: 'image-trust',
+    code: 'IMAGE_TRUST',
+    name: 'image permissions',
+    canonical: imageTrustRules,
+    stored: ({ senders, domains }) => ({ senders, domains }),
+    restored: ({ senders, domains }) => ({ senders, domains }),
+    invalid,
   }
 }
 

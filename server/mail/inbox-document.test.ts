@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
-import type { ServiceArguments } from '../http/route.ts'
+import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { ImageTrust, imageTrustRules, imageTrustSupported } from './image-trust.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'

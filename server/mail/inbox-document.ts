@@ -1,10 +1,9 @@
 import { type JsonObject, object, text } from '../../shared/json.ts'
-import type { ServerEntry } from '../config-types.ts'
 import { MAIL, METADATA } from '../jmap/capabilities.ts'
+import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
-import { callMethod, guardedWrite, type JmapConnection, type MethodCall } from '../jmap/method-call.ts'
+import { callMethod, guardedWrite, type MethodCall } from '../jmap/method-call.ts'
 import { outcomeOf } from '../jmap/patches.ts'
-import type { Fetcher } from '../jmap/protocol.ts'
 import { isRevision, revisionOf } from '../jmap/revision.ts'
 import type { JmapDiscovery } from '../jmap/session.ts'
 
@@ -49,26 +48,8 @@ export function keepsPrivateDocuments(session: JmapDiscovery, accountId: unknown
 }
 
 /** Keeps a document in the private metadata of the account's Inbox, replaced whole by each save. */
-export class InboxDocument<Name extends string, Content> implements JmapConnection {
-  readonly server: ServerEntry
-  readonly session: JmapDiscovery
-  readonly authorization: () => string | Promise<string>
-  readonly fetcher: Fetcher
-  readonly #kind: DocumentKind<Name, Content>
-
-  constructor(
-    kind: DocumentKind<Name, Content>,
-    server: ServerEntry,
-    session: JmapDiscovery,
-    authorization: () => string | Promise<string>,
-    fetcher: Fetcher,
-  ) {
-    this.#kind = kind
-    this.server = server
-    this.session = session
-    this.authorization = authorization
-    this.fetcher = fetcher
-  }
+export abstract class InboxDocument<Name extends string, Content> extends JmapConnection {
+  protected abstract readonly kind: DocumentKind<Name, Content>
 
   async read(accountId: unknown): Promise<Document<Name, Content>> {
     this.#supported(accountId)
@@ -92,7 +73,7 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
 
   #supported(accountId: unknown): asserts accountId is string {
     if (!keepsPrivateDocuments(this.session, accountId))
-      throw this.#unavailable(`This account does not support synced ${this.#kind.name}.`)
+      throw this.#unavailable(`This account does not support synced ${this.kind.name}.`)
   }
 
   #writable(accountId: string): void {
@@ -102,7 +83,7 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
   }
 
   #action(input: unknown): { revision: string; content: Content | null } {
-    const { content: name, canonical, invalid } = this.#kind
+    const { content: name, canonical, invalid } = this.kind
     const valid = object(input) && Object.keys(input).every((field) => field === name || field === 'revision')
     if (!valid || !isRevision(input.revision)) throw invalid()
     // Twice, since the canonical form can be longer than what was typed, and has to pass when it is read again.
@@ -110,7 +91,7 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
   }
 
   async #snapshot(accountId: string): Promise<Snapshot<Content>> {
-    const { name, namespace } = this.#kind
+    const { name, namespace } = this.kind
     const { list, state } = await this.#get(accountId, {
       properties: ['id', 'role', 'myRights', `privateMetadata/${namespace}`],
     })
@@ -126,7 +107,7 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
 
   #content(document: unknown): Content | null {
     if (document === undefined || document === null) return null
-    const { name, fields, restored, canonical } = this.#kind
+    const { name, fields, restored, canonical } = this.kind
     const known =
       object(document) && Object.keys(document).every((field) => field === 'version' || fields.includes(field))
     if (!known || document.version !== VERSION)
@@ -141,14 +122,14 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
   async #get(accountId: string, args: JsonObject): Promise<JsonObject> {
     const outcome = await callMethod(this, this.#call('Mailbox/get', accountId, args))
     if (outcome.kind === 'answer') return outcome.args
-    const { name } = this.#kind
+    const { name } = this.kind
     throw this.#failed(
       outcome.kind === 'error' ? `The server could not read or save ${name}.` : `The server returned invalid ${name}.`,
     )
   }
 
   async #write(accountId: string, { inboxId, state }: Snapshot<Content>, content: Content | null): Promise<void> {
-    const { name, namespace, stored } = this.#kind
+    const { name, namespace, stored } = this.kind
     const document = content === null ? null : { version: VERSION, ...stored(content) }
     const answer = await guardedWrite(
       this,
@@ -169,15 +150,15 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
   }
 
   #call(method: string, accountId: string, args: JsonObject): MethodCall {
-    return { method, accountId, args, using: [MAIL, METADATA], callId: this.#kind.callId }
+    return { method, accountId, args, using: [MAIL, METADATA], callId: this.kind.callId }
   }
 
   #answer({ content, revision }: Snapshot<Content>): Document<Name, Content> {
-    return { [this.#kind.content]: content, revision } as Document<Name, Content>
+    return { [this.kind.content]: content, revision } as Document<Name, Content>
   }
 
   #changed(): Failure {
-    const { name } = this.#kind
+    const { name } = this.kind
     const title = name.charAt(0).toUpperCase() + name.slice(1)
     return new Failure(409, this.#code('CHANGED'), `${title} changed on another device. Reload before saving.`)
   }
@@ -191,7 +172,7 @@ export class InboxDocument<Name extends string, Content> implements JmapConnecti
   }
 
   #code(kind: string): string {
-    return `${this.#kind.code}_${kind}`
+    return `${this.kind.code}_${kind}`
   }
 }
 

@@ -35,7 +35,7 @@ function serving(answers: Record<string, JsonObject | [string, JsonObject, strin
     const methodResponses = Array.isArray(answer) ? answer : [[method, { accountId: 'a', ...answer }, 'tavro']]
     return Response.json({ methodResponses })
   }
-  return { mail: new ReadOnlyJmap(server, session, () => 'Basic x', fetcher), asked }
+  return { mail: new ReadOnlyJmap(server, session, async () => 'Basic x', fetcher), asked }
 }
 
 test('nothing is asked for another account, nor anything that writes', async () => {

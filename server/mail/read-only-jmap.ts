@@ -12,21 +12,19 @@ import { isPartId } from '../../shared/mail-body-files.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/raster-signature.ts'
 import type { MailAccount } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
-import type { ServerEntry } from '../config-types.ts'
 import { batches, foundIds, foundObject, foundObjects, inOrder, invalidAnswer } from '../jmap/answers.ts'
 import { MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
+import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
-import { callMethod, type JmapConnection, type MethodOutcome } from '../jmap/method-call.ts'
+import { callMethod, type MethodOutcome } from '../jmap/method-call.ts'
 import { nextPosition, sameList, wholeList } from '../jmap/paged-read.ts'
 import {
   ATTACHMENT_LIMIT,
   type ByteLimits,
-  type Fetcher,
   fetchBytes,
   REQUEST_TIMEOUT,
   THREAD_MEMBER_LIMIT,
 } from '../jmap/protocol.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
 import { inServerTurn } from '../jmap/turns.ts'
 import { type BlobAddress, blobUrl, downloadTemplate } from '../jmap/url-template.ts'
 import { embeddedImage } from './embedded-image.ts'
@@ -72,25 +70,8 @@ export interface WholeFile {
 /** Code and message for what can be wrong with a file. */
 type FileWords = Record<'gone' | 'tooLarge' | 'incomplete', [code: string, message: string]>
 
-/** Reads one user's mail. Built for a single request; the services that also write extend it. */
-export class ReadOnlyJmap implements JmapConnection {
-  readonly server: ServerEntry
-  readonly session: JmapDiscovery
-  readonly authorization: () => string | Promise<string>
-  readonly fetcher: Fetcher
-
-  constructor(
-    server: ServerEntry,
-    session: JmapDiscovery,
-    authorization: () => string | Promise<string>,
-    fetcher: Fetcher = fetch,
-  ) {
-    this.server = server
-    this.session = session
-    this.authorization = authorization
-    this.fetcher = fetcher
-  }
-
+/** Reads one user's mail. The services that also write extend it. */
+export class ReadOnlyJmap extends JmapConnection {
   /** Refuses an id that is none of the connection's mail accounts. */
   account(id: unknown): asserts id is string {
     this.mailAccount(id)

@@ -1,6 +1,7 @@
 import { downloadGate, noIdleLimit } from '../http/guards.ts'
 import { disconnectSignal, sendFile } from '../http/reply.ts'
-import { type Route, read, type ServiceArguments, type SignedInExchange } from '../http/route.ts'
+import { type Route, read, type SignedInExchange } from '../http/route.ts'
+import type { ServiceArguments } from '../jmap/connection.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { messageRecord } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
-import type { ServiceArguments } from '../http/route.ts'
+import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { IdentityActions } from './sender-identities.ts'
 import { validateSignatureImages } from './signature-html.ts'

@@ -4,7 +4,7 @@ import type { Fault } from '../../mailserver/faults.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../shared/drafts.ts'
 import type { ServerEntry } from '../config-types.ts'
-import type { ServiceArguments } from '../http/route.ts'
+import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
 

@@ -1,9 +1,8 @@
 import { line, object } from '../../shared/json.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 import type { TagDefinition } from '../../shared/organising.ts'
-import type { ServiceArguments } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
-import { InboxDocument } from './inbox-document.ts'
+import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
 export { keepsPrivateDocuments as tagCatalogSupported } from './inbox-document.ts'
 
@@ -13,22 +12,17 @@ const FIELDS = ['keyword', 'name', 'color', 'hidden', 'parent']
 
 /** How the tags of an account are shown, the same on all devices of its user. */
 export class TagCatalog extends InboxDocument<'tags', TagDefinition[]> {
-  constructor(...service: ServiceArguments) {
-    super(
-      {
-        namespace: 'app.tavro.tags',
-        content: 'tags',
-        fields: ['tags'],
-        callId: 'tag-catalog',
-        code: 'TAG_CATALOG',
-        name: 'tag definitions',
-        canonical: tagCatalog,
-        stored: (tags) => ({ tags }),
-        restored: ({ tags }) => tags,
-        invalid,
-      },
-      ...service,
-    )
+  protected readonly kind: DocumentKind<'tags', TagDefinition[]> = {
+    namespace: 'app.tavro.tags',
+    content: 'tags',
+    fields: ['tags'],
+    callId: 'tag-catalog',
+    code: 'TAG_CATALOG',
+    name: 'tag definitions',
+    canonical: tagCatalog,
+    stored: (tags) => ({ tags }),
+    restored: ({ tags }) => tags,
+    invalid,
   }
 }
 

@@ -1,0 +1,22 @@
+import type { ServerEntry } from '../config-types.ts'
+import type { Fetcher } from './protocol.ts'
+import type { JmapDiscovery } from './session.ts'
+
+/** What every service is constructed with: `new ReadOnlyJmap(...service)`. */
+export type ServiceArguments = ConstructorParameters<typeof JmapConnection>
+
+/** A signed-in user's way to a mail server. Every service extends it, built for a single request. */
+export class JmapConnection {
+  readonly server: ServerEntry
+  readonly session: JmapDiscovery
+  /** Gives the Authorization value of this moment, with its token refreshed when needed. */
+  readonly authorization: () => Promise<string>
+  readonly fetcher: Fetcher
+
+  constructor(server: ServerEntry, session: JmapDiscovery, authorization: () => Promise<string>, fetcher: Fetcher) {
+    this.server = server
+    this.session = session
+    this.authorization = authorization
+    this.fetcher = fetcher
+  }
+}
