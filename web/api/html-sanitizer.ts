@@ -36,8 +36,9 @@ export function parseHtml(html: string): HTMLElement {
 }
 
 /** The fragment belongs to a document without a window. Never move it into the page: its images would load. */
-export function sanitizeToFragment(html: string, tags: string[], attributes: string[], options?: Config) {
+export function sanitizeToFragment(html: string | HTMLElement, tags: string[], attributes: string[], options?: Config) {
+  const source = typeof html === 'string' ? parseHtml(html) : html
   const config = { ALLOWED_TAGS: tags, ALLOWED_ATTR: attributes, ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false }
   // Only malformed XHTML gives no fragment, and this is HTML.
-  return htmlSanitizer.sanitize(parseHtml(html), { ...config, ...options, RETURN_DOM_FRAGMENT: true })!
+  return htmlSanitizer.sanitize(source, { ...config, ...options, RETURN_DOM_FRAGMENT: true })!
 }

@@ -124,6 +124,12 @@ test('folds old attributes into the style', () => {
   expect(body(html, { original: true }).html).toContain('background-color: rgb(255, 238, 221)')
 })
 
+test('the whole page may run from right to left', () => {
+  expect(
+    body('<!doctype html><html dir="rtl"><head><style>p { width: 9px }</style></head><body class="x"><p>שלום').html,
+  ).toBe('<div dir="rtl"><p>שלום</p></div>')
+})
+
 test('text grows with the chosen size', () => {
   const { parsed } = body('<p style="font-size:10px;line-height:1.5">Hi</p>', { scale: 1.15 })
   expect(parsed.querySelector('p')!.getAttribute('style')).toBe('font-size: 12px; line-height: 1.5;')

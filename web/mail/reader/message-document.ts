@@ -78,10 +78,19 @@ export function safeRemoteImageUrl(source: string): string | null {
 }
 
 function sanitize(html: string): DocumentFragment {
-  return sanitizeToFragment(html, TAGS.split(' '), ATTRIBUTES.split(' '), {
+  const source = parseHtml(html)
+  const fragment = sanitizeToFragment(source, TAGS.split(' '), ATTRIBUTES.split(' '), {
     // Names cannot shadow anything here: no script runs in the frame, and link targets need their ids.
     SANITIZE_DOM: false,
   })
+  // Hebrew and Arabic mail often says once for the whole page which way it runs.
+  if (source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
+    const page = fragment.ownerDocument.createElement('div')
+    page.dir = 'rtl'
+    page.append(fragment)
+    fragment.append(page)
+  }
+  return fragment
 }
 
 function markNonContentImage(image: HTMLImageElement): void {
