@@ -5,6 +5,11 @@ export function object(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** The keys whose value is true: mail servers write sets so, such as the keywords of a message. */
+export function trueKeys(set: unknown): string[] {
+  return object(set) ? Object.keys(set).filter((key) => set[key] === true) : []
+}
+
 /** Whether a value is text with something in it, of at most `longest` UTF-16 units. */
 export function text(value: unknown, longest = Number.MAX_SAFE_INTEGER): value is string {
   return typeof value === 'string' && value !== '' && value.length <= longest

@@ -1,3 +1,5 @@
+import { trueKeys } from './json.ts'
+
 /** Reserves a revision of a draft for the one attempt to send it. The sent message keeps it. */
 export const SEND_PENDING = 'tavro-send-pending'
 /** The revision's scheduled send was canceled, and it is never submitted again. */
@@ -32,6 +34,6 @@ export function validTagKeyword(value: unknown): value is string {
 }
 
 /** The tags among a message's keywords. */
-export function messageTagKeywords(keywords: Record<string, unknown> = {}): string[] {
-  return Object.keys(keywords).filter((keyword) => keywords[keyword] === true && validTagKeyword(keyword))
+export function messageTagKeywords(keywords?: Record<string, unknown>): string[] {
+  return trueKeys(keywords).filter(validTagKeyword)
 }

@@ -9,7 +9,7 @@ export function decodeText(bytes: Uint8Array, charset: string | null): { text: s
   }
 }
 
-export function decodeQuotedPrintable(text: string): Buffer {
+function decodeQuotedPrintable(text: string): Buffer {
   const joined = text.replace(/[ \t]+(\r?\n|$)/g, '$1').replace(/=\r?\n/g, '')
   const octets = joined.replace(/=([0-9a-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
   return Buffer.from(octets, 'latin1')

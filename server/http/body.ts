@@ -3,7 +3,7 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
 
-export const BODY_LIMIT = 16_384
+const BODY_LIMIT = 16_384
 const BODY_TIMEOUT = 30_000
 
 /** Reads a request body that must be a JSON object. */

@@ -1,4 +1,4 @@
-import { type JsonObject, object, text } from '../../shared/json.ts'
+import { object, text, trueKeys } from '../../shared/json.ts'
 import type {
   ShareAction,
   ShareDetail,
@@ -244,7 +244,7 @@ export class AccessLists {
 }
 
 /** The access list of a shared object; nothing when it is none that can be edited safely. */
-export function accessList(shareWith: unknown): AccessList | undefined {
+function accessList(shareWith: unknown): AccessList | undefined {
   if (shareWith === null || shareWith === undefined) return new Map()
   if (!object(shareWith)) return undefined
   const entries = Object.entries(shareWith)
@@ -254,7 +254,7 @@ export function accessList(shareWith: unknown): AccessList | undefined {
 }
 
 /** An access list in a form that is equal for equal access: absent and refused rights are alike. */
-export function comparable(access: AccessList): [string, string[]][] {
+function comparable(access: AccessList): [string, string[]][] {
   return Array.from(access, ([id, rights]): [string, string[]] => [id, granted(rights)]).sort(([a], [b]) =>
     a < b ? -1 : 1,
   )
@@ -264,10 +264,8 @@ function sameRights(one: ShareRights, other: ShareRights): boolean {
   return granted(one).join() === granted(other).join()
 }
 
-function granted(rights: JsonObject): string[] {
-  return Object.keys(rights)
-    .filter((right) => rights[right] === true)
-    .sort()
+function granted(rights: unknown): string[] {
+  return trueKeys(rights).sort()
 }
 
 function shareRights(value: unknown): value is ShareRights {

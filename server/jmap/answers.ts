@@ -13,8 +13,12 @@ export function foundObjects<T = JsonObject>(answer: JsonObject, complaint: stri
 
 /** The ids that a query has found. */
 export function foundIds(answer: JsonObject, complaint: string): string[] {
-  if (!Array.isArray(answer.ids) || !answer.ids.every((id) => text(id))) throw invalidAnswer(complaint)
+  if (!isIdList(answer.ids)) throw invalidAnswer(complaint)
   return answer.ids
+}
+
+export function isIdList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((id) => text(id))
 }
 
 /** Puts objects into the order of their ids, without those that are missing. */

@@ -1,9 +1,10 @@
 import { hash } from 'node:crypto'
 import { validContentId } from '../../shared/content-id.ts'
-import { type JsonObject, object, text, whole } from '../../shared/json.ts'
+import { type JsonObject, object, whole } from '../../shared/json.ts'
 import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
 import { attachmentName } from '../jmap/attachment-name.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { ATTACHMENT_LIMIT } from '../jmap/protocol.ts'
 
 /** The header with the fingerprint of a draft's files as the mail server keeps them. */
@@ -11,7 +12,6 @@ export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'
 /** The header with the fingerprint of what is in them. */
 export const contentManifest = 'header:X-Tavro-Attachment-Content:asText'
 
-const LONGEST_ID = 1024
 const LONGEST_NAME = 1024
 const MOST_FILES = 20
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
@@ -30,10 +30,6 @@ export interface DraftFile {
 export interface DigestedFile extends DraftFile {
   /** SHA-256 of its bytes. */
   contentDigest: string
-}
-
-export function isId(value: unknown): value is string {
-  return text(value, LONGEST_ID)
 }
 
 export function isDigest(value: unknown): value is string {

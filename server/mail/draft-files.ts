@@ -6,11 +6,12 @@ import { messageFiles } from '../../shared/mail-body-files.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/raster-signature.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { fetchJson, REQUEST_TIMEOUT } from '../jmap/protocol.ts'
 import type { JmapDiscovery } from '../jmap/session.ts'
 import { inServerTurn } from '../jmap/turns.ts'
 import { fillTemplate } from '../jmap/url-template.ts'
-import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage, isId } from './draft-file-list.ts'
+import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } from './draft-file-list.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 const MOST_UPLOADS = 100

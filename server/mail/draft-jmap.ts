@@ -1,13 +1,14 @@
 import type { DraftRecord, SavedDraft } from '../../shared/drafts.ts'
-import { type JsonObject, object, text } from '../../shared/json.ts'
+import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
 import type { WritingOptions } from '../../shared/mail.ts'
 import { SEND_PENDING } from '../../shared/mail-tags.ts'
 import { foundObject } from '../jmap/answers.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
 import { outcomeOf } from '../jmap/patches.ts'
-import { contentFingerprint, contentManifest, type DigestedFile, isId } from './draft-file-list.ts'
+import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
 import { DraftFiles } from './draft-files.ts'
 import { type DraftInput, type DraftPlace, draftInput, draftPlace } from './draft-input.ts'
 import { draftMessage } from './draft-message.ts'
@@ -20,7 +21,6 @@ import {
   draftRecord,
   emailState,
   filesChanged,
-  held,
   STORED_DRAFT,
   type StoredDraft,
   type StoredDraftFile,
@@ -71,7 +71,7 @@ export class DraftJmap extends DraftFiles {
     const state = emailState(answer)
     const email = foundObject(answer, id)
     if (email?.[draftIdHeader] !== draftId) return undefined
-    return { state, keywords: held(email.keywords), mailboxIds: held(email.mailboxIds) }
+    return { state, keywords: trueKeys(email.keywords), mailboxIds: trueKeys(email.mailboxIds) }
   }
 
   /** The one write of drafts. It is never repeated here: who lost the answer reads before writing again. */

@@ -1,8 +1,8 @@
-import { type JsonObject, text, whole } from '../../shared/json.ts'
-import { foundObjects, invalidAnswer } from '../jmap/answers.ts'
+import { type JsonObject, trueKeys, whole } from '../../shared/json.ts'
+import { foundObjects, invalidAnswer, isIdList } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import type { ReadOnlyJmap } from './read-only-jmap.ts'
-import { draftChanged, draftIdHeader, emailState, held, operationHeader } from './stored-draft.ts'
+import { draftChanged, draftIdHeader, emailState, operationHeader } from './stored-draft.ts'
 
 const MOST_DRAFTS = 1000
 const LARGEST_PAGE = 50
@@ -64,8 +64,7 @@ async function readPage(mail: ReadOnlyJmap, accountId: string, position: number)
     calculateTotal: true,
   })
   const valid =
-    Array.isArray(ids) &&
-    ids.every((id) => text(id)) &&
+    isIdList(ids) &&
     new Set(ids).size === ids.length &&
     typeof queryState === 'string' &&
     whole(total, position + ids.length)
@@ -82,7 +81,7 @@ async function readDrafts(mail: ReadOnlyJmap, accountId: string, ids: string[], 
     answer.state === state &&
     drafts.length === ids.length &&
     new Set(ids).isSubsetOf(new Set(drafts.map(({ id }) => id))) &&
-    drafts.every(({ keywords }) => held(keywords).includes('$draft'))
+    drafts.every(({ keywords }) => trueKeys(keywords).includes('$draft'))
   if (!complete) throw changed()
   return drafts
 }

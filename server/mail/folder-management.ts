@@ -1,13 +1,13 @@
-import { type JsonObject, line, object, text, whole } from '../../shared/json.ts'
+import { type JsonObject, line, object, whole } from '../../shared/json.ts'
 import type { Mailbox } from '../../shared/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../shared/organising.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
 import { outcomeOf } from '../jmap/patches.ts'
 import { MailActions } from './mail-actions.ts'
 
-const LONGEST_ID = 1024
 const LONGEST_NAME = 255
 /** Names the new folder in the request that creates it. */
 const NEW = 'folder'
@@ -149,7 +149,7 @@ function confirmed(action: MailboxAction, answer: JsonObject): string {
 
   if (action.kind === 'create') {
     const created = outcomeOf(answer, 'created', key)?.value
-    if (object(created) && text(created.id, LONGEST_ID)) return created.id
+    if (object(created) && isId(created.id)) return created.id
   }
   if (action.kind === 'update' && outcomeOf(answer, 'updated', key)) return key
   if (action.kind === 'delete' && Array.isArray(answer.destroyed) && answer.destroyed.includes(key)) return key
@@ -162,8 +162,7 @@ function mailboxAction(input: unknown): MailboxAction {
     (input.kind === 'create' || input.kind === 'update' || input.kind === 'delete') &&
     (input.sortOrder === undefined || (input.kind === 'create' && whole(input.sortOrder))) &&
     (input.kind === 'delete' || (folderName(input.name) && parent(input.parentId))) &&
-    (input.kind === 'create' ||
-      (text(input.id, LONGEST_ID) && folderName(input.expectedName) && parent(input.expectedParentId)))
+    (input.kind === 'create' || (isId(input.id) && folderName(input.expectedName) && parent(input.expectedParentId)))
   if (!valid) throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
   return input as unknown as MailboxAction
 }
@@ -173,7 +172,7 @@ function folderName(value: unknown): value is string {
 }
 
 function parent(value: unknown): value is string | null {
-  return value === null || text(value, LONGEST_ID)
+  return value === null || isId(value)
 }
 
 function changed(): Failure {

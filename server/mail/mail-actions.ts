@@ -1,15 +1,15 @@
-import { type JsonObject, object, text } from '../../shared/json.ts'
+import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
 import type { Mailbox, MailboxRights } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 import type { KeywordAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
 import { batches, foundObject, foundObjects } from '../jmap/answers.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
 import { outcomeOf, pointer } from '../jmap/patches.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
-const LONGEST_ID = 1024
 const MOST_MAILBOXES = 1000
 const FLAGS = ['$seen', '$flagged']
 const MOST_TRIES = 3
@@ -163,14 +163,12 @@ async function whileMailArrives<T>(change: () => Promise<T>): Promise<T> {
 function membershipAction(input: unknown): MembershipAction {
   const valid =
     object(input) &&
-    text(input.id, LONGEST_ID) &&
+    isId(input.id) &&
     idList(input.expectedMailboxIds) &&
     (input.kind === 'restore'
       ? idList(input.targetIds)
-      : text(input.targetId, LONGEST_ID) &&
-        (input.kind === 'add' ||
-          input.kind === 'remove' ||
-          (input.kind === 'move' && text(input.sourceId, LONGEST_ID))))
+      : isId(input.targetId) &&
+        (input.kind === 'add' || input.kind === 'remove' || (input.kind === 'move' && isId(input.sourceId))))
   if (!valid) throw invalid('Choose a message and an available folder or label.')
   return input as unknown as MembershipAction
 }
@@ -178,7 +176,7 @@ function membershipAction(input: unknown): MembershipAction {
 function keywordAction(input: unknown, accepts: (keyword: string) => boolean, complaint: string): KeywordAction {
   const valid =
     object(input) &&
-    text(input.id, LONGEST_ID) &&
+    isId(input.id) &&
     text(input.keyword) &&
     accepts(input.keyword) &&
     typeof input.value === 'boolean' &&
@@ -188,12 +186,12 @@ function keywordAction(input: unknown, accepts: (keyword: string) => boolean, co
 }
 
 function idList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.length <= MOST_MAILBOXES && value.every((id) => text(id, LONGEST_ID))
+  return Array.isArray(value) && value.length <= MOST_MAILBOXES && value.every(isId)
 }
 
 /** The folders and labels that a message is in. */
 function holders({ mailboxIds }: Message): Set<string> {
-  return new Set(Object.keys(mailboxIds).filter((id) => mailboxIds[id]))
+  return new Set(trueKeys(mailboxIds))
 }
 
 function membershipsAfter(action: MembershipAction, held: Set<string>): Set<string> {

@@ -1,9 +1,10 @@
-import { type JsonObject, text, whole } from '../../shared/json.ts'
+import { type JsonObject, whole } from '../../shared/json.ts'
 import { isPartId } from '../../shared/mail-body-files.ts'
 import type { OpenDownload } from '../http/send-download.ts'
 import { openFileDownload } from '../jmap/blob-streams.ts'
 import { downloadRange, type RangeHeaders } from '../jmap/download-ranges.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { trustedUrl } from '../jmap/protocol.ts'
 import { isRevision, revisionOf } from '../jmap/revision.ts'
 import { inServerTurn } from '../jmap/turns.ts'
@@ -24,7 +25,7 @@ export class MailDownloads extends ReadOnlyJmap {
   async info(accountId: string, id: string, partId: string | null): Promise<MailDownloadInfo> {
     this.account(accountId)
     downloadTemplate(this.session)
-    if (!text(id, 1024) || !(partId === null || isPartId(partId)))
+    if (!isId(id) || !(partId === null || isPartId(partId)))
       throw new Failure(400, 'INVALID_ID', 'Choose a valid message or attachment.')
     const properties = partId === null ? MESSAGE_FILE_PROPERTIES : PART_FILE_PROPERTIES
     return this.describe(accountId, id, partId, await this.email(accountId, id, { properties }))

@@ -1,12 +1,12 @@
-import { type JsonObject, object, text } from '../../shared/json.ts'
+import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
 import type { Mailbox } from '../../shared/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../shared/notifications.ts'
 import { batches, foundIds, foundObjects, invalidAnswer } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 const LONGEST_STATE = 4096
-const LONGEST_ID = 1024
 const LONGEST_TEXT = 240
 const MOST_CHANGES = 100
 const RECENT = 15 * 60_000
@@ -100,13 +100,13 @@ function validChanges({ oldState, newState, hasMoreChanges, created }: JsonObjec
     !(hasMoreChanges && newState === since) &&
     Array.isArray(created) &&
     created.length <= MOST_CHANGES &&
-    created.every((id) => text(id, LONGEST_ID))
+    created.every(isId)
   )
 }
 
 function isNewIn(inboxes: Mailbox[], { mailboxIds, keywords }: JsonObject): boolean {
-  const has = (names: unknown, name: string) => object(names) && names[name] === true
-  return inboxes.some(({ id }) => has(mailboxIds, id)) && !NOT_ANNOUNCED.some((keyword) => has(keywords, keyword))
+  const [folders, marks] = [trueKeys(mailboxIds), trueKeys(keywords)]
+  return inboxes.some(({ id }) => folders.includes(id)) && !marks.some((mark) => NOT_ANNOUNCED.includes(mark))
 }
 
 function newMailItem({ id, from, subject, receivedAt }: JsonObject): NewMailItem {

@@ -1,5 +1,6 @@
-import { type JsonObject, text, whole } from '../../shared/json.ts'
+import { type JsonObject, whole } from '../../shared/json.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
@@ -34,7 +35,7 @@ export function messageQuery(options: MessageListOptions): { filter: JsonObject 
   const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
   if (!whole(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
     throw invalidQuery('Invalid message query.')
-  if (excludeMailboxId !== undefined && !text(excludeMailboxId, 1024)) throw invalidQuery('Invalid excluded folder.')
+  if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
   const words = query.trim()
   const conditions = advancedSearch(search)

@@ -1,4 +1,4 @@
-import { type JsonObject, text, whole } from '../../shared/json.ts'
+import { type JsonObject, whole } from '../../shared/json.ts'
 import type {
   ConversationPage,
   InlineImage,
@@ -12,10 +12,11 @@ import { isPartId } from '../../shared/mail-body-files.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/raster-signature.ts'
 import type { MailAccount } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
-import { batches, foundIds, foundObject, foundObjects, inOrder, invalidAnswer } from '../jmap/answers.ts'
+import { batches, foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../jmap/answers.ts'
 import { MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { callMethod, type MethodOutcome } from '../jmap/method-call.ts'
 import { nextPosition, sameList, wholeList } from '../jmap/paged-read.ts'
 import {
@@ -41,7 +42,6 @@ import {
 import { threadMembers, withThreads } from './thread-summaries.ts'
 import { writingOptions } from './writing-options.ts'
 
-const LONGEST_ID = 1024
 const READS = new Set([
   'Email/changes',
   'Thread/get',
@@ -197,12 +197,12 @@ export class ReadOnlyJmap extends JmapConnection {
 
   /** One page of the messages of a conversation, newest first. */
   async conversation(accountId: string, id: string, position = 0, state?: string | null): Promise<ConversationPage> {
-    if (!text(id, LONGEST_ID) || !whole(position, 0, LONGEST_LIST))
+    if (!isId(id) || !whole(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
     const answer = await this.call('Thread/get', accountId, { ids: [id] })
     const thread = foundObjects(answer, 'Invalid conversation data.').find((each) => each.id === id)
     if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
-    if (!messageIds(thread.emailIds) || typeof answer.state !== 'string')
+    if (!isIdList(thread.emailIds) || typeof answer.state !== 'string')
       throw invalidAnswer('Invalid conversation data.')
     sameList(
       { position, state, stateNeeded: true },
@@ -226,11 +226,11 @@ export class ReadOnlyJmap extends JmapConnection {
 
   async #threads(accountId: string, threadIds: unknown[]): Promise<Map<string, string[]>> {
     const threads = new Map<string, string[]>()
-    const wanted = threadIds.filter((id) => text(id, LONGEST_ID))
+    const wanted = threadIds.filter(isId)
     for (const ids of batches(wanted, this.session.batchSize)) {
       const answer = await this.call('Thread/get', accountId, { ids })
       for (const thread of inOrder(ids, foundObjects(answer, 'Invalid conversation data.')))
-        if (messageIds(thread.emailIds)) threads.set(String(thread.id), [...new Set(thread.emailIds)])
+        if (isIdList(thread.emailIds)) threads.set(String(thread.id), [...new Set(thread.emailIds)])
     }
     return threads
   }
@@ -255,7 +255,7 @@ export class ReadOnlyJmap extends JmapConnection {
     const maxBodyValueBytes = PREVIEW_BYTES.get(preview)
     if (maxBodyValueBytes === undefined)
       throw new Failure(400, 'INVALID_PREVIEW', 'Choose an available message preview.')
-    if (!text(id, LONGEST_ID)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+    if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const email = await this.email(accountId, id, {
       properties: MESSAGE_PROPERTIES,
       fetchTextBodyValues: true,
@@ -269,7 +269,7 @@ export class ReadOnlyJmap extends JmapConnection {
   /** An image that the message shows inside its body; other attachments are not served here. */
   async inlineImage(accountId: string, id: string, partId: string): Promise<InlineImage> {
     downloadTemplate(this.session)
-    if (!text(id, LONGEST_ID) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid embedded image.')
+    if (!isId(id) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid embedded image.')
     const email = await this.email(accountId, id, { properties: ['id', 'attachments', 'textBody', 'htmlBody'] })
     const image = email && embeddedImage(email, partId)
     if (!image)
@@ -284,7 +284,7 @@ export class ReadOnlyJmap extends JmapConnection {
   /** The message as it came over the wire. */
   async originalMessage(accountId: string, id: string): Promise<WholeFile> {
     downloadTemplate(this.session)
-    if (!text(id, LONGEST_ID)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+    if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const email = await this.email(accountId, id, { properties: MESSAGE_FILE_PROPERTIES })
     return this.#wholeFile(accountId, email && messageFile(email), {
       gone: ['MESSAGE_UNAVAILABLE', 'This message is no longer available.'],
@@ -295,7 +295,7 @@ export class ReadOnlyJmap extends JmapConnection {
 
   async attachment(accountId: string, id: string, partId: string): Promise<WholeFile> {
     downloadTemplate(this.session)
-    if (!text(id, LONGEST_ID) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
+    if (!isId(id) || !isPartId(partId)) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
     const email = await this.email(accountId, id, { properties: PART_FILE_PROPERTIES })
     return this.#wholeFile(accountId, email && partFile(email, partId), {
       gone: ['ATTACHMENT_UNAVAILABLE', 'This attachment is no longer available.'],
@@ -343,10 +343,6 @@ export class ReadOnlyJmap extends JmapConnection {
     }
     return [MAIL]
   }
-}
-
-function messageIds(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((id) => text(id))
 }
 
 function readFailure(method: string, outcome: MethodOutcome): Failure {

@@ -1,15 +1,14 @@
 import type { SendStatus } from '../../shared/drafts.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { Failure } from '../jmap/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from './delivery-options.ts'
-import { held } from './stored-draft.ts'
 
 const STATES = ['pending', 'final', 'canceled']
 
 /** How a revision without a submission stands. */
 export function unsubmittedStatus(email: JsonObject): SendStatus {
-  const keywords = held(email.keywords)
+  const keywords = trueKeys(email.keywords)
   if (keywords.includes(SEND_CANCELED)) return { status: 'canceled' }
   return { status: keywords.includes(SEND_PENDING) ? 'unknown' : 'not-started' }
 }
@@ -39,7 +38,7 @@ function deliveryWarning(email: JsonObject, { deliveryStatus }: JsonObject): str
   const recipients = object(deliveryStatus) ? Object.values(deliveryStatus) : []
   if (recipients.some((recipient) => object(recipient) && recipient.delivered === 'no'))
     return 'The server reports delivery failures. Check the returned delivery notice.'
-  if (held(email.keywords).includes('$draft'))
+  if (trueKeys(email.keywords).includes('$draft'))
     return 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
   return undefined
 }

@@ -10,13 +10,13 @@ import { identityAllows, validAddress } from '../../shared/mail-address.ts'
 import { SIGNATURE_HTML_LIMIT } from '../../shared/signature-images.ts'
 import { MAIL, SUBMISSION } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { guardedWrite, type WriteWords } from '../jmap/method-call.ts'
 import { outcomeOf } from '../jmap/patches.ts'
 import { plainLine, plainText } from './plain-text.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
-const LONGEST_ID = 1024
 const LONGEST_NAME = 1000
 const LONGEST_SIGNATURE = 16_000
 const MOST_ADDRESSES = 100
@@ -137,7 +137,7 @@ function newIdentity(input: unknown): IdentityCreateAction {
 function identityChange(input: unknown): { id: string; wanted: JsonObject & IdentityValues; expected: JsonObject } {
   const valid =
     object(input) &&
-    text(input.id, LONGEST_ID) &&
+    isId(input.id) &&
     plainLine(input.name, LONGEST_NAME) &&
     plainText(input.textSignature, LONGEST_SIGNATURE) &&
     object(input.expected) &&

@@ -1,6 +1,6 @@
 import type { DeliveryOptions } from '../../shared/delivery.ts'
 import type { DraftAttachment, DraftRecord } from '../../shared/drafts.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import { identityAllows, wildcardIdentity } from '../../shared/mail-address.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
@@ -80,7 +80,7 @@ export interface StoredDraft {
 /** The parts that hold the files of a draft; a message that is no draft of ours is refused. */
 export function draftParts(email: JsonObject): MailFilePart[] {
   const parts = partList(email.attachments)
-  const ours = held(email.keywords).includes('$draft') && isUuid(email[draftIdHeader])
+  const ours = trueKeys(email.keywords).includes('$draft') && isUuid(email[draftIdHeader])
   if (!ours || (parts.length > 0 && !isDigest(email[manifest])))
     throw unsupported('This draft cannot be edited safely in this preview.')
   return parts
@@ -107,8 +107,8 @@ export function storedDraft(email: JsonObject, files: StoredDraftFile[]): Stored
     id: String(email.id),
     draftId: String(email[draftIdHeader]),
     identityId: filled(email[identityHeader]),
-    mailboxIds: held(email.mailboxIds),
-    keywords: held(email.keywords),
+    mailboxIds: trueKeys(email.mailboxIds),
+    keywords: trueKeys(email.keywords),
     from: addresses(email.from),
     to: addresses(email.to),
     cc: addresses(email.cc),
@@ -226,11 +226,6 @@ export function emailState({ state }: JsonObject): string {
 
 export function draftChanged(message: string): Failure {
   return new Failure(409, 'DRAFT_CHANGED', message)
-}
-
-/** The keys of a JMAP set of ids or keywords. */
-export function held(set: unknown): string[] {
-  return object(set) ? Object.keys(set).filter((key) => set[key] === true) : []
 }
 
 function unsupported(message: string): Failure {

@@ -1,17 +1,17 @@
 import type { SendStatus } from '../../shared/drafts.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
 import { MAIL, SUBMISSION } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { methodOutcome, postMethods } from '../jmap/method-call.ts'
 import { outcomeOf } from '../jmap/patches.ts'
 import { deliveryHeader, receiptHeader } from './delivery-options.ts'
-import { isId } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
-import { draftChanged, draftIdHeader, held, type StoredDraft } from './stored-draft.ts'
+import { draftChanged, draftIdHeader, type StoredDraft } from './stored-draft.ts'
 
 const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
@@ -102,10 +102,10 @@ export class SubmissionJmap extends DraftJmap {
    * submission that succeeded takes a reserved draft to the sent messages.
    */
   async #filedAsSent(accountId: string, email: JsonObject): Promise<SendStatus | undefined> {
-    const keywords = held(email.keywords)
+    const keywords = trueKeys(email.keywords)
     if (!keywords.includes(SEND_PENDING) || keywords.includes('$draft') || keywords.includes(SEND_CANCELED)) return
     const { items } = await this.mailboxes(accountId)
-    const folders = held(email.mailboxIds)
+    const folders = trueKeys(email.mailboxIds)
     return items.some(({ id, role }) => role === 'sent' && folders.includes(id)) ? { status: 'accepted' } : undefined
   }
 

@@ -1,9 +1,9 @@
-import { text } from '../../shared/json.ts'
 import { body, csrf, downloadGate, downloadGateCheck, noIdleLimit, origin } from '../http/guards.ts'
 import { sendFile } from '../http/reply.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { sendDownload } from '../http/send-download.ts'
 import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { MailDownloads } from './mail-downloads.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
@@ -45,7 +45,7 @@ export const mailToolRoutes: Route[] = [
     [origin, csrf('Reconnect before unsubscribing.'), body(8192)],
     async ({ service, body, app }) => {
       const { accountId, id } = body
-      if (!text(id, 1024)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+      if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
       const properties = ['id', ...UNSUBSCRIBE_HEADERS]
       const message = await new ReadOnlyJmap(...service).email(String(accountId), id, { properties })
       if (!message) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')

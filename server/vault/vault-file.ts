@@ -39,7 +39,7 @@ export class VaultFile {
   }
 }
 
-export function seal(key: Buffer, binding: Uint8Array, content: Uint8Array): Buffer {
+function seal(key: Buffer, binding: Uint8Array, content: Uint8Array): Buffer {
   const nonce = randomBytes(NONCE)
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(binding)
   const sealed = [cipher.update(content), cipher.final()]
@@ -47,14 +47,14 @@ export function seal(key: Buffer, binding: Uint8Array, content: Uint8Array): Buf
 }
 
 /** Throws for anything but what `seal` made with the same key and binding. */
-export function open(key: Buffer, binding: Uint8Array, file: Uint8Array): Buffer {
+function open(key: Buffer, binding: Uint8Array, file: Uint8Array): Buffer {
   const decipher = createDecipheriv(CIPHER, key, file.subarray(0, NONCE), { authTagLength: TAG })
   decipher.setAAD(binding).setAuthTag(file.subarray(NONCE, NONCE + TAG))
   return Buffer.concat([decipher.update(file.subarray(NONCE + TAG)), decipher.final()])
 }
 
 /** A reader, or a restart after a crash, finds the old content or the new, never a part. */
-export function replaceFile(path: string, content: Uint8Array): void {
+function replaceFile(path: string, content: Uint8Array): void {
   const temporary = `${path}.tmp`
   try {
     writeFileSync(temporary, content, { mode: 0o600, flush: true })

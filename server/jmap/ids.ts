@@ -1,0 +1,9 @@
+import { text } from '../../shared/json.ts'
+
+/** Longer than any that a mail server gives out. */
+const LONGEST_ID = 1024
+
+/** Whether a value that came in can be an id of the mail server. */
+export function isId(value: unknown): value is string {
+  return text(value, LONGEST_ID)
+}
