@@ -1,7 +1,7 @@
 import { object, text } from '../../shared/json.ts'
 import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { Failure } from '../jmap/failure.ts'
-import { type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
+import { basicAuthorization, type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
 import type { OAuthCredential } from './session-types.ts'
 
 const DEFAULT_LIFE_MS = 300_000
@@ -52,7 +52,7 @@ export async function exchange(
 ): Promise<unknown> {
   const { clientId, clientSecret } = oauthSettings(server)
   const headers: Record<string, string> = { 'content-type': 'application/x-www-form-urlencoded' }
-  if (clientSecret) headers.authorization = `Basic ${base64(`${formEncoded(clientId)}:${formEncoded(clientSecret)}`)}`
+  if (clientSecret) headers.authorization = basicAuthorization(formEncoded(clientId), formEncoded(clientSecret))
   const body = new URLSearchParams({ ...values, client_id: clientId }).toString()
   try {
     return await fetchJson(server, endpoint, { method: 'POST', headers, body }, fetcher)
@@ -80,10 +80,6 @@ export function oauthTokens(answer: unknown, now: number, previous?: string): OA
     refresh: text(refresh) ? refresh : previous,
     expires: now + (Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : DEFAULT_LIFE_MS),
   }
-}
-
-export function base64(value: string): string {
-  return Buffer.from(value).toString('base64')
 }
 
 function formEncoded(value: string): string {

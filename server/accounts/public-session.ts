@@ -1,5 +1,4 @@
 import type { PublicSession } from '../../shared/session.ts'
-import type { AppContext } from '../app-context.ts'
 import { customRecord } from '../bridge/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
 import { imageTrustSupported } from '../mail/image-trust.ts'
@@ -7,7 +6,7 @@ import { tagCatalogSupported } from '../mail/tag-catalog.ts'
 import type { SignInSession } from './session-types.ts'
 
 /** What the page may know of a connection: whose it is, and which features it switches on. */
-export function publicSession(_app: AppContext, session: SignInSession): PublicSession {
+export function publicSession(session: SignInSession): PublicSession {
   const { server, jmap } = session
   const mailAccounts = jmap.accounts.map(({ id }) => id)
   const drafts = server.drafts === true

@@ -8,10 +8,10 @@ import { publicSession } from './public-session.ts'
 export const sessionRoutes: Route[] = [
   read('api/session', [], async (exchange) => {
     await refreshDiscovery(exchange)
-    return publicSession(exchange.app, exchange.session)
+    return publicSession(exchange.session)
   }),
   read('api/connections', [], ({ app, request }) => ({
-    items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
+    items: app.sessions.connections(request).map(({ session }) => publicSession(session)),
   })),
   write('api/logout', [origin, csrf('Reload before signing out.')], ({ app, response, connection }) => {
     app.sessions.forget(connection.id)

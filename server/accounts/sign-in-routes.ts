@@ -5,8 +5,8 @@ import type { ServerEntry } from '../config-types.ts'
 import { body, origin, rateLimit } from '../http/guards.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
+import { basicAuthorization } from '../jmap/protocol.ts'
 import type { JmapDiscovery } from '../jmap/session.ts'
-import { base64 } from './oauth.ts'
 import { customEntry, customFailure } from './other-provider.ts'
 import { publicSession } from './public-session.ts'
 import { addingConnection } from './selection.ts'
@@ -115,11 +115,11 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const { username, password } = credentials(body)
   const parent = addingConnection(exchange, body)
   const secret = guide && SPACED_PASSWORDS.has(guide) ? password.replace(/\s/g, '') : password
-  const value = `Basic ${base64(`${username}:${secret}`)}`
+  const value = basicAuthorization(username, secret)
   const jmap = await discover(app, server, value)
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
-  return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
+  return publicSession(app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
 }
 
 function credentials({ username, password }: Exchange['body']): { username: string; password: string } {

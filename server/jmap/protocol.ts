@@ -29,6 +29,11 @@ export interface ByteLimits {
   timeout?: number
 }
 
+/** The Authorization value of a name and its password. */
+export function basicAuthorization(name: string, password: string): string {
+  return `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`
+}
+
 export function isLoopbackHost(hostname: string): boolean {
   return LOOPBACK_HOSTS.has(hostname)
 }

@@ -2,7 +2,7 @@ import type { MailServer } from '../../mailserver/server.ts'
 import type { ServerEntry } from '../config-types.ts'
 import type { ServiceArguments } from './connection.ts'
 import { parseSession } from './discovery.ts'
-import { fetchJson } from './protocol.ts'
+import { basicAuthorization, fetchJson } from './protocol.ts'
 
 export interface TestUser {
   login: string
@@ -26,7 +26,7 @@ export async function serviceFor(
     sending: true,
     ...settings,
   }
-  const authorization = `Basic ${Buffer.from(`${login}:${password}`).toString('base64')}`
+  const authorization = basicAuthorization(login, password)
   const session = parseSession(entry, await fetchJson(entry, entry.sessionUrl, { headers: { authorization } }))
   return [entry, session, async () => authorization, fetch]
 }
