@@ -121,8 +121,6 @@ export interface MessageRecord extends MessageSummary {
   authentication?: AuthenticationSummary
 }
 
-export type MessagePreview = 'standard' | 'expanded'
-
 export interface InlineImage {
   cid: string
   dataUrl: string

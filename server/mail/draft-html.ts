@@ -3,11 +3,13 @@ import { validContentId } from '../../shared/content-id.ts'
 import { whole } from '../../shared/json.ts'
 import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
 import { Failure } from '../jmap/failure.ts'
+import { type DraftFile, invalidImage } from './draft-file-list.ts'
 import { refusingDepth } from './html-depth.ts'
 
 export const richFormat = 'header:X-Tavro-Body-Format:asText'
 
-const LARGEST_BODY = 262_144
+/** Most bytes of a plain or formatted body. */
+export const LARGEST_BODY = 262_144
 const LONGEST_ALT = 500
 const WIDEST_IMAGE = 1200
 const ALIASES: Record<string, string> = { b: 'strong', i: 'em' }
@@ -28,18 +30,14 @@ const SWALLOWED = [
   'template',
 ]
 
-interface DraftFile {
-  cid?: string | null
-}
-
 /**
  * The formatted body of a draft with nothing in it but what the editor knows and the draft's own images.
  * Its result comes back unchanged from another pass: a stored draft is known by that.
  */
-export function draftHtml(html: unknown, files: readonly DraftFile[] = []): string | undefined {
+export function draftHtml(html: unknown, files: readonly Pick<DraftFile, 'cid'>[] = []): string | undefined {
   const images = new Set(files.flatMap(({ cid }) => cid ?? []))
   if (html === undefined || html === null) {
-    if (images.size > 0) throw imageFailure('Embedded images require a formatted message body.')
+    if (images.size > 0) throw invalidImage('Embedded images require a formatted message body.')
     return undefined
   }
   const source = bounded(html)
@@ -47,7 +45,7 @@ export function draftHtml(html: unknown, files: readonly DraftFile[] = []): stri
   // The first pass can leave elements where HTML does not allow them; reading them again closes what they close.
   const clean = sanitized(sanitized(source, images, shown), images, shown)
   if (shown.size < images.size)
-    throw imageFailure('An embedded image is no longer in the message. Remove it or attach it normally before saving.')
+    throw invalidImage('An embedded image is no longer in the message. Remove it or attach it normally before saving.')
   return bounded(clean)
 }
 
@@ -89,7 +87,7 @@ function imageAttributes(
   if (!src.startsWith('cid:')) return {}
   const cid = src.slice(4)
   if (!validContentId(cid) || !images.has(cid))
-    throw imageFailure('An image is missing its attachment. Add the image again before saving.')
+    throw invalidImage('An image is missing its attachment. Add the image again before saving.')
   shown.add(cid)
   const pixels = Number(width)
   return {
@@ -98,8 +96,4 @@ function imageAttributes(
     alt: alt.slice(0, LONGEST_ALT).toWellFormed(),
     ...(whole(pixels, 1, WIDEST_IMAGE) && { width: String(pixels) }),
   }
-}
-
-function imageFailure(message: string): Failure {
-  return new Failure(400, 'INVALID_INLINE_IMAGE', message)
 }

@@ -5,11 +5,8 @@ import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from 
 import { Failure } from '../jmap/failure.ts'
 import { deliveryOptions } from './delivery-options.ts'
 import { type DraftFile, fileList } from './draft-file-list.ts'
-import { draftHtml } from './draft-html.ts'
+import { draftHtml, LARGEST_BODY } from './draft-html.ts'
 import { senderAddress } from './sender-address.ts'
-
-/** Most bytes of a plain or formatted body. */
-export const LARGEST_BODY = 262_144
 
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const LONGEST_SUBJECT = 998

@@ -40,7 +40,7 @@ import {
   type StoredFile,
 } from './stored-files.ts'
 import { threadMembers, withThreads } from './thread-summaries.ts'
-import { writingOptions } from './writing-options.ts'
+import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 
 const READS = new Set([
   'Email/changes',
@@ -55,7 +55,6 @@ const READS = new Set([
 const MOST_FOLDERS = 10_000
 const CONVERSATION_PAGE = 25
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'totalEmails', 'unreadEmails', 'myRights']
-const IDENTITY_PROPERTIES = ['id', 'name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature']
 /** Most bytes of each body text. */
 const PREVIEW_BYTES = new Map([
   ['standard', 524_288],
@@ -94,7 +93,7 @@ export class ReadOnlyJmap extends JmapConnection {
   }
 
   quotaAvailable(accountId: string): boolean {
-    return this.#offers(accountId, QUOTA)
+    return this.offers(accountId, QUOTA)
   }
 
   /** How full the account is. */
@@ -107,7 +106,7 @@ export class ReadOnlyJmap extends JmapConnection {
 
   async writingOptions(accountId: string): Promise<WritingOptions> {
     const { readOnly } = this.mailAccount(accountId)
-    const submission = this.#offers(accountId, SUBMISSION)
+    const submission = this.offers(accountId, SUBMISSION)
     const identities = submission ? await this.#identities(accountId) : []
     const { items: mailboxes } = await this.mailboxes(accountId)
     const { server, session } = this
@@ -325,7 +324,7 @@ export class ReadOnlyJmap extends JmapConnection {
   }
 
   /** Whether both the mail server and this account of it offer something. */
-  #offers(accountId: string, capability: string): boolean {
+  offers(accountId: string, capability: string): boolean {
     const account = this.session.accounts.find(({ id }) => id === accountId)
     return this.session.capabilities.includes(capability) && account?.capabilities.includes(capability) === true
   }
@@ -338,7 +337,7 @@ export class ReadOnlyJmap extends JmapConnection {
       throw new Failure(403, 'QUOTA_UNAVAILABLE', 'This account does not report storage use.')
     }
     if (method === 'Identity/get') {
-      if (this.#offers(accountId, SUBMISSION)) return [MAIL, SUBMISSION]
+      if (this.offers(accountId, SUBMISSION)) return [MAIL, SUBMISSION]
       throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'This account does not provide mail submission.')
     }
     return [MAIL]

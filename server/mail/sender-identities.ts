@@ -16,12 +16,12 @@ import { outcomeOf } from '../jmap/patches.ts'
 import { plainLine, plainText } from './plain-text.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 import { validateSignatureImages } from './signature-html.ts'
+import { IDENTITY_PROPERTIES } from './writing-options.ts'
 
 const LONGEST_NAME = 1000
 const LONGEST_SIGNATURE = 16_000
 const MOST_ADDRESSES = 100
 const MOST_IDENTITIES = 100
-const PROPERTIES = ['id', 'name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature']
 const ADDRESS_FIELDS = ['replyTo', 'bcc'] as const
 /** Names the new sender in the request that creates it. */
 const NEW = 'sender'
@@ -108,7 +108,7 @@ export class IdentityActions extends ReadOnlyJmap {
   }
 
   async #identities(accountId: string, ids: string[] | null) {
-    const { list, state } = await this.call('Identity/get', accountId, { ids, properties: PROPERTIES })
+    const { list, state } = await this.call('Identity/get', accountId, { ids, properties: IDENTITY_PROPERTIES })
     return {
       identities: Array.isArray(list) ? (list.filter(object) as JsonObject[]) : undefined,
       state: typeof state === 'string' ? state : undefined,

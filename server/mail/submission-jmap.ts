@@ -35,13 +35,14 @@ interface ReservedDraft {
  */
 export class SubmissionJmap extends DraftJmap {
   submissionAvailable(accountId: unknown): asserts accountId is string {
-    if (!this.#offersSubmission(accountId))
+    this.account(accountId)
+    if (!this.offers(accountId, SUBMISSION))
       throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'Submission status is unavailable for this account.')
   }
 
   sendingEnabled(accountId: unknown): asserts accountId is string {
     this.enabled(accountId)
-    if (this.server.sending !== true || !this.#offersSubmission(accountId))
+    if (this.server.sending !== true || !this.offers(accountId, SUBMISSION))
       throw new Failure(403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.')
   }
 
@@ -204,11 +205,6 @@ export class SubmissionJmap extends DraftJmap {
     if (method === 'EmailSubmission/set') this.sendingEnabled(accountId)
     else this.submissionAvailable(accountId)
     return postMethods(this, [MAIL, SUBMISSION], [[method, { ...args, accountId }, SUBMISSION_CALL]])
-  }
-
-  #offersSubmission(accountId: unknown): boolean {
-    const { capabilities } = this.mailAccount(accountId)
-    return capabilities.includes(SUBMISSION) && this.session.capabilities.includes(SUBMISSION)
   }
 }
 

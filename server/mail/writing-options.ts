@@ -6,6 +6,9 @@ import { ATTACHMENT_LIMIT } from '../jmap/protocol.ts'
 import type { JmapDiscovery } from '../jmap/session.ts'
 import { delayedSendLimit, deliveryCapabilities } from '../jmap/submission-limits.ts'
 
+/** What is read of a sender. */
+export const IDENTITY_PROPERTIES = ['id', 'name', 'email', 'replyTo', 'bcc', 'textSignature', 'htmlSignature']
+
 const MOST_RECIPIENTS = 100
 
 export interface WritingFacts {
