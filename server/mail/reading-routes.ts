@@ -1,12 +1,11 @@
-import { downloadGate, noIdleLimit } from '../http/guards.ts'
-import { disconnectSignal, sendFile } from '../http/reply.ts'
-import { type Route, read, type SignedInExchange } from '../http/route.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
+import { body, csrf, origin } from '../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
 import { MailNotifications } from './mail-notifications.ts'
 import { messageRecord } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
-
-export const attachmentGate = downloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
+import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 
 export const readingRoutes: Route[] = [
   read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes(account(exchange))),
@@ -39,17 +38,6 @@ export const readingRoutes: Route[] = [
     const { query } = exchange
     return mail(exchange).inlineImage(account(exchange), given(query, 'id'), given(query, 'partId'))
   }),
-  read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
-    const { query, response } = exchange
-    const mail = new ReadOnlyJmap(...whileConnected(exchange))
-    const file = await mail.attachment(account(exchange), given(query, 'id'), given(query, 'partId'))
-    await sendFile(response, 'Attachment', file)
-  }),
-  read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
-    const mail = new ReadOnlyJmap(...whileConnected(exchange))
-    const file = await mail.originalMessage(account(exchange), given(exchange.query, 'id'))
-    await sendFile(exchange.response, 'Attachment', file)
-  }),
   read('api/mail-state', [], async (exchange) => {
     const { state } = await notifications(exchange).updates(account(exchange))
     return { state }
@@ -57,17 +45,16 @@ export const readingRoutes: Route[] = [
   read('api/mail-notifications', [], (exchange) =>
     notifications(exchange).updates(account(exchange), exchange.query.get('state')),
   ),
+  read('api/push/latest', [], (exchange) => notifications(exchange).latest(account(exchange), exchange.app.now())),
+  write('api/unsubscribe', [origin, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
+    const { accountId, id } = exchange.body
+    if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+    const properties = ['id', ...UNSUBSCRIBE_HEADERS]
+    const message = await mail(exchange).email(String(accountId), id, { properties })
+    if (!message) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
+    return oneClickUnsubscribe(message, exchange.app.unsubscribeTransport)
+  }),
 ]
-
-/** For transfers: one that nobody waits for any more ends, so that the next can begin. */
-export function whileConnected({ service, response }: SignedInExchange): ServiceArguments {
-  const [server, session, authorization, fetcher] = service
-  const gone = disconnectSignal(response)
-  const fetchUntilGone: typeof fetcher = (url, init) => {
-    return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([gone, init.signal]) : gone })
-  }
-  return [server, session, authorization, fetchUntilGone]
-}
 
 function mail({ service }: SignedInExchange): ReadOnlyJmap {
   return new ReadOnlyJmap(...service)
