@@ -27,17 +27,13 @@ beforeEach(() => {
 afterEach(() => rmSync(directory, { recursive: true }))
 
 function vault({ settings = config, suppliedKey }: { settings?: typeof config; suppliedKey?: Buffer } = {}) {
-  return sessionStore(directory, settings, now, suppliedKey, (_, username) =>
-    username === 'allowed' ? customServer : undefined,
-  )!
+  return sessionStore(directory, settings, now, suppliedKey, {
+    record: ({ id }) => ({ id }),
+    resolve: ({ id }, username) => (username === 'allowed' && id === customServer.id ? customServer : undefined),
+  })!
 }
 
-const customServer = { ...config.servers[0]!, id: 'custom-1', custom: true, ...endpoints() }
-
-function endpoints() {
-  const endpoint = { host: 'a.com', port: 993, security: 'tls' } as const
-  return { imap: endpoint, smtp: endpoint }
-}
+const customServer = { ...config.servers[0]!, id: 'custom-1', custom: true }
 
 function signIn(changes: Partial<SignInSession> = {}): SignInSession {
   const jmap = { username: 'ada', uploads: new Map() } as unknown as JmapDiscovery

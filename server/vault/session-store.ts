@@ -3,7 +3,6 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import type { CustomProvider } from '../../shared/session.ts'
 import type { SessionAuth, SignInSession } from '../accounts/session-types.ts'
-import { customRecord } from '../bridge/other-provider.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { discoveryKeys } from '../jmap/discovery.ts'
@@ -35,8 +34,12 @@ export interface SessionVault {
   store: <Store>(name: string, opener: (path: string, key: Buffer) => Store) => Store
 }
 
-/** Gives the entry of a saved "Other mail provider", or nothing when the policy no longer allows it. */
-type ResolveCustom = (record: CustomProvider, username: string) => ServerEntry | undefined
+/** How the entry of an "Other mail provider" is saved and found again. */
+interface CustomEntries {
+  record: (server: ServerEntry) => CustomProvider
+  /** Nothing when the policy no longer allows the entry. */
+  resolve: (record: CustomProvider, username: string) => ServerEntry | undefined
+}
 
 interface SavedSignIn {
   serverId: string
@@ -55,7 +58,7 @@ export function sessionStore(
   config: AppConfig,
   now: () => number,
   suppliedKey: Buffer | undefined,
-  resolveCustom: ResolveCustom,
+  customEntries: CustomEntries,
 ): SessionVault | undefined {
   if (directory === undefined) return undefined
   mkdirSync(directory, { recursive: true, mode: 0o700 })
@@ -64,7 +67,7 @@ export function sessionStore(
   const file = sessionsFile(directory, key, config)
   const serverOf = ({ serverId, custom, jmap }: SavedSignIn) => {
     const configured = () => config.servers.find(({ id }) => id === serverId)
-    const server = custom ? resolveCustom(custom, jmap.username) : configured()
+    const server = custom ? customEntries.resolve(custom, jmap.username) : configured()
     return server?.id === serverId ? server : undefined
   }
   return {
@@ -79,7 +82,7 @@ export function sessionStore(
     },
     save(sessions) {
       const remembered = [...sessions].filter(([, { remember, expires }]) => remember && expires > now())
-      file.write(remembered.map(([id, session]) => [id, savedForm(session)]))
+      file.write(remembered.map(([id, session]) => [id, savedForm(session, customEntries)]))
     },
     store: (name, opener) => opener(join(directory, name), key),
   }
@@ -117,10 +120,13 @@ export function savedRows(file: VaultFile): [string, SavedSignIn][] | undefined 
   }
 }
 
-function savedForm({ server, jmap, auth, csrf, expires, connectionId }: SignInSession): SavedSignIn {
+function savedForm(
+  { server, jmap, auth, csrf, expires, connectionId }: SignInSession,
+  { record }: CustomEntries,
+): SavedSignIn {
   return {
     serverId: server.id,
-    ...(server.custom && { custom: customRecord(server) }),
+    ...(server.custom && { custom: record(server) }),
     connectionId,
     jmap: Object.fromEntries(discoveryKeys.map((key) => [key, jmap[key]])) as unknown as JmapDiscovery,
     auth,
