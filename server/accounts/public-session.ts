@@ -1,14 +1,13 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { customRecord } from '../bridge/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
-import { imageTrustSupported } from '../mail/image-trust.ts'
-import { tagCatalogSupported } from '../mail/tag-catalog.ts'
+import { keepsPrivateDocuments } from '../mail/inbox-document.ts'
 import type { SignInSession } from './session-types.ts'
 
 /** What the page may know of a connection: whose it is, and which features it switches on. */
 export function publicSession(session: SignInSession): PublicSession {
   const { server, jmap } = session
-  const mailAccounts = jmap.accounts.map(({ id }) => id)
+  const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => keepsPrivateDocuments(jmap, id))
   const drafts = server.drafts === true
   const mailActions = server.mailActions === true
   return {
@@ -28,8 +27,8 @@ export function publicSession(session: SignInSession): PublicSession {
     fileAccounts: jmap.fileAccounts,
     primaryFileAccountId: jmap.primaryFileAccountId,
     sharingAccounts: [],
-    tagCatalogAccounts: mailAccounts.filter((id) => tagCatalogSupported(jmap, id)),
-    imageTrustAccounts: mailAccounts.filter((id) => imageTrustSupported(jmap, id)),
+    tagCatalogAccounts: documentAccounts,
+    imageTrustAccounts: documentAccounts,
     calendarAvailabilityAccounts: [],
     readOnly: !drafts && !mailActions,
     draftsAvailable: drafts,

@@ -3,8 +3,6 @@ import type { ImageTrustRules } from '../../shared/organising.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
-export { keepsPrivateDocuments as imageTrustSupported } from './inbox-document.ts'
-
 const MOST_ENTRIES = 500
 const LONGEST_SENDER = 320
 const LONGEST_DOMAIN = 253

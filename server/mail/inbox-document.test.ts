@@ -1,20 +1,14 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type MailServer, startMailServer } from '../../mailserver/server.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../mailserver/server.ts'
 import { serviceFor } from '../jmap/testing.ts'
-import { ImageTrust, imageTrustRules, imageTrustSupported } from './image-trust.ts'
+import { ImageTrust, imageTrustRules } from './image-trust.ts'
+import { keepsPrivateDocuments } from './inbox-document.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-let mail: MailServer
-let service: ServiceArguments
-let accountId: string
-
-beforeAll(async () => {
-  mail = await startMailServer({ accounts: [anna], metadata: true, rateLimits: false })
-  service = await serviceFor(mail, anna)
-  accountId = mail.account(anna.login).id
-})
+const mail = await startMailServer({ accounts: [anna], metadata: true, rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
@@ -65,8 +59,8 @@ test('what grows beyond its limit in its stored form is refused, not locked in',
 test('an account without private documents is told so', async () => {
   const [server, session, ...rest] = service
   const plain = { ...session, capabilities: [] }
-  expect(imageTrustSupported(session, accountId)).toBe(true)
-  expect(imageTrustSupported(plain, accountId)).toBe(false)
+  expect(keepsPrivateDocuments(session, accountId)).toBe(true)
+  expect(keepsPrivateDocuments(plain, accountId)).toBe(false)
   await expect(new TagCatalog(server, plain, ...rest).read(accountId)).rejects.toMatchObject({
     code: 'TAG_CATALOG_UNAVAILABLE',
   })

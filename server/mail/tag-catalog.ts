@@ -4,8 +4,6 @@ import type { TagDefinition } from '../../shared/organising.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
-export { keepsPrivateDocuments as tagCatalogSupported } from './inbox-document.ts'
-
 const MOST_TAGS = 500
 const LONGEST_NAME = 80
 const FIELDS = ['keyword', 'name', 'color', 'hidden', 'parent']
