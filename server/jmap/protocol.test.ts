@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest'
 import type { ServerEntry } from '../config-types.ts'
-import { attachmentName } from './attachment-name.ts'
 import { type Fetcher, fetchBytes, fetchJson, trustedUrl } from './protocol.ts'
 
 const server: ServerEntry = {
@@ -99,18 +98,4 @@ describe('requests', () => {
       fetchJson(server, 'https://mail.test/', {}, answers(new Response('\ufeff{}')).fetcher),
     ).rejects.toMatchObject({ code: 'INVALID_RESPONSE' })
   })
-})
-
-test.each([
-  ['../../etc/passwd', 'passwd'],
-  ['C:\\mail\\a?.txt', 'a_.txt'],
-  ['COM1.txt', '_COM1.txt'],
-  ['con', '_con'],
-  ['console', 'console'],
-  ['', 'Attachment'],
-  [' ... ', 'Attachment'],
-  ['invoice\u202egpj.exe', 'invoice_gpj.exe'],
-  ['\u{1f4ce}'.repeat(200), '\u{1f4ce}'.repeat(180)],
-])('a download called %j is stored as %j', (given, stored) => {
-  expect(attachmentName(given)).toBe(stored)
 })

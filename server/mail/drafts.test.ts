@@ -1,27 +1,18 @@
 import { hash, randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../mailserver/server.ts'
 import type { DraftSaveInput } from '../../shared/drafts.ts'
-import type { WritingOptions } from '../../shared/mail.ts'
 import { SEND_PENDING } from '../../shared/mail-tags.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const PNG = bytes('89504e470d0a1a0a', 'hex')
-let mail: MailServer
-let service: ServiceArguments
-let accountId: string
-let options: WritingOptions
-
-beforeAll(async () => {
-  mail = await startMailServer({ accounts: [anna], rateLimits: false })
-  service = await serviceFor(mail, anna)
-  accountId = mail.account(anna.login).id
-  options = await drafts().writingOptions(accountId)
-})
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
+const options = await drafts().writingOptions(accountId)
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 

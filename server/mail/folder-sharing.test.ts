@@ -1,7 +1,6 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../mailserver/server.ts'
 import type { ShareDetail } from '../../shared/sharing.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { MailboxSharing } from './folder-sharing.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
@@ -11,15 +10,9 @@ const [anna, ben, cleo] = ['anna', 'ben', 'cleo'].map((name) => ({
   password: 'tavro',
   displayName: name,
 }))
-let mail: MailServer
-let service: ServiceArguments
-let accountId: string
-
-beforeAll(async () => {
-  mail = await startMailServer({ accounts: [anna!, ben!, cleo!], rateLimits: false })
-  service = await serviceFor(mail, anna!)
-  accountId = mail.account(anna!.login).id
-})
+const mail = await startMailServer({ accounts: [anna!, ben!, cleo!], rateLimits: false })
+const service = await serviceFor(mail, anna!)
+const accountId = mail.account(anna!.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 

@@ -1,23 +1,16 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../mailserver/faults.ts'
-import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { startMailServer } from '../../mailserver/server.ts'
 import type { Message } from '../../mailserver/store/messages.ts'
 import type { MembershipAction } from '../../shared/organising.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailActions } from './mail-actions.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-let mail: MailServer
-let service: ServiceArguments
-let accountId: string
-
-beforeAll(async () => {
-  mail = await startMailServer({ accounts: [anna], rateLimits: false })
-  service = await serviceFor(mail, anna)
-  accountId = mail.account(anna.login).id
-})
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 

@@ -1,20 +1,13 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type MailServer, startMailServer } from '../../mailserver/server.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../mailserver/server.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { IdentityActions } from './sender-identities.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-let mail: MailServer
-let service: ServiceArguments
-let accountId: string
-
-beforeAll(async () => {
-  mail = await startMailServer({ accounts: [anna], rateLimits: false })
-  service = await serviceFor(mail, anna)
-  accountId = mail.account(anna.login).id
-})
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 

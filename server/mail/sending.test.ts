@@ -1,25 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../mailserver/faults.ts'
-import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { startMailServer } from '../../mailserver/server.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../shared/drafts.ts'
 import type { ServerEntry } from '../config-types.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
 const HOUR = 3_600_000
-let mail: MailServer
-let service: ServiceArguments
-let accountId: string
-
-beforeAll(async () => {
-  mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
-  service = await serviceFor(mail, anna)
-  accountId = mail.account(anna.login).id
-})
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { attachmentName } from './attachment-name.ts'
+
+test.each([
+  ['../../etc/passwd', 'passwd'],
+  ['C:\\mail\\a?.txt', 'a_.txt'],
+  ['COM1.txt', '_COM1.txt'],
+  ['con', '_con'],
+  ['console', 'console'],
+  ['', 'Attachment'],
+  [' ... ', 'Attachment'],
+  ['invoice\u202egpj.exe', 'invoice_gpj.exe'],
+  ['\u{1f4ce}'.repeat(200), '\u{1f4ce}'.repeat(180)],
+])('a download called %j is stored as %j', (given, stored) => {
+  expect(attachmentName(given)).toBe(stored)
+})
