@@ -25,14 +25,23 @@ export function parseHtml(html: string): HTMLElement {
   write('<!doctype html><body>')
   const { body } = parsed
   const end = performance.now() + LONGEST_PARSE
-  for (let at = 0; at < source.length && performance.now() < end; ) {
+  let at = 0
+  while (at < source.length && performance.now() < end) {
     const next = source.indexOf('<', at + PIECE)
     const piece = source.slice(at, next < 0 ? undefined : next)
     write(piece)
     at += piece.length
   }
   close()
+  if (at < source.length) body.append(shortenedNote(parsed))
   return body
+}
+
+/** A busy machine can run out of time too: nobody should take the beginning of a message for all of it. */
+function shortenedNote(parsed: Document): HTMLElement {
+  const note = parsed.createElement('p')
+  note.textContent = 'This is a shortened preview of a long message.'
+  return note
 }
 
 /** The fragment belongs to a document without a window. Never move it into the page: its images would load. */

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { parseHtml } from './html-sanitizer.ts'
+
+test.each([
+  [
+    'a text that takes too long to parse says that it goes on',
+    '<a><b><i>',
+    'This is a shortened preview of a long message.',
+  ],
+  ['two megabytes of ordinary mail are read to the end', '<p style="color:red"><a href="#">Hello</a></p>', 'The end'],
+])('%s', (_, start, end) => {
+  const body = parseHtml(`${start.repeat(45_000)}<p>The end</p>`)
+  expect(body.lastElementChild?.textContent).toBe(end)
+})
