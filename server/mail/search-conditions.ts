@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, line, object } from '../../shared/json.ts'
 import type { SearchFields } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 
@@ -12,8 +12,6 @@ const TEXT_FIELDS = ['from', 'to', 'subject', 'mailboxId'] as const
 const DATE_FIELDS = ['after', 'before'] as const
 const FLAG_FIELDS = ['unread', 'starred', 'attachments'] as const
 const FIELDS = new Set<string>(['keyword', ...TEXT_FIELDS, ...DATE_FIELDS, ...FLAG_FIELDS])
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f]/
 
 /**
  * Turns the advanced-search form, as JSON text or as an object, into JMAP filter conditions.
@@ -38,7 +36,7 @@ function searchFields(raw: unknown): SearchFields {
     throw new Error('Invalid search options.')
   const given = (name: string) => fields[name] !== undefined
   if (given('keyword') && !validTagKeyword(fields.keyword)) throw new Error('Choose a valid tag.')
-  if (TEXT_FIELDS.some((name) => given(name) && !plainText(fields[name], LONGEST_TEXT[name])))
+  if (TEXT_FIELDS.some((name) => given(name) && fields[name] !== '' && !line(fields[name], LONGEST_TEXT[name])))
     throw new Error('Check the search fields.')
   if (DATE_FIELDS.some((name) => given(name) && fields[name] !== '' && !dateTime(fields[name])))
     throw new Error('Choose valid search dates.')
@@ -56,10 +54,6 @@ function parsed(raw: unknown): unknown {
   } catch {
     return undefined
   }
-}
-
-function plainText(value: unknown, longest: number): boolean {
-  return typeof value === 'string' && value.length <= longest && !CONTROL.test(value)
 }
 
 /** Whether text is a date and time that exists, in the one form that also sorts as text. */
