@@ -1,7 +1,8 @@
-import { pipeline } from 'node:stream/promises'
+import type { ServerResponse } from 'node:http'
+import { finished, pipeline } from 'node:stream/promises'
 import type { BlobDownload } from '../jmap/blob-streams.ts'
 import type { RangeHeaders } from '../jmap/download-ranges.ts'
-import { disconnectSignal, downloadHeaders } from './reply.ts'
+import { disconnectSignal, IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange } from './route.ts'
 
 export interface OpenDownload extends BlobDownload {
@@ -9,7 +10,10 @@ export interface OpenDownload extends BlobDownload {
   etag: string
 }
 
-/** Streams a stored file, or the range of it that the client asks for, under a plain name for old clients. */
+/**
+ * Streams a stored file, or the range of it that the client asks for.
+ * `fallback` is its plain name for clients that cannot read the other: "Attachment", "Download" or "File".
+ */
 export async function sendDownload(
   { request, response }: Exchange,
   fallback: string,
@@ -25,7 +29,7 @@ export async function sendDownload(
     if (signal.aborted) return
     const { name, status, length, etag, contentRange } = download
     response.writeHead(status, {
-      ...downloadHeaders({ fallback, name }, length),
+      ...downloadHeaders(fallback, name, length),
       'accept-ranges': 'bytes',
       etag,
       ...(contentRange && { 'content-range': contentRange }),
@@ -35,4 +39,32 @@ export async function sendDownload(
   } finally {
     download.cancel()
   }
+}
+
+/** Hands out a file that is held whole. It takes up memory, and a transfer slot, until the client has it or is gone. */
+export async function sendFile(
+  response: ServerResponse,
+  fallback: string,
+  { name, bytes }: { name: string; bytes: Buffer },
+): Promise<void> {
+  response.setTimeout(IDLE_TIMEOUT)
+  response.writeHead(200, downloadHeaders(fallback, name, bytes.length)).end(bytes)
+  await finished(response)
+}
+
+/** The headers under which stored bytes leave as a file that no browser will ever run. */
+function downloadHeaders(fallback: string, name: string, size: number): Record<string, string | number> {
+  return {
+    'content-type': 'application/octet-stream',
+    'content-disposition': `attachment; filename="${fallback}"; filename*=UTF-8''${percentEncoded(name)}`,
+    'content-length': size,
+    'content-security-policy': "sandbox; default-src 'none'",
+  }
+}
+
+function percentEncoded(name: string): string {
+  return encodeURIComponent(name.toWellFormed()).replace(
+    /[!'()*]/g,
+    (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`,
+  )
 }
