@@ -12,7 +12,6 @@ import { Store } from './store/store.ts'
 export interface MailServerOptions {
   /** Any free port unless given. */
   port?: number
-  host?: string
   accounts: readonly SeedAccount[]
   /** Offers the metadata extension, which the real server lacks. */
   metadata?: boolean
@@ -39,16 +38,15 @@ export interface MailServer {
 
 /** A JMAP server in memory that answers like the one Tavro is built for. */
 export async function startMailServer(options: MailServerOptions): Promise<MailServer> {
-  const host = options.host ?? '127.0.0.1'
   const clock = new Clock()
   const store = new Store(clock, options.accounts)
   const faults = new Faults()
   const service = new Service(store, faults, options)
   const server = createServer((request, response) => void service.serve(request, response))
   await new Promise<void>((listening, failed) => {
-    server.once('error', failed).listen(options.port ?? 0, host, listening)
+    server.once('error', failed).listen(options.port ?? 0, '127.0.0.1', listening)
   })
-  const url = `http://${host}:${(server.address() as AddressInfo).port}`
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   service.listensAt(url)
   const delivery = setInterval(() => store.outbox.settle(), 250).unref()
   return {

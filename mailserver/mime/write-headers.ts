@@ -1,10 +1,7 @@
 import { type JsonObject, object } from '../../shared/json.ts'
-import { fold, headerText } from '../samples/mime.ts'
+import { fold, headerText } from './write.ts'
 
 type Write = (value: never) => string
-
-const days = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
-const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
 /** Writes a value that a client gives in one of the parsed forms. */
 const forms: Record<string, Write> = {
@@ -40,11 +37,9 @@ export function octets(text: string): string {
 /** A time with its offset, as mail writes it. */
 export function dateHeader(time: string): string {
   const offset = /[+-]\d\d:\d\d$/.exec(time)?.[0] ?? '+00:00'
-  const minutes = Number(`${offset[0]}1`) * (Number(offset.slice(1, 3)) * 60 + Number(offset.slice(4)))
-  const local = new Date(Date.parse(time) + minutes * 60_000)
-  const clock = local.toISOString().slice(11, 19)
-  const date = `${local.getUTCDate()} ${months[local.getUTCMonth()]} ${local.getUTCFullYear()}`
-  return `${days[local.getUTCDay()]}, ${date} ${clock} ${offset.replace(':', '')}`
+  const local = new Date(time.replace(offset, 'Z'))
+  if (Number.isNaN(local.getTime())) throw new RangeError(`"${time}" is no time`)
+  return local.toUTCString().replace('GMT', offset.replace(':', ''))
 }
 
 function address(given: JsonObject): string {

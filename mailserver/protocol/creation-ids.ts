@@ -42,11 +42,18 @@ export function creationOrder(create: JsonObject, createdIds: ReadonlyMap<string
 
 /** The same, where every key must be known by now. */
 export function withKnownIds<Value>(value: Value, createdIds: ReadonlyMap<string, string>): Value {
-  return replaceCreationIds(value, (key) => {
-    const id = createdIds.get(key)
-    if (id === undefined) throw unknownKey(key)
-    return id
-  })
+  return replaceCreationIds(value, (key) => createdId(key, createdIds))
+}
+
+/** An id, where "#key" stands for what the client created under that key. */
+export function knownId(id: string, createdIds: ReadonlyMap<string, string>): string {
+  return id.startsWith('#') ? createdId(id.slice(1), createdIds) : id
+}
+
+function createdId(key: string, createdIds: ReadonlyMap<string, string>): string {
+  const id = createdIds.get(key)
+  if (id === undefined) throw unknownKey(key)
+  return id
 }
 
 export const unknownKey = (key: string) =>

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../shared/json.ts'
 import type { Context } from './context.ts'
+import { knownId } from './creation-ids.ts'
 import { MethodError } from './errors.ts'
 import { limits } from './limits.ts'
 
@@ -39,12 +40,4 @@ export function getObjects<Item extends { id: string }>(
     else notFound.push(id)
   }
   return { list, notFound }
-}
-
-/** An id, where "#key" stands for what the client created under that key. */
-export function knownId(id: string, createdIds: ReadonlyMap<string, string>): string {
-  if (!id.startsWith('#')) return id
-  const created = createdIds.get(id.slice(1))
-  if (created === undefined) throw new MethodError('invalidResultReference', `Nothing was created as ${id}.`)
-  return created
 }

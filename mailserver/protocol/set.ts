@@ -1,9 +1,8 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Context } from './context.ts'
-import { creationOrder, keysIn, replaceCreationIds, unknownKey } from './creation-ids.ts'
+import { creationOrder, keysIn, knownId, replaceCreationIds, unknownKey } from './creation-ids.ts'
 import { invalidProperties, MethodError, SetError } from './errors.ts'
-import { knownId } from './get.ts'
 import { limits } from './limits.ts'
 
 interface Writer {

@@ -1,4 +1,3 @@
-import type { SeedMessage } from '../seed.ts'
 import {
   type Entity,
   type File,
@@ -9,7 +8,8 @@ import {
   render,
   type TransferEncoding,
   textEntity,
-} from './mime.ts'
+} from '../mime/write.ts'
+import type { SeedMessage } from '../seed.ts'
 import type { Person } from './people.ts'
 
 /** A message as the samples tell it; `composeLetter` makes it mail. */

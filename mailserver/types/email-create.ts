@@ -1,24 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../mime/write-headers.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
-import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../samples/mime.ts'
-import { namedHeaders } from './email-properties.ts'
+import { namedHeaders, partDefaults } from './email-properties.ts'
 
 /** What a client's part may say beside its headers. */
-const partProperties = [
-  'partId',
-  'blobId',
-  'size',
-  'name',
-  'type',
-  'charset',
-  'disposition',
-  'cid',
-  'language',
-  'location',
-  'subParts',
-]
+const partProperties = [...partDefaults, 'subParts']
 
 /** Writes the message that an Email object describes. */
 export class MessageWriter {

@@ -63,7 +63,7 @@ export const presentedDefaults = [
   'attachments',
 ]
 
-const partDefaults = [
+export const partDefaults = [
   'partId',
   'blobId',
   'size',

@@ -1,4 +1,4 @@
-import { encodeText } from './charset.ts'
+import { encodeText } from './encode-text.ts'
 
 /** A MIME entity: a leaf with its body encoded, or a multipart with its boundaries in place. */
 export interface Entity {
