@@ -1,6 +1,6 @@
 import { messageOf } from '../lib/message-of.ts'
 import { randomId } from '../lib/random-id.ts'
-import { isSearch } from '../mail/saved-searches.ts'
+import { isSearch } from './is-search.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'

@@ -1,6 +1,7 @@
 import { object, text } from '../../shared/json.ts'
 import type { SearchFields } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
+import { hasSearchCriteria } from '../api/is-search.ts'
 import { randomId } from '../lib/random-id.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
@@ -31,15 +32,6 @@ const CRITERIA: Record<keyof SearchFields, (value: unknown) => boolean> = {
   unread: isSwitch,
   starred: isSwitch,
   attachments: isSwitch,
-}
-
-export function hasSearchCriteria(criteria: SearchFields): boolean {
-  return Object.values(criteria).some(Boolean)
-}
-
-/** Words or criteria look through all mail; without them a folder is listed. */
-export function isSearch(words: string, criteria: SearchFields): boolean {
-  return words.trim() !== '' || hasSearchCriteria(criteria)
 }
 
 /** Tells when a search is saved or removed, here or in another tab. */

@@ -2,12 +2,12 @@ import { useState } from 'react'
 import { conversationGrouping, LIST_DENSITY_OPTIONS, READING_LAYOUT_OPTIONS } from '../mail/preferences.ts'
 import { MESSAGE_TEXT_SIZES, useMessageTextSize } from '../mail/reader/message-text-size.ts'
 import { useMail } from '../mail/useMail.ts'
-import { WORKSPACE_STYLE_TITLES, WORKSPACE_STYLES, type WorkspaceStyle } from '../shell/workspaces.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
 import { useStoredPreference } from '../ui/stored-preference.ts'
+import { WORKSPACE_STYLE_TITLES, WORKSPACE_STYLES, type WorkspaceStyle } from '../ui/workspace-styles.ts'
 
 interface AppearanceSettingsProps {
   style: WorkspaceStyle

@@ -5,15 +5,18 @@ import { useMail } from '../mail/useMail.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { GlobalSearch } from './GlobalSearch.tsx'
 import { SAMPLE_THEMES, useTheme, writeTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
 import { useGroundClick } from './use-ground-click.ts'
 
 interface ClassicFrameProps {
+  /** The navigation of the mail workspace. */
   sidebar: ReactNode
   /** The workspaces. */
   children: ReactNode
+  onAccount?: () => void
   onSearch?: () => void
 }
 
@@ -29,7 +32,7 @@ const GROUND = [
 ]
 
 /** The frame before the workbench, for those who keep it. */
-export function ClassicFrame({ sidebar, children, onSearch }: ClassicFrameProps) {
+export function ClassicFrame({ sidebar, children, onAccount, onSearch }: ClassicFrameProps) {
   const inMail = useMail((mail) => mail.section === 'mail')
   const accountName = useMail((mail) => mail.accountName)
   const place = useMail(placeName)
@@ -41,7 +44,7 @@ export function ClassicFrame({ sidebar, children, onSearch }: ClassicFrameProps)
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same */}
       <div className={CLASS.app} onClick={click}>
-        {sidebar}
+        <ClassicSidebar onAccount={onAccount}>{sidebar}</ClassicSidebar>
         <main className={CLASS.workspace}>
           <header className={CLASS.topBar}>
             <IconButton name="panel-left" label="Show folders" className="mobile-menu" onClick={toggleSidebar} />

@@ -53,7 +53,8 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
       <OpenSettingsContext value={openSettings}>
         {style === 'classic' ? (
           <ClassicFrame
-            sidebar={<MailSidebar onAccount={manageAccount} onAllInboxes={onAllInboxes} />}
+            sidebar={<MailSidebar onAllInboxes={onAllInboxes} />}
+            onAccount={manageAccount}
             onSearch={openSearch}
           >
             <MailWorkspace />

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
-import { isWorkspaceStyle, type WorkspaceStyle } from './workspaces.ts'
+import { isWorkspaceStyle, type WorkspaceStyle } from '../ui/workspace-styles.ts'
 
 const KEY = 'tavro:workspace-style'
 const PARAMETER = 'workspace'

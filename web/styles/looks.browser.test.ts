@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { WORKSPACE_STYLES } from '../ui/workspace-styles.ts'
 import './index.css'
 
-const LOOKS = ['lucent', 'vector', 'ember', 'aperture', 'alloy', 'blend', 'fernhold', 'tavro']
 const WORDS = ['ink', 'ink-soft', 'ink-muted', 'accent-text']
 const SIGNALS = ['danger', 'warning', 'success']
 const LINES = ['field-line', 'focus']
@@ -43,7 +43,7 @@ function over(grounds: string[][], ...roles: string[]): string[][] {
   return grounds.flatMap((layers) => roles.flatMap(colorsOf).map((color) => [...layers, color]))
 }
 
-test.each(LOOKS)('%s can be read everywhere', (look) => {
+test.each(WORKSPACE_STYLES)('%s can be read everywhere', (look) => {
   document.body.dataset.concept = look
   const [ground] = colorsOf('ground')
   const room = colorsOf('backdrop').map((light) => [ground!, light])

@@ -3,7 +3,7 @@ export function BrandLockup() {
     <div role="img" aria-label="Tavro by Corvane Works" className="brand-lockup">
       <strong>Tavro</strong>
       <small>by Corvane Works</small>
-      <img src="../shell/brand/tavro-mark.svg" alt="" width={38} height={35} />
+      <img src="./brand/tavro-mark.svg" alt="" width={38} height={35} />
     </div>
   )
 }

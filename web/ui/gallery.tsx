@@ -6,6 +6,7 @@ import { type ReactNode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Alert } from './Alert.tsx'
 import { Avatar } from './Avatar.tsx'
+import { BrandLockup } from './BrandLockup.tsx'
 import { Dialog } from './Dialog.tsx'
 import { EmptyState } from './EmptyState.tsx'
 import { ICONS_BY_NAME, Icon } from './Icon.tsx'
@@ -16,8 +17,8 @@ import { SegmentedControl } from './SegmentedControl.tsx'
 import { SettingsBlock } from './SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow, SettingsSwitchRow } from './SettingsRow.tsx'
 import { StatusLine } from './StatusLine.tsx'
+import { WORKSPACE_STYLES } from './workspace-styles.ts'
 
-const LOOKS = ['lucent', 'vector', 'ember', 'aperture', 'alloy', 'blend', 'fernhold', 'tavro']
 const parameters = new URLSearchParams(location.search)
 const narrow = innerWidth <= 1000
 const nothing = () => {}
@@ -617,16 +618,6 @@ function ClassicFrame() {
   )
 }
 
-function BrandLockup() {
-  return (
-    <div className="brand-lockup" role="img" aria-label="Tavro by Corvane Works">
-      <strong>Tavro</strong>
-      <small>by Corvane Works</small>
-      <img src="./brand/tavro-mark.svg" width="38" height="35" alt="" />
-    </div>
-  )
-}
-
 function SignIn() {
   return (
     <>
@@ -727,7 +718,7 @@ function SettingsPage() {
           </header>
           <SettingsBlock title="Workspace style" scope="device">
             <div className="settings-styles">
-              {LOOKS.map((look) => (
+              {WORKSPACE_STYLES.map((look) => (
                 <button key={look} type="button" aria-pressed={look === document.body.dataset.concept}>
                   <span className={`settings-swatch swatch-${look}`}>
                     <i />

@@ -1,11 +1,11 @@
 import { text } from '../../../shared/json.ts'
 import type { KeywordAction, MembershipAction, MessageActionResult } from '../../../shared/organising.ts'
+import { isSearch } from '../../api/is-search.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
 import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../api/source.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
-import { hasSearchCriteria } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
 import { EMPTY_DRAFT, readSampleTexts, writeSampleTexts } from './sample-texts.ts'
@@ -85,7 +85,7 @@ export function sampleMailboxes(): MailFolder[] {
 /** A search looks through every folder. */
 export function filterSampleRows(rows: MailMessage[], query: MailQuery): MailMessage[] {
   const words = query.query.trim().toLocaleLowerCase()
-  const searching = words !== '' || hasSearchCriteria(query.search)
+  const searching = isSearch(query.query, query.search)
   const kept = rows.filter((row) => {
     if (!searching && !inMailbox(row, query.mailboxId)) return false
     const { filter } = query

@@ -1,7 +1,7 @@
+import { isSearch } from '../../api/is-search.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf } from '../../api/message-state.ts'
 import type { MailFolder, MailPage, MailQuery, MailSource } from '../../api/source.ts'
-import { isSearch } from '../saved-searches.ts'
 import { matchesSearchCriteria } from '../search-match.ts'
 import type { MailState, StoreCore } from './core.ts'
 

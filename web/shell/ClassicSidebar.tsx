@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react'
+import { ComposeButton } from '../mail/ComposeButton.tsx'
+import { useMail } from '../mail/useMail.ts'
+import { Avatar } from '../ui/Avatar.tsx'
+import { BrandLockup } from '../ui/BrandLockup.tsx'
+import { CLASS } from '../ui/class-names.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { IconButton } from '../ui/IconButton.tsx'
+import { useOpenSettings } from '../ui/open-settings.ts'
+import { WORKSPACES } from './workspaces.ts'
+
+interface ClassicSidebarProps {
+  /** Absent in the sample mailbox. */
+  onAccount?(): void
+  /** The navigation of the mail workspace. */
+  children: ReactNode
+}
+
+/** The left column of the classic frame. */
+export function ClassicSidebar({ onAccount, children }: ClassicSidebarProps) {
+  return (
+    <aside className={CLASS.sidebar} aria-label="Mailbox navigation">
+      <SidebarHead onAccount={onAccount} />
+      {children}
+      <SectionBar />
+    </aside>
+  )
+}
+
+function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
+  const { accountName, username, actionBusy, collapseSidebar, notify } = useMail()
+  return (
+    <>
+      <header>
+        <BrandLockup />
+        <IconButton name="panel-left-close" label="Collapse folders" onClick={collapseSidebar} />
+      </header>
+      <button
+        type="button"
+        className="account-control"
+        disabled={actionBusy}
+        onClick={onAccount ?? (() => notify('Personal sample mailbox.'))}
+      >
+        <span className="account-action-label">Manage account:</span>
+        <Avatar name={accountName} className="self">
+          {accountName.charAt(0).toUpperCase()}
+        </Avatar>
+        <strong title={accountName}>{accountName}</strong>
+        <small title={username}>{username}</small>
+        <Icon name="chevrons-up-down" />
+      </button>
+      <ComposeButton placement="sidebar" />
+    </>
+  )
+}
+
+function SectionBar() {
+  const section = useMail((mail) => mail.section)
+  const changeSection = useMail((mail) => mail.changeSection)
+  const openSettings = useOpenSettings()
+  return (
+    <nav className={CLASS.appNavigation} aria-label="Applications">
+      {WORKSPACES.map(({ id, name, icon }) => (
+        <button
+          key={id}
+          type="button"
+          aria-label={name}
+          title={name}
+          aria-current={id === section ? 'page' : undefined}
+          onClick={() => changeSection(id)}
+        >
+          <Icon name={icon} />
+        </button>
+      ))}
+      {openSettings && (
+        <button type="button" aria-label="Settings" title="Settings" onClick={() => openSettings()}>
+          <Icon name="settings-2" />
+        </button>
+      )}
+    </nav>
+  )
+}
