@@ -1,4 +1,4 @@
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -18,7 +18,7 @@ import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
 import { formatFileSize } from './format-file-size.ts'
 import { showInMessage } from './inline-images.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 export function ComposerAttachments() {
   const composer = useComposer()

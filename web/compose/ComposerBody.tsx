@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { rasterTypes } from '../../shared/raster-signature.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
@@ -9,7 +9,7 @@ import { addFiles, isSaveOpen } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import { addFormatting, isBlocked } from './composer-signature.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 const RichTextEditor = lazyPart(
   () => import('./editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),

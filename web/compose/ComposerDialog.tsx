@@ -17,7 +17,7 @@ import { load } from './opening.ts'
 import { pasteFiles } from './paste-files.ts'
 import { SenderSuggestion } from './SenderSuggestion.tsx'
 import { close, save } from './saving.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 export function ComposerDialog() {
   const composer = useComposer()

@@ -1,5 +1,5 @@
 import { discard, saveAsCopy } from './saving.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 /** What failed, and the ways on. */
 export function ComposerError() {

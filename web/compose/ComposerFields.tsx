@@ -4,7 +4,7 @@ import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'
 import { SenderFields } from './SenderFields.tsx'
 import { useAddressInput } from './use-address-input.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 const RECIPIENTS = [
   { field: 'to', label: 'To', name: 'Recipient' },

@@ -1,9 +1,9 @@
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Icon } from '../ui/Icon.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
 import { send, undoSend } from './sending.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 export function ComposerFooter() {
   const sendingEnabled = useMail((mail) => mail.writingOptions?.sendingEnabled === true)

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { FileButton } from '../ui/FileButton.tsx'
 import { addFiles, takesFiles } from './composer-files.ts'
 import { send } from './sending.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 /** Asks once about what a message usually has before it leaves without. */
 export function ComposerPrompt() {

@@ -1,7 +1,7 @@
 import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { isLocked } from './composer.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 const NOTIFICATIONS: Record<DeliveryOptions['notifications'], string> = {
   default: 'Server default',

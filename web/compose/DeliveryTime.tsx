@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { readUndoSendSeconds, UNDO_SEND_CHOICES, writeUndoSendSeconds } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { isLocked } from './composer.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 const DAY = 86_400
 

@@ -1,12 +1,12 @@
 import { useContext, useEffect, useState, useSyncExternalStore } from 'react'
 import { pageClock } from '../lib/clock.ts'
-import { MailControllerContext } from '../mail/useMail.ts'
+import { MailControllerContext } from '../mail/use-mail.ts'
 import { ComposerDialog } from './ComposerDialog.tsx'
 import { Composer } from './composer.ts'
 import { warnOfWaitingDrafts } from './in-tab-drafts.ts'
 import { keepOpened } from './opening.ts'
 import { keepSaved } from './saving.ts'
-import { ComposerContext } from './useComposer.ts'
+import { ComposerContext } from './use-composer.ts'
 import './composer.css'
 
 /** Writes mail in a signed-in mailbox. It opens and closes with the mail store. */

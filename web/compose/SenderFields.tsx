@@ -1,9 +1,9 @@
 import { wildcardIdentity } from '../../shared/mail-address.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { isLocked } from './composer.ts'
 import { changeMailbox, changeSender, senderOf } from './composer-sender.ts'
 import { senderName } from './sender.ts'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 export function SenderFields() {
   const composer = useComposer()

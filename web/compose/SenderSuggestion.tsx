@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { isLocked } from './composer.ts'
 import { changeSender, senderOf } from './composer-sender.ts'
 import { NewSenderDialog } from './sender-settings/NewSenderDialog.tsx'
-import { useComposer, useComposerState } from './useComposer.ts'
+import { useComposer, useComposerState } from './use-composer.ts'
 
 /** The message came to an address of the user's domain that is no sender yet; it can become one. */
 export function SenderSuggestion() {

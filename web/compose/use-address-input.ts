@@ -1,5 +1,5 @@
 import type { ClipboardEvent, ComponentProps } from 'react'
-import { useComposer } from './useComposer.ts'
+import { useComposer } from './use-composer.ts'
 
 /** What makes a field one for addresses with commas between them. */
 export function useAddressInput(): ComponentProps<'input'> {

@@ -1,6 +1,6 @@
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
-import { mayCompose, useMail } from './useMail.ts'
+import { mayCompose, useMail } from './use-mail.ts'
 
 interface ComposeButtonProps {
   placement: 'sidebar' | 'header'

@@ -6,7 +6,7 @@ import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { TagDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
-import { useMail } from './useMail.ts'
+import { useMail } from './use-mail.ts'
 import { followMessage, placeBeside } from './workspace-focus.ts'
 
 /** The list of messages and the open one. */

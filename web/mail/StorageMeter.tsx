@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { QuotaItem } from '../../shared/mail.ts'
 import { formatBytes } from '../lib/format-bytes.ts'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { useMail } from './useMail.ts'
+import { useMail } from './use-mail.ts'
 
 const ASK_AGAIN = 600_000
 

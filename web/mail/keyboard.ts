@@ -1,5 +1,5 @@
 import type { MailController } from './store/record.ts'
-import { mayCompose } from './useMail.ts'
+import { mayCompose } from './use-mail.ts'
 import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */

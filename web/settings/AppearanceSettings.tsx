@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { conversationGrouping, LIST_DENSITY_OPTIONS, READING_LAYOUT_OPTIONS } from '../mail/preferences.ts'
 import { MESSAGE_TEXT_SIZES, useMessageTextSize } from '../mail/reader/message-text-size.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'

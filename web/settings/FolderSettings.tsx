@@ -1,4 +1,4 @@
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'

@@ -10,7 +10,7 @@ import {
   writePreferPlainText,
   writeQuickReplyEnabled,
 } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsSelectRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'

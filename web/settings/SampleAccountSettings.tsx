@@ -1,5 +1,5 @@
 import { StorageSettingsBlock } from '../mail/StorageMeter.tsx'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'

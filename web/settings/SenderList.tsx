@@ -1,6 +1,6 @@
 import type { SenderIdentity } from '../../shared/mail.ts'
 import { senderName } from '../compose/sender.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'

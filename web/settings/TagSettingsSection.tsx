@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { tagScope, useAccountTags } from '../mail/tags/useTags.ts'
-import { useMail } from '../mail/useMail.ts'
+import { tagScope, useAccountTags } from '../mail/tags/use-tags.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
 import { TagSyncSettings } from './TagSyncSettings.tsx'

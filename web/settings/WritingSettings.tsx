@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { UNDO_SEND_CHOICES } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsSelectRow } from '../ui/SettingsRow.tsx'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { readUndoSendSeconds, writeUndoSendSeconds } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 
 /** How long a message can be taken back, for the account that the composer writes with. */
 export interface UndoSend {

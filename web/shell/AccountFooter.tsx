@@ -1,5 +1,5 @@
 import type { MailController } from '../mail/store/record.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { SettingsButton } from './SettingsButton.tsx'
 

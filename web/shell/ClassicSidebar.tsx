@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { ComposeButton } from '../mail/ComposeButton.tsx'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { BrandLockup } from '../ui/BrandLockup.tsx'
 import { CLASS } from '../ui/class-names.ts'

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { placeInList } from '../mail/workspace-focus.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'

@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { ComposeButton } from '../mail/ComposeButton.tsx'
 import type { MailController } from '../mail/store/record.ts'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { type ShellSlots, ShellSlotsContext } from '../ui/ShellSlot.tsx'

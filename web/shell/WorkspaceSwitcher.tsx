@@ -1,4 +1,4 @@
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
 import { WORKSPACES } from './workspaces.ts'

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import { useMail } from '../mail/useMail.ts'
+import { useMail } from '../mail/use-mail.ts'
 
 /** A click on the empty ground of the mail section leaves the open message. `ground` are the class names of that ground. */
 export function useGroundClick(ground: string[]): (event: MouseEvent) => void {

@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useId, useState } from 'react'
 import type { SenderIdentity } from '../../../shared/mail.ts'
 import { messageOf } from '../../lib/message-of.ts'
-import { useMail, useMailReader } from '../../mail/useMail.ts'
+import { useMail, useMailReader } from '../../mail/use-mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { senderName } from '../sender.ts'

@@ -7,7 +7,7 @@ import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { mailboxDescendants } from '../mailboxes.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import {
   accountLabel,
   deletingAction,

@@ -3,7 +3,7 @@ import { Icon, type IconProps } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import type { BulkKind } from '../store/record.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import type { Organize } from './row-actions.ts'
 
 interface BulkBarProps {

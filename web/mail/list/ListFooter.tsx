@@ -1,7 +1,7 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import type { MailController } from '../store/record.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { BulkBar } from './BulkBar.tsx'
 import type { Organize } from './row-actions.ts'
 

@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from 'react'
 import type { MessageFilter } from '../../../shared/mail.ts'
 import type { MailController } from '../store/record.ts'
 import { threadHasUnread } from '../threads.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { ListTools } from './ListTools.tsx'
 
 const FILTERS: [MessageFilter, string][] = [

@@ -3,7 +3,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import { LIST_DENSITY_OPTIONS, type ListDensity } from '../preferences.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 const SHORTEST_REFRESH = 700
 

@@ -8,7 +8,7 @@ import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
 import { TagChips } from '../tags/TagChips.tsx'
 import { threadBadgeCount, threadHasUnread } from '../threads.ts'
-import { useMail, useMailReader } from '../useMail.ts'
+import { useMail, useMailReader } from '../use-mail.ts'
 import { HighlightedText } from './HighlightedText.tsx'
 import { type Organize, rowActions } from './row-actions.ts'
 

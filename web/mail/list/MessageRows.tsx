@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react'
 import type { MailMessage } from '../../api/message.ts'
-import { useTagsFor } from '../tags/useTags.ts'
+import { useTagsFor } from '../tags/use-tags.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import type { Organize } from './row-actions.ts'

@@ -5,7 +5,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
 import { folderOptions } from '../folder-options.tsx'
 import type { MailController } from '../store/record.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 interface MoveLabelDialogProps {
   mode: 'move' | 'label'

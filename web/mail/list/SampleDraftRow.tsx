@@ -1,6 +1,6 @@
 import { Icon } from '../../ui/Icon.tsx'
 import { isEmptyDraft, type SampleDraft, useSampleTexts } from '../sample/sample-texts.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 /** The message that somebody began in the sample mailbox, while its Drafts folder is shown. */
 export function useSampleDraft(): SampleDraft | undefined {

@@ -1,6 +1,6 @@
 import type { MessageFile } from '../../api/message.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { attachmentPreviewFile } from './attachment-files.ts'
 
 interface AttachmentPreviewDialogProps {

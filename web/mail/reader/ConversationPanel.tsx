@@ -4,7 +4,7 @@ import type { MailConversationPage } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 /** The other messages of the open message's conversation, wherever they lie. */
 export function ConversationPanel() {

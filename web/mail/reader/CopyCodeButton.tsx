@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import type { OneTimeCode } from './one-time-code.ts'
 
 const SHOWN_FOR = 1_800

@@ -3,7 +3,7 @@ import { messageOf } from '../../lib/message-of.ts'
 import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 interface DownloadOriginalButtonProps {
   /** The message. */

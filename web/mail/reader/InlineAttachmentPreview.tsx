@@ -5,10 +5,10 @@ import { Alert } from '../../ui/Alert.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { attachmentFormat, attachmentPreviewFile } from './attachment-files.ts'
 import { ImagePreview } from './preview/ImagePreview.tsx'
-import { useObjectUrl } from './preview/useObjectUrl.ts'
+import { useObjectUrl } from './preview/use-object-url.ts'
 
 interface InlineAttachmentPreviewProps {
   file: MessageFile

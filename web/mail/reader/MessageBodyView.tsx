@@ -6,15 +6,15 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import type { FailedImages } from './frame-layout.ts'
 import { linkifyText } from './linkify-text.tsx'
 import { MessageFrame } from './MessageFrame.tsx'
 import { buildMessageDocument, hasRemoteImages } from './message-document.ts'
 import { useMessageTextSize } from './message-text-size.ts'
-import { useImageTrust } from './useImageTrust.ts'
-import { type EmbeddedImages, useInlineImages } from './useInlineImages.ts'
+import { useImageTrust } from './use-image-trust.ts'
+import { type EmbeddedImages, useInlineImages } from './use-inline-images.ts'
 
 interface MessageBodyViewProps {
   message: MailMessage

@@ -5,13 +5,13 @@ import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
-import type { OrganizeMode } from './useReaderActions.ts'
+import type { OrganizeMode } from './use-reader-actions.ts'
 
 const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
   soon: true,

@@ -1,7 +1,7 @@
 import type { Ref } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
 import { ReaderAttachments } from './ReaderAttachments.tsx'

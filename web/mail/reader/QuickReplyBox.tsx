@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { onQuickReplyChange, quickReplyKey, readQuickReply, writeQuickReply } from '../quick-replies.ts'
 import { readingPreferences, readQuickReplyEnabled } from '../reading-preferences.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 /** A reply that is begun under the message; the composer takes it over to send it or to go on with it. */
 export function QuickReplyBox({ message }: { message: MailMessage }) {

@@ -1,7 +1,7 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useMail } from '../useMail.ts'
-import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './useReaderActions.ts'
+import { useMail } from '../use-mail.ts'
+import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './use-reader-actions.ts'
 
 export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): void }) {
   const { trash, archive } = useReaderActions()

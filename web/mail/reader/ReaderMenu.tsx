@@ -2,11 +2,11 @@ import type { MailMessage } from '../../api/message.ts'
 import { Icon, type IconProps } from '../../ui/Icon.tsx'
 import { useOpenSettings } from '../../ui/open-settings.ts'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { domainOfAddress } from './image-trust-lists.ts'
 import { printMessage } from './print-message.ts'
-import { type OrganizeMode, useOrganizing, useReaderActions, useReplies, useTagging } from './useReaderActions.ts'
+import { type OrganizeMode, useOrganizing, useReaderActions, useReplies, useTagging } from './use-reader-actions.ts'
 
 interface ReaderMenuProps {
   message: MailMessage

@@ -1,9 +1,9 @@
 import type { Ref } from 'react'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { closeMessage } from '../workspace-focus.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
-import { type ReaderAction, useReaderActions } from './useReaderActions.ts'
+import { type ReaderAction, useReaderActions } from './use-reader-actions.ts'
 
 interface ReaderToolbarProps {
   /** Takes the display tools of the open message. */

@@ -1,6 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import { SampleReplyEditor } from '../sample/SampleReplyEditor.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { QuickReplyBox } from './QuickReplyBox.tsx'
 
 /** Where a reply to the open message is begun. */

@@ -7,7 +7,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { FilePreviewDialog } from '../dialogs.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
 
 interface TnefFilesPanelProps {

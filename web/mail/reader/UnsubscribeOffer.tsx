@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import type { MailController } from '../store/record.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { parseMailtoUrl } from './mailto.ts'
 
 interface Method {

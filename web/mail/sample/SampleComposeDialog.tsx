@@ -1,6 +1,6 @@
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Icon } from '../../ui/Icon.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { EMPTY_DRAFT, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
 import '../../compose/composer.css'
 

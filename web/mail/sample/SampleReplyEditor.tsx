@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { useSampleTexts, writeSampleReply } from './sample-texts.ts'
 
 /** A reply under a sample message, which is sent nowhere. */

@@ -6,8 +6,8 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { folderOptions } from '../folder-options.tsx'
 import { accountLabel } from '../folders/folder-form.ts'
-import { tagScope, useAccountTags } from '../tags/useTags.ts'
-import { useMail } from '../useMail.ts'
+import { tagScope, useAccountTags } from '../tags/use-tags.ts'
+import { useMail } from '../use-mail.ts'
 import { type SearchForm, searchCriteria, searchForm } from './search-form.ts'
 
 const LONGEST_TEXT = 500

@@ -2,7 +2,7 @@ import type { MouseEvent, ReactNode } from 'react'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 const DEEPEST = 5
 

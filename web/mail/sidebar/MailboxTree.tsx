@@ -4,7 +4,7 @@ import { Icon, type IconName } from '../../ui/Icon.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import type { FolderIntent } from '../folders/folder-form.ts'
 import { mailboxMenuItems, type VisibleMailboxRow, visibleMailboxRows } from '../mailboxes.ts'
-import { useMailReader } from '../useMail.ts'
+import { useMailReader } from '../use-mail.ts'
 import { FolderRow, folderIcon } from './FolderRow.tsx'
 
 interface MailboxTreeProps {

@@ -1,6 +1,6 @@
 import { Icon } from '../../ui/Icon.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 export function SavedSearches() {
   const searches = useMail((mail) => mail.savedSearches)

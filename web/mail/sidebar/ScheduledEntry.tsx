@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 const ScheduledDialog = lazyPart(
   () => import('../../compose/ScheduledDialog.tsx').then((module) => module.ScheduledDialog),

@@ -4,11 +4,11 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor } from './tag-colors.ts'
 import { createTagDefinition } from './tag-list.ts'
-import { tagScope, useAccountTags } from './useTags.ts'
+import { tagScope, useAccountTags } from './use-tags.ts'
 
 const MOST_MESSAGES = 500
 const NEW = 'new'

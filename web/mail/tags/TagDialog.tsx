@@ -5,7 +5,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { TagDiscovery } from './TagDiscovery.tsx'
 import { TagSyncPanel } from './TagSyncPanel.tsx'
@@ -19,7 +19,7 @@ import {
   tagDescendants,
   validateTagAppearance,
 } from './tag-list.ts'
-import { tagScope, useAccountTags } from './useTags.ts'
+import { tagScope, useAccountTags } from './use-tags.ts'
 
 const INDENT = 14
 const DEEPEST = 5

@@ -6,11 +6,11 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import { validateTagAppearance } from './tag-list.ts'
-import { useAccountTags } from './useTags.ts'
+import { useAccountTags } from './use-tags.ts'
 
 interface TagEditorProps {
   scope: string

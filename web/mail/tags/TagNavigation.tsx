@@ -7,10 +7,10 @@ import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-pr
 import { TagEditor } from '../dialogs.ts'
 import { NavigationHeading } from '../sidebar/NavigationHeading.tsx'
 import { visibleRows } from '../tree-rows.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { tagColorStyle } from './tag-colors.ts'
 import { flattenTagTree } from './tag-list.ts'
-import { tagScope, useAccountTags } from './useTags.ts'
+import { tagScope, useAccountTags } from './use-tags.ts'
 
 const INDENT = 14
 const DEEPEST = 6

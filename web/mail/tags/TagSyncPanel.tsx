@@ -2,8 +2,8 @@ import { useState } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
-import { useMail } from '../useMail.ts'
-import type { AccountTags } from './useTags.ts'
+import { useMail } from '../use-mail.ts'
+import type { AccountTags } from './use-tags.ts'
 
 interface TagSyncPanelProps extends AccountTags {
   /** Forms that were filled in from the old list begin anew. */

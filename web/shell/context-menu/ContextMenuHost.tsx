@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { useMailReader } from '../../mail/useMail.ts'
+import { useMailReader } from '../../mail/use-mail.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'

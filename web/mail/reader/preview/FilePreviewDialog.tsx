@@ -8,7 +8,7 @@ import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { FileText } from './FileText.tsx'
 import { ImagePreview } from './ImagePreview.tsx'
 import { MediaPreview } from './MediaPreview.tsx'
-import { useObjectUrl } from './useObjectUrl.ts'
+import { useObjectUrl } from './use-object-url.ts'
 
 export type PreviewFile = PreviewableFile
 

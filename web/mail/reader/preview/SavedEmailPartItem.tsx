@@ -3,7 +3,7 @@ import { previewFormatOf } from '../../../api/preview.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { FilePreviewDialog, type PreviewFile } from './FilePreviewDialog.tsx'
 import type { SavedEmailPart } from './saved-email.ts'
-import { useObjectUrl } from './useObjectUrl.ts'
+import { useObjectUrl } from './use-object-url.ts'
 
 export function SavedEmailPartItem({ part }: { part: SavedEmailPart }) {
   const [open, setOpen] = useState(false)

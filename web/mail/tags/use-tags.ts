@@ -4,7 +4,7 @@ import type { TagDefinition } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { MailController } from '../store/record.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 import { TagCatalog } from './tag-catalog.ts'
 import { mergeTagKeywords } from './tag-list.ts'
 

@@ -1,5 +1,5 @@
 import type { BulkKind } from '../store/record.ts'
-import { useMail } from '../useMail.ts'
+import { useMail } from '../use-mail.ts'
 
 export interface ReaderAction {
   label: string
