@@ -8,8 +8,8 @@ import {
   writeQuickReplyEnabled,
   writeUndoSendSeconds,
 } from './reading-preferences.ts'
-import { readSavedSearches, withSavedSearch, writeSavedSearches } from './saved-searches.ts'
-import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
+import { readSavedSearches, withSavedSearch, writeSavedSearches } from './search/saved-searches.ts'
+import { isoToSearchDate, searchDateToIso } from './search/search-dates.ts'
 
 beforeEach(() => localStorage.clear())
 afterEach(() => vi.restoreAllMocks())

@@ -1,7 +1,7 @@
 import { pageClock } from '../lib/clock.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../mail/preferences.ts'
 import { readingPreferences } from '../mail/reading-preferences.ts'
-import { savedSearchChanges } from '../mail/saved-searches.ts'
+import { savedSearchChanges } from '../mail/search/saved-searches.ts'
 import type { StorePage } from '../mail/store/core.ts'
 import { CLASS } from '../ui/class-names.ts'
 

@@ -6,7 +6,7 @@ import { foldersOf, stateOf } from '../../api/message-state.ts'
 import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../api/source.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
-import { matchesSearchCriteria } from '../search-match.ts'
+import { matchesSearchCriteria } from '../search/search-match.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
 import { EMPTY_DRAFT, readSampleTexts, writeSampleTexts } from './sample-texts.ts'
 

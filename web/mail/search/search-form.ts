@@ -1,6 +1,6 @@
 import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
 import type { MailFolder } from '../../api/source.ts'
-import { isoToSearchDate, searchDateToIso } from '../search-dates.ts'
+import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
 
 /** What the fields of the search dialog hold; dates as "2026-05-10". */
 export interface SearchForm {

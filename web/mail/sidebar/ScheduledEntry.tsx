@@ -4,7 +4,7 @@ import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useMail } from '../use-mail.ts'
 
 const ScheduledDialog = lazyPart(
-  () => import('../../compose/ScheduledDialog.tsx').then((module) => module.ScheduledDialog),
+  () => import('../scheduled/ScheduledDialog.tsx').then((module) => module.ScheduledDialog),
   'Opening scheduled mail...',
 )
 

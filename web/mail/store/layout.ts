@@ -2,7 +2,7 @@ import type { SearchFields } from '../../../shared/mail.ts'
 import type { MailSource } from '../../api/source.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
-import { readSavedSearches, withSavedSearch, writeSavedSearches } from '../saved-searches.ts'
+import { readSavedSearches, withSavedSearch, writeSavedSearches } from '../search/saved-searches.ts'
 import type { MailState, StoreCore } from './core.ts'
 
 /** The choices of this device that the mail screens follow. */

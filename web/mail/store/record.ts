@@ -14,7 +14,7 @@ import type {
 } from '../../api/source.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
 import type { MailtoFields } from '../reader/mailto.ts'
-import type { SavedSearch } from '../saved-searches.ts'
+import type { SavedSearch } from '../search/saved-searches.ts'
 
 /**
  * What the mail screens read and do. Every change gives a new record; its functions stay the same for the life of the

@@ -2,7 +2,7 @@ import { isSearch } from '../../api/is-search.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf } from '../../api/message-state.ts'
 import type { MailFolder, MailPage, MailQuery, MailSource } from '../../api/source.ts'
-import { matchesSearchCriteria } from '../search-match.ts'
+import { matchesSearchCriteria } from '../search/search-match.ts'
 import type { MailState, StoreCore } from './core.ts'
 
 type View = Pick<MailState, 'folder' | 'query' | 'searchCriteria' | 'filter' | 'reverse' | 'grouped'>

@@ -1,9 +1,9 @@
-import { object, text } from '../../shared/json.ts'
-import type { SearchFields } from '../../shared/mail.ts'
-import { validTagKeyword } from '../../shared/mail-tags.ts'
-import { hasSearchCriteria } from '../api/is-search.ts'
-import { randomId } from '../lib/random-id.ts'
-import { onPreferenceChange } from '../ui/stored-preference.ts'
+import { object, text } from '../../../shared/json.ts'
+import type { SearchFields } from '../../../shared/mail.ts'
+import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import { hasSearchCriteria } from '../../api/is-search.ts'
+import { randomId } from '../../lib/random-id.ts'
+import { onPreferenceChange } from '../../ui/stored-preference.ts'
 
 export interface SavedSearch {
   id: string

@@ -1,5 +1,5 @@
-import type { SearchFields } from '../../shared/mail.ts'
-import type { MailMessage } from '../api/message.ts'
+import type { SearchFields } from '../../../shared/mail.ts'
+import type { MailMessage } from '../../api/message.ts'
 
 /** Whether a message meets every criterion that is set. */
 export function matchesSearchCriteria(message: MailMessage, criteria: SearchFields): boolean {

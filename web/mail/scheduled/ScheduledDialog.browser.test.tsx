@@ -1,9 +1,9 @@
-import '../styles/index.css'
+import '../../styles/index.css'
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import type { ScheduledItem, ScheduledPage } from '../../shared/drafts.ts'
-import type { LiveSource } from '../api/source.ts'
-import { withMail } from '../mail/reader/test-mail.ts'
+import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
+import type { LiveSource } from '../../api/source.ts'
+import { withMail } from '../reader/test-mail.ts'
 import { ScheduledDialog } from './ScheduledDialog.tsx'
 
 const item = (id: string, parts: Partial<ScheduledItem> = {}): ScheduledItem => ({
