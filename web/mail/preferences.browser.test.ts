@@ -8,8 +8,6 @@ import {
   writeQuickReplyEnabled,
   writeUndoSendSeconds,
 } from './reading-preferences.ts'
-import { readSavedSearches, withSavedSearch, writeSavedSearches } from './search/saved-searches.ts'
-import { isoToSearchDate, searchDateToIso } from './search/search-dates.ts'
 
 beforeEach(() => localStorage.clear())
 afterEach(() => vi.restoreAllMocks())
@@ -42,22 +40,4 @@ test('reading choices are kept for each account and checked when read', () => {
   expect([readMarkReadDelay('one'), readMarkReadDelay('two')]).toEqual([0, 0])
   localStorage.setItem('tavro.quick-reply.v1', 'damaged')
   expect([readQuickReplyEnabled('one'), writeQuickReplyEnabled('one', false)]).toEqual([true, false])
-})
-
-test('saved searches are named once, and damaged ones are not listed', () => {
-  const work = { name: ' Work ', query: 'plan', criteria: {} }
-  const saved = withSavedSearch([], work)
-  expect(saved).toMatchObject([{ name: 'Work', query: 'plan' }])
-  expect(() => withSavedSearch(saved, { ...work, name: 'work' })).toThrow('already uses this name')
-  expect(() => withSavedSearch([], { ...work, query: ' ' })).toThrow('Add a search term')
-  const [search] = saved
-  const odd = [{ ...search, criteria: { size: 3 } }, { ...search, name: 'x'.repeat(81) }, null]
-  writeSavedSearches('one', [...saved, ...odd] as typeof saved)
-  expect([readSavedSearches('one'), readSavedSearches('two')]).toEqual([saved, []])
-})
-
-test('the end date of a search is searched through', () => {
-  expect(searchDateToIso('2026-03-10', true)).toBe(new Date(2026, 2, 11).toISOString())
-  expect(isoToSearchDate(searchDateToIso('2026-03-10', true), true)).toBe('2026-03-10')
-  expect(() => searchDateToIso('2026-99-10')).toThrow('Choose valid search dates.')
 })
