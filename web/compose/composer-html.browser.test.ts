@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { mergeSavedAttachments, sniffInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { markReferencedImages, sanitizeComposerHtml } from './composer-html.ts'
-import { isStoredUnchanged } from './server-rules.ts'
+import { isStoredUnchanged } from './test-server-rules.ts'
 
 const file = { blobId: 'b1', size: 3, name: 'photo.png', type: 'image/png' }
 const photo: ComposerAttachment = { ...file, cid: 'photo@tavro.test' }

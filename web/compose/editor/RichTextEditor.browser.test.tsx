@@ -5,7 +5,7 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { htmlSanitizer } from '../../api/html-sanitizer.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { isStoredUnchanged } from '../server-rules.ts'
+import { isStoredUnchanged } from '../test-server-rules.ts'
 import { RichTextEditor, type RichTextEditorProps, type RichTextHandle } from './RichTextEditor.tsx'
 
 /** Hands back what it gets, as the composer does. */

@@ -4,7 +4,7 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
 import { ApiError } from '../../api/request.ts'
-import { withMail } from '../../mail/reader/test-mail.ts'
+import { withMail } from '../../mail/test-mail.ts'
 import { NewSenderDialog } from './NewSenderDialog.tsx'
 import { SenderSettingsDialog } from './SenderSettingsDialog.tsx'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { testMessage, withMail } from '../test-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
-import { testMessage, withMail } from './test-mail.ts'
 
 test('the list stays while messages of one conversation are opened, and starts anew with another', async () => {
   const items = ['m1', 'm2'].map((id) => testMessage({ id }))

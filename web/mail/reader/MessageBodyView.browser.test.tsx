@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { HOSTILE } from './hostile-message.ts'
+import { testMessage, withMail } from '../test-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
-import { testMessage, withMail } from './test-mail.ts'
+import { HOSTILE } from './test-hostile-message.ts'
 
 beforeEach(() => localStorage.clear())
 

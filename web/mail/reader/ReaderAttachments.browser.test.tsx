@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { MessageFile } from '../../api/message.ts'
+import { testMessage, withMail } from '../test-mail.ts'
 import { ReaderAttachments } from './ReaderAttachments.tsx'
-import { testMessage, withMail } from './test-mail.ts'
 
 const MIB = 1_048_576
 const GIF = Uint8Array.fromBase64('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7')

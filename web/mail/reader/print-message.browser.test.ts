@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { testMessage } from '../test-mail.ts'
 import { buildMessageDocument } from './message-document.ts'
 import { buildPrintDocument } from './print-message.ts'
-import { testMessage } from './test-mail.ts'
 
 test('prints the document that is shown, with a header that cannot break out', () => {
   const message = testMessage({ subject: '<img src=x onerror=x()>' })

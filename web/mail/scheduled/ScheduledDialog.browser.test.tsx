@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
 import type { LiveSource } from '../../api/source.ts'
-import { withMail } from '../reader/test-mail.ts'
+import { withMail } from '../test-mail.ts'
 import { ScheduledDialog } from './ScheduledDialog.tsx'
 
 const item = (id: string, parts: Partial<ScheduledItem> = {}): ScheduledItem => ({

@@ -1,7 +1,7 @@
 import { createElement, type ReactNode } from 'react'
-import type { MailMessage } from '../../api/message.ts'
-import type { MailController } from '../store/record.ts'
-import { MailControllerContext } from '../use-mail.ts'
+import type { MailMessage } from '../api/message.ts'
+import type { MailController } from './store/record.ts'
+import { MailControllerContext } from './use-mail.ts'
 
 /** A message for the reader's tests. */
 export function testMessage(fields: Partial<MailMessage> = {}): MailMessage {
