@@ -4,6 +4,7 @@ import { concerns, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
+import { readStored, store } from '../lib/browser-storage.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
 import { forgetNavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -51,7 +52,7 @@ const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign i
 
 /** The mailboxes that this browser is signed in to: the state of the page around the workspace, and what changes it. */
 export class Connections {
-  #state = initialState(readStartupMailbox(), readPendingSignOuts(), keptInBrowser(ALL_INBOXES_KEY) === 'true')
+  #state = initialState(readStartupMailbox(), readPendingSignOuts(), readStored(ALL_INBOXES_KEY) === 'true')
   readonly #listeners = new Set<() => void>()
   #configRequest = new AbortController()
   #repeat: ReturnType<typeof setTimeout> | undefined
@@ -226,7 +227,7 @@ export class Connections {
   #set(change: Partial<ConnectionState>): void {
     const { allInboxes } = this.#state
     this.#state = { ...this.#state, ...change }
-    if (this.#state.allInboxes !== allInboxes) keepInBrowser(ALL_INBOXES_KEY, String(!allInboxes))
+    if (this.#state.allInboxes !== allInboxes) store(ALL_INBOXES_KEY, String(!allInboxes))
     for (const listener of this.#listeners) listener()
   }
 
@@ -257,7 +258,7 @@ export class Connections {
     this.#openLate = undefined
     const addressed = addressParameter('connectionId')
     const startup = addressed === null ? this.#state.startupMailbox : null
-    const wanted = addressed ?? startup?.connectionId ?? keptInBrowser(LAST_CONNECTION_KEY)
+    const wanted = addressed ?? startup?.connectionId ?? readStored(LAST_CONNECTION_KEY)
     const asked = addressed !== null || startup !== null
     try {
       const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
@@ -292,7 +293,7 @@ export class Connections {
     this.#set(opened(this.#state, session, account))
     this.#rememberAccount()
     dropAddressParameter('connectionId')
-    keepInBrowser(LAST_CONNECTION_KEY, session.connectionId)
+    store(LAST_CONNECTION_KEY, session.connectionId)
     const { startupMailbox } = this.#state
     const { connectionId } = session
     // The chosen mailbox was signed in to again, under another connection.
@@ -364,23 +365,6 @@ function isSignInOf(one: PendingSignOut, other: PendingSignOut): boolean {
 /** The account that was shown last, when a mailbox has several. */
 function accountMemory(session: PublicSession) {
   return openNavigationMemory<{ accountId: string }>(connectionKey(session), 'connection')
-}
-
-function keptInBrowser(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-/** What cannot be stored holds while the page is open. */
-function keepInBrowser(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // The next visit begins without it.
-  }
 }
 
 function idleNotice(minutes: number): string {

@@ -1,3 +1,5 @@
+import { readStored, store } from '../lib/browser-storage.ts'
+
 /** Minutes without activity after which this device signs out; 0 for never. */
 export const IDLE_SIGNOUT_CHOICES = [0, 15, 30, 60, 240, 480]
 export const IDLE_ACTIVITY_WRITE_MS = 10_000
@@ -62,11 +64,8 @@ export function watchIdle(minutes: number, warn: (seconds: number | null) => voi
     own = Date.now()
     if (!force && own - written < IDLE_ACTIVITY_WRITE_MS) return
     written = own
-    try {
-      localStorage.setItem(LAST_ACTIVITY_KEY, String(own))
-    } catch {
-      // This tab still counts its own activity.
-    }
+    // Where the browser refuses, this tab still counts its own activity.
+    store(LAST_ACTIVITY_KEY, String(own))
   }
   const check = () => {
     const phase = idlePhase(Date.now(), Math.max(own, readLastActivity()), minutes)
@@ -108,10 +107,6 @@ export function watchIdle(minutes: number, warn: (seconds: number | null) => voi
 }
 
 function storedNumber(key: string): number {
-  try {
-    const number = Number(localStorage.getItem(key))
-    return Number.isFinite(number) ? number : 0
-  } catch {
-    return 0
-  }
+  const number = Number(readStored(key))
+  return Number.isFinite(number) ? number : 0
 }

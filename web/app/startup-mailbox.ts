@@ -1,4 +1,5 @@
 import type { PublicSession } from '../../shared/session.ts'
+import { readStoredObject, store } from '../lib/browser-storage.ts'
 
 /** The mailbox that the user wants to see first, on this device. */
 export interface StartupMailbox {
@@ -20,22 +21,14 @@ export function isConnectionId(value: unknown): value is string {
 }
 
 export function readStartupMailbox(): StartupMailbox | null {
-  try {
-    return startupMailbox(JSON.parse(localStorage.getItem(KEY) ?? 'null'))
-  } catch {
-    return null
-  }
+  const { connectionId, serverId, username, accountId } = readStoredObject(KEY)
+  if (!isConnectionId(connectionId) || !isName(serverId) || !isName(username) || !isName(accountId)) return null
+  return { connectionId, serverId, username, accountId }
 }
 
 /** False when the browser refused to store it. */
 export function saveStartupMailbox(mailbox: StartupMailbox | null): boolean {
-  try {
-    if (mailbox) localStorage.setItem(KEY, JSON.stringify(mailbox))
-    else localStorage.removeItem(KEY)
-    return true
-  } catch {
-    return false
-  }
+  return store(KEY, mailbox && JSON.stringify(mailbox))
 }
 
 export function sameMailboxIdentity(one: Identity, other: Identity): boolean {
@@ -46,12 +39,6 @@ export function sameMailboxIdentity(one: Identity, other: Identity): boolean {
 export function startupAccountFor(mailbox: StartupMailbox | null, session: PublicSession): string | undefined {
   if (mailbox?.connectionId !== session.connectionId || !sameMailboxIdentity(mailbox, session)) return undefined
   return session.accounts.find(({ id }) => id === mailbox.accountId)?.id
-}
-
-function startupMailbox(stored: Partial<Record<keyof StartupMailbox, unknown>> | null): StartupMailbox | null {
-  const { connectionId, serverId, username, accountId } = stored ?? {}
-  if (!isConnectionId(connectionId) || !isName(serverId) || !isName(username) || !isName(accountId)) return null
-  return { connectionId, serverId, username, accountId }
 }
 
 function isName(value: unknown): value is string {

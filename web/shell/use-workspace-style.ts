@@ -1,4 +1,6 @@
 import { useLayoutEffect, useState } from 'react'
+import { readStored, store } from '../lib/browser-storage.ts'
+import { addressParameter } from '../lib/page-address.ts'
 import { isWorkspaceStyle, type WorkspaceStyle } from '../ui/workspace-styles.ts'
 
 const KEY = 'tavro:workspace-style'
@@ -13,11 +15,7 @@ export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) =>
     document.body.dataset.concept = style
     document.body.classList.add('connected-workbench')
     nameInAddress(style)
-    try {
-      localStorage.setItem(KEY, style)
-    } catch {
-      // It holds while the page is open.
-    }
+    store(KEY, style)
     return () => {
       delete document.body.dataset.concept
       document.body.classList.remove('connected-workbench')
@@ -28,16 +26,8 @@ export function useWorkspaceStyle(): [WorkspaceStyle, (style: WorkspaceStyle) =>
 }
 
 function firstStyle(): WorkspaceStyle {
-  const style = new URLSearchParams(location.search).get(PARAMETER) ?? storedStyle()
+  const style = addressParameter(PARAMETER) ?? readStored(KEY)
   return isWorkspaceStyle(style) ? style : 'lucent'
-}
-
-function storedStyle(): string | null {
-  try {
-    return localStorage.getItem(KEY)
-  } catch {
-    return null
-  }
 }
 
 function nameInAddress(style: WorkspaceStyle): void {

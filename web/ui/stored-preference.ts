@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { readStored, store } from '../lib/browser-storage.ts'
 
 /** A choice kept in this browser. Its own tab follows through a window event, other tabs through the storage notice. */
 export interface StoredPreference<T> {
@@ -9,7 +10,7 @@ export interface StoredPreference<T> {
 }
 
 /** `parse` judges the stored text (null when there is none) and gives the default for what it does not know. */
-export function storedPreference<T extends string | boolean>(
+export function storedPreference<T extends string | number | boolean>(
   key: string,
   parse: (stored: string | null) => T,
   event = `${key}:changed`,
@@ -17,15 +18,10 @@ export function storedPreference<T extends string | boolean>(
   let unstored: T | undefined
   return {
     read() {
-      if (unstored !== undefined) return unstored
-      try {
-        return parse(localStorage.getItem(key))
-      } catch {
-        return parse(null)
-      }
+      return unstored ?? parse(readStored(key))
     },
     write(value) {
-      unstored = store(key, value) ? undefined : value
+      unstored = store(key, textOf(value)) ? undefined : value
       window.dispatchEvent(new CustomEvent(event, { detail: value }))
       return unstored === undefined
     },
@@ -33,13 +29,8 @@ export function storedPreference<T extends string | boolean>(
   }
 }
 
-function store(key: string, value: string | boolean): boolean {
-  try {
-    localStorage.setItem(key, typeof value === 'boolean' ? (value ? 'on' : 'off') : value)
-    return true
-  } catch {
-    return false
-  }
+function textOf(value: string | number | boolean): string {
+  return typeof value === 'boolean' ? (value ? 'on' : 'off') : String(value)
 }
 
 export function useStoredPreference<T>(preference: StoredPreference<T>): T {

@@ -1,4 +1,5 @@
 import type { DraftScope } from '../../api/draft-scope.ts'
+import { readStoredObject, store } from '../../lib/browser-storage.ts'
 import type { ReplyMode } from '../../mail/store/record.ts'
 
 /** When a signature goes into a new message by itself, and on which side of what is quoted. */
@@ -13,24 +14,13 @@ const SIGNATURE_PREFERENCES_KEY = 'tavro.signature-preferences.v1:'
 const DEFAULT: SignaturePreferences = { newMessages: true, replies: true, forwards: true, placement: 'before' }
 
 export function readSignaturePreferences(scope: DraftScope): SignaturePreferences {
-  if (!scope) return DEFAULT
-  try {
-    return soundPreferences(JSON.parse(localStorage.getItem(SIGNATURE_PREFERENCES_KEY + scope) ?? 'null')) ?? DEFAULT
-  } catch {
-    return DEFAULT
-  }
+  return (scope && soundPreferences(readStoredObject(SIGNATURE_PREFERENCES_KEY + scope))) || DEFAULT
 }
 
 /** False when nothing was stored. */
 export function writeSignaturePreferences(scope: DraftScope, preferences: SignaturePreferences): boolean {
   const sound = soundPreferences(preferences)
-  if (!scope || !sound) return false
-  try {
-    localStorage.setItem(SIGNATURE_PREFERENCES_KEY + scope, JSON.stringify(sound))
-    return true
-  } catch {
-    return false
-  }
+  return scope !== '' && sound !== undefined && store(SIGNATURE_PREFERENCES_KEY + scope, JSON.stringify(sound))
 }
 
 /** Whether a message of this kind is signed by itself; a new message has no mode. */
@@ -42,8 +32,10 @@ export function signatureWantedFor(
   return mode === 'forward' ? forwards : replies
 }
 
-function soundPreferences(value: Partial<SignaturePreferences> | null): SignaturePreferences | undefined {
-  const { newMessages, replies, forwards, placement } = value ?? {}
+function soundPreferences(
+  value: Partial<Record<keyof SignaturePreferences, unknown>>,
+): SignaturePreferences | undefined {
+  const { newMessages, replies, forwards, placement } = value
   if (typeof newMessages !== 'boolean' || typeof replies !== 'boolean' || typeof forwards !== 'boolean')
     return undefined
   return placement === 'before' || placement === 'after' ? { newMessages, replies, forwards, placement } : undefined

@@ -1,5 +1,6 @@
 import { object } from '../../../shared/json.ts'
 import type { ImageTrustDocument, ImageTrustRules } from '../../../shared/organising.ts'
+import { readStoredList, store } from '../../lib/browser-storage.ts'
 
 /** Who may show remote images: the lists that this device keeps, and the checks of what the mail server keeps. */
 const SENDERS = 'tavro.remote-images.v1'
@@ -16,18 +17,15 @@ export function imageTrustEntry(scope: string, value: string): string {
 }
 
 export function readImageTrustList(key: string): string[] {
-  try {
-    const entries: unknown = JSON.parse(localStorage.getItem(key) ?? '[]')
-    return Array.isArray(entries) ? entries.filter((entry) => typeof entry === 'string').slice(-MOST_RULES) : []
-  } catch {
-    return []
-  }
+  return readStoredList(key)
+    .filter((entry) => typeof entry === 'string')
+    .slice(-MOST_RULES)
 }
 
 export function writeImageTrustList(key: string, scope: string, value: string, allow: boolean): boolean {
   const entry = imageTrustEntry(scope, value)
   const others = readImageTrustList(key).filter((other) => other !== entry)
-  if (!store(key, allow ? [...others, entry] : others)) return false
+  if (!storeList(key, allow ? [...others, entry] : others)) return false
   window.dispatchEvent(new Event(IMAGE_TRUST_CHANGED))
   return true
 }
@@ -48,7 +46,7 @@ export function clearImageTrust(scope: string): boolean {
       const parsed = parseEntry(entry)
       return parsed && parsed.scope !== scope
     })
-    return store(key, others)
+    return storeList(key, others)
   })
 }
 
@@ -116,11 +114,6 @@ function parseEntry(entry: string): { scope: string; value: string } | null {
   }
 }
 
-function store(key: string, entries: string[]): boolean {
-  try {
-    localStorage.setItem(key, JSON.stringify(entries.slice(-MOST_RULES)))
-    return true
-  } catch {
-    return false
-  }
+function storeList(key: string, entries: string[]): boolean {
+  return store(key, JSON.stringify(entries.slice(-MOST_RULES)))
 }

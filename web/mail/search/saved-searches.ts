@@ -2,6 +2,7 @@ import { object, text } from '../../../shared/json.ts'
 import type { SearchFields } from '../../../shared/mail.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import { hasSearchCriteria } from '../../api/is-search.ts'
+import { readStoredObject, store } from '../../lib/browser-storage.ts'
 import { randomId } from '../../lib/random-id.ts'
 import { onPreferenceChange } from '../../ui/stored-preference.ts'
 
@@ -40,22 +41,14 @@ export const savedSearchChanges = {
 }
 
 export function readSavedSearches(scope: string): SavedSearch[] {
-  try {
-    const all = readAll()
-    const searches = Object.hasOwn(all, scope) ? all[scope] : []
-    return Array.isArray(searches) ? searches.slice(0, MOST_SEARCHES).filter(isSavedSearch) : []
-  } catch {
-    return []
-  }
+  const all = readStoredObject(KEY)
+  const searches = Object.hasOwn(all, scope) ? all[scope] : []
+  return Array.isArray(searches) ? searches.slice(0, MOST_SEARCHES).filter(isSavedSearch) : []
 }
 
 export function writeSavedSearches(scope: string, searches: SavedSearch[]): boolean {
-  try {
-    const all = new Map(Object.entries(readAll())).set(scope, searches.slice(0, MOST_SEARCHES))
-    localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(all)))
-  } catch {
-    return false
-  }
+  const all = new Map(Object.entries(readStoredObject(KEY))).set(scope, searches.slice(0, MOST_SEARCHES))
+  if (!store(KEY, JSON.stringify(Object.fromEntries(all)))) return false
   window.dispatchEvent(new Event(CHANGED))
   return true
 }
@@ -70,15 +63,6 @@ export function withSavedSearch(searches: SavedSearch[], search: Omit<SavedSearc
   if (searches.some((other) => other.name.toLowerCase() === name.toLowerCase()))
     throw new Error('A saved search already uses this name.')
   return [...searches, { id: randomId(), name, query, criteria: search.criteria }]
-}
-
-function readAll(): Record<string, unknown> {
-  try {
-    const all: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
-    return object(all) ? all : {}
-  } catch {
-    return {}
-  }
 }
 
 function isSavedSearch(value: unknown): value is SavedSearch {

@@ -1,4 +1,5 @@
 import { object, text } from '../../../shared/json.ts'
+import { readStoredObject, store } from '../../lib/browser-storage.ts'
 
 /** Which parts of the folder list are folded. */
 export interface MailboxNavigationState {
@@ -14,7 +15,7 @@ const MOST_COLLAPSED = 1000
 const LONGEST_ID = 2048
 
 export function readMailboxNavigation(scope: string): MailboxNavigationState {
-  const own = readAll()[scope]
+  const own = readStoredObject(KEY)[scope]
   if (!object(own) || !Array.isArray(own.collapsed)) return { foldersHidden: false, labelsHidden: false, collapsed: [] }
   return {
     foldersHidden: own.foldersHidden === true,
@@ -25,20 +26,8 @@ export function readMailboxNavigation(scope: string): MailboxNavigationState {
 
 /** The account saved last stands last; those longest unused are forgotten. */
 export function saveMailboxNavigation(scope: string, state: MailboxNavigationState): void {
-  const others = Object.entries(readAll()).filter(([other]) => other !== scope)
+  const others = Object.entries(readStoredObject(KEY)).filter(([other]) => other !== scope)
   const kept = [...others.slice(1 - MOST_SCOPES), [scope, state] as const]
-  try {
-    localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(kept)))
-  } catch {
-    // It holds for as long as the page is open.
-  }
-}
-
-function readAll(): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
-    return object(stored) ? stored : {}
-  } catch {
-    return {}
-  }
+  // Where the browser refuses, it holds for as long as the page is open.
+  store(KEY, JSON.stringify(Object.fromEntries(kept)))
 }

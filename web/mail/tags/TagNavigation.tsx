@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { TagDefinition } from '../../../shared/organising.ts'
+import { store } from '../../lib/browser-storage.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -26,7 +27,7 @@ export function TagNavigation() {
   const { tags } = useAccountTags(scope)
   const collapsed = useStoredPreference(collapsedSection) === '1'
   const [edited, setEdited] = useState<string>()
-  useEffect(forgetOlderSetting, [])
+  useEffect(() => void store(OLDER_KEY, null), [])
 
   const shown = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
   const count = collapsed ? tags.length : 0
@@ -95,12 +96,4 @@ function TagTree({ tags, filter, onEdit }: TagTreeProps) {
       )
     },
   )
-}
-
-function forgetOlderSetting(): void {
-  try {
-    localStorage.removeItem(OLDER_KEY)
-  } catch {
-    // Then it is not read either.
-  }
 }

@@ -1,4 +1,5 @@
 import type { TagDefinition } from '../../../shared/organising.ts'
+import { readStoredList, store } from '../../lib/browser-storage.ts'
 import { isTagDefinition, MOST_TAGS, pruneTagParents } from './tag-list.ts'
 
 /** The tags that this device keeps for an account. */
@@ -10,7 +11,7 @@ export function localTagsKey(scope: string): string {
 
 export function readLocalTags(scope: string): TagDefinition[] {
   const kept = new Map<string, TagDefinition>()
-  for (const tag of storedList(localTagsKey(scope)).slice(0, MOST_TAGS)) {
+  for (const tag of readStoredList(localTagsKey(scope)).slice(0, MOST_TAGS)) {
     if (isTagDefinition(tag) && !kept.has(tag.keyword)) kept.set(tag.keyword, tag)
   }
   return pruneTagParents([...kept.values()])
@@ -18,21 +19,7 @@ export function readLocalTags(scope: string): TagDefinition[] {
 
 /** False when nothing was stored. */
 export function writeLocalTags(scope: string, tags: readonly TagDefinition[]): boolean {
-  if (tags.length > MOST_TAGS) return false
-  try {
-    localStorage.setItem(localTagsKey(scope), JSON.stringify(pruneTagParents(tags)))
-  } catch {
-    return false
-  }
+  if (tags.length > MOST_TAGS || !store(localTagsKey(scope), JSON.stringify(pruneTagParents(tags)))) return false
   window.dispatchEvent(new Event(LOCAL_TAGS_CHANGED))
   return true
-}
-
-function storedList(key: string): unknown[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? '[]')
-    return Array.isArray(stored) ? stored : []
-  } catch {
-    return []
-  }
 }
