@@ -13,6 +13,16 @@ export class ApiError extends Error {
   }
 }
 
+/** The sign-in behind a request has ended, or another one has taken its place. */
+export function isSignInOver(error: unknown): boolean {
+  return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
+}
+
+/** Somebody changed a list while it was read, page by page. */
+export function isListChanged(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 409 && error.code !== 'CONNECTION_CHANGED'
+}
+
 export interface ApiRequest {
   method?: string
   headers?: Record<string, string>

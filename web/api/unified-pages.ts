@@ -2,7 +2,7 @@ import { messageOf } from '../lib/message-of.ts'
 import { randomId } from '../lib/random-id.ts'
 import { isSearch } from './is-search.ts'
 import type { MailMessage } from './message.ts'
-import { ApiError } from './request.ts'
+import { ApiError, isListChanged } from './request.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'
 import type { MailPage, MailQuery, SourceError } from './source.ts'
 import { UNIFIED_INBOX_ID, type UnifiedAccount, type UnifiedAccounts } from './unified-accounts.ts'
@@ -108,7 +108,8 @@ export class UnifiedPages {
         await this.#fetch(queue, queue.next, signal)
       }
     } catch (error) {
-      if (signal?.aborted || concernsList(error)) throw error
+      // A sign-in that has ended is the trouble of its account only.
+      if (signal?.aborted || isListChanged(error)) throw error
       queue.failed = messageOf(error, 'This mailbox could not load.')
       queue.next = null
     }
@@ -142,11 +143,6 @@ export class UnifiedPages {
     if (searched === undefined || listed === undefined) return undefined
     return { ...view, mailboxId: listed, search: searched ? { ...search, mailboxId: searched } : search }
   }
-}
-
-/** Somebody changed the list while it was read. A sign-in that has ended is the trouble of its account only. */
-function concernsList(error: unknown): boolean {
-  return error instanceof ApiError && error.status === 409 && error.code !== 'CONNECTION_CHANGED'
 }
 
 function byHead(oldestFirst: boolean): (one: Queue, other: Queue) => number {

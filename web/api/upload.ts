@@ -1,21 +1,9 @@
 import { object, text } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { reportConnectionHealth } from './connection-health.ts'
-import { reportExpiry } from './request.ts'
+import { ApiError, reportExpiry } from './request.ts'
 
 const STALL_TIMEOUT = 30_000
-
-/** Why an upload failed; the message is for the user. */
-export class UploadError extends Error {
-  readonly status: number
-  readonly code: string
-
-  constructor(status: number, code: string, message: string) {
-    super(message)
-    this.status = status
-    this.code = code
-  }
-}
 
 /**
  * Sends a file to an address of the local API and gives the server's receipt, once `accept` agrees that it covers the
@@ -43,7 +31,7 @@ export function uploadWithProgress<Receipt>(
     end()
     request.abort()
     if ([408, 502, 503, 504].includes(status)) reportConnectionHealth(url, 'unavailable')
-    reject(new UploadError(status, code, message))
+    reject(new ApiError(status, code, message))
   }
   const end = () => {
     clearTimeout(watchdog)

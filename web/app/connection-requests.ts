@@ -1,5 +1,5 @@
 import type { PublicSession } from '../../shared/session.ts'
-import { ApiError, apiGetJson, connectionApi, withConnection } from '../api/request.ts'
+import { apiGetJson, connectionApi, isSignInOver, withConnection } from '../api/request.ts'
 
 /** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
 export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
@@ -11,7 +11,7 @@ export async function readConnections(signal?: AbortSignal): Promise<PublicSessi
   try {
     return (await apiGetJson<{ items: PublicSession[] }>('connections', { signal })).items
   } catch (error) {
-    if (isGone(error)) return []
+    if (isSignInOver(error)) return []
     throw error
   }
 }
@@ -21,10 +21,6 @@ export async function logOut({ connectionId, connectionVersion, csrf }: PublicSe
   try {
     await connectionApi(connectionId, connectionVersion).post('logout', {}, csrf)
   } catch (error) {
-    if (!isGone(error)) throw error
+    if (!isSignInOver(error)) throw error
   }
-}
-
-function isGone(error: unknown): boolean {
-  return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
 }

@@ -1,7 +1,7 @@
 import type { SavedDraft } from '../../shared/drafts.ts'
 import { validAddress } from '../../shared/mail-address.ts'
 import { OpenWrite } from '../api/open-write.ts'
-import { ApiError } from '../api/request.ts'
+import { ApiError, isSignInOver } from '../api/request.ts'
 import { pause } from '../lib/clock.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { mergeSavedAttachments } from './attachments.ts'
@@ -128,7 +128,7 @@ function takeSaved(composer: Composer, request: DraftRequest, answer: SavedDraft
 function showFailure(composer: Composer, error: unknown): void {
   const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
   const passes = !code || OPEN.includes(code) || status === 429 || status >= 500
-  if (composer.state.closing && (status === 401 || code === 'CONNECTION_CHANGED')) {
+  if (composer.state.closing && isSignInOver(error)) {
     leave(composer)
     return
   }

@@ -1,12 +1,13 @@
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MessageActionResult } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
-import { ApiError } from '../../api/request.ts'
+import { ApiError, isSignInOver } from '../../api/request.ts'
 import { pause } from '../../lib/clock.ts'
+import { messageOf } from '../../lib/message-of.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
 import { showConfirmed } from './confirmed-change.ts'
-import { type MailState, messageOf, type StoreCore } from './core.ts'
+import type { MailState, StoreCore } from './core.ts'
 import { refreshFolders } from './loading.ts'
 import { unreadMembers } from './mark-read.ts'
 import type { ChangeRequest, Flag, RoleMove, ToastAnchor, UndoChange } from './record.ts'
@@ -145,7 +146,7 @@ export async function undoLastAction(core: StoreCore): Promise<void> {
   })
 }
 
-/** The open message, or the row or conversation member with that id. */
+/** The open message, or the row with that id. */
 export function findMessage(core: StoreCore, id = core.state.selected): MailMessage | undefined {
   const opened = openMessage(core)
   return opened?.id === id ? opened : core.state.rows.find((row) => row.id === id)
@@ -231,15 +232,11 @@ export async function inTurn<T>(
       await change(item, index)
     } catch (error) {
       reason ||= messageOf(error, otherwise)
-      if (hasEnded(error)) return { failed: [...failed, ...items.slice(index)], reason }
+      if (isSignInOver(error)) return { failed: [...failed, ...items.slice(index)], reason }
       failed.push(item)
     }
   }
   return { failed, reason }
-}
-
-function hasEnded(error: unknown): boolean {
-  return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')
 }
 
 /** Where the row of a message stands before it is changed. */

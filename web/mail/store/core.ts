@@ -191,7 +191,3 @@ export class StoreCore {
     effect.end = effect.run()
   }
 }
-
-export function messageOf(error: unknown, otherwise: string): string {
-  return (error instanceof Error && error.message) || otherwise
-}

@@ -1,8 +1,9 @@
 import type { MailMessage } from '../../api/message.ts'
-import { ApiError } from '../../api/request.ts'
+import { isListChanged } from '../../api/request.ts'
 import type { MailPage, MailSource } from '../../api/source.ts'
 import { pause, retryUntilAborted } from '../../lib/clock.ts'
-import { type ListPosition, type MailState, messageOf, type StoreCore } from './core.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import type { ListPosition, MailState, StoreCore } from './core.ts'
 import { withoutRepeats, withRow } from './merge-first-page.ts'
 import { firstPageQuery, reuse, viewKey, withFolders, withLaterChanges } from './view.ts'
 
@@ -144,13 +145,9 @@ async function nextPage(core: StoreCore, queryState: string, position: number): 
     const page = await core.source.page({ ...firstPageQuery(core.state), position, queryState })
     return withLaterChanges(core, page, asked)
   } catch (error) {
-    if (hasChanged(error)) return null
+    if (isListChanged(error)) return null
     throw error
   }
-}
-
-function hasChanged(error: unknown): boolean {
-  return error instanceof ApiError && error.status === 409 && error.code !== 'CONNECTION_CHANGED'
 }
 
 function showMore(core: StoreCore, page: MailPage): void {
@@ -185,7 +182,7 @@ async function readRows(core: StoreCore, length: number, stillShown: () => boole
     try {
       page = await core.source.page({ ...query, position: page.nextPosition, queryState: page.queryState })
     } catch (error) {
-      if (wait > LONGEST_WAIT || !hasChanged(error)) throw error
+      if (wait > LONGEST_WAIT || !isListChanged(error)) throw error
       await pause(core.page.clock, wait, core.lifetime)
       return readRows(core, length, stillShown, 2 * wait)
     }

@@ -1,5 +1,6 @@
+import { messageOf } from '../../lib/message-of.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
-import { type MailState, messageOf, type StoreCore } from './core.ts'
+import type { MailState, StoreCore } from './core.ts'
 import { listedRows } from './loading.ts'
 import { withLaterChange } from './view.ts'
 
