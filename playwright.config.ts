@@ -1,10 +1,9 @@
 import { defineConfig } from '@playwright/test'
-import { cyrusInstalled } from './e2e/cyrus.ts'
+import { testsCyrus } from './e2e/cyrus.ts'
 import type { WorkerFixtures } from './e2e/page.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
-const cyrus = cyrusInstalled() || process.env.CI !== undefined
-if (!cyrus && process.env.TEST_WORKER_INDEX === undefined) {
+if (!testsCyrus && process.env.TEST_WORKER_INDEX === undefined) {
   console.warn('SKIPPED: the scenarios against a real Cyrus, which is missing (tools/install-cyrus.sh).')
 }
 
@@ -20,7 +19,7 @@ export default defineConfig<object, WorkerFixtures>({
   reporter: 'list',
   projects: [
     { name: 'development' },
-    ...(cyrus ? [{ name: 'cyrus', grep: /@cyrus/, use: { backend: 'cyrus' as const } }] : []),
+    ...(testsCyrus ? [{ name: 'cyrus', grep: /@cyrus/, use: { backend: 'cyrus' as const } }] : []),
   ],
   use: {
     viewport: { width: 1440, height: 900 },

@@ -2,15 +2,13 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import PostalMime from 'postal-mime'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DraftRecord } from '../shared/drafts.ts'
-import { type Cyrus, cyrusInstalled, startCyrus } from './cyrus.ts'
-import { ImapClient } from './imap.ts'
+import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 import { Writer } from './writer.ts'
 
-const missing = !cyrusInstalled()
 const TEN_MEGABYTES = 10_000_000
 
-describe.skipIf(missing && !process.env.CI)('sending through a real Cyrus', () => {
+describe.runIf(testsCyrus)('sending through a real Cyrus', () => {
   const account = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
   let cyrus: Cyrus
   let tavro: Tavro
@@ -28,14 +26,7 @@ describe.skipIf(missing && !process.env.CI)('sending through a real Cyrus', () =
     await cyrus?.close()
   })
 
-  async function folder(name: string) {
-    const imap = await ImapClient.connect(cyrus.imapPort, account.login, account.password)
-    try {
-      return await imap.fetch(name)
-    } finally {
-      await imap.close()
-    }
-  }
+  const folder = (name: string) => cyrus.messagesIn(account.login, name)
 
   test('delivers exactly what was written, files it as sent and leaves no draft', async () => {
     const picture = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), randomBytes(50_000)])

@@ -1,12 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
-import { type Cyrus, cyrusInstalled, startCyrus } from './cyrus.ts'
-import { ImapClient } from './imap.ts'
+import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 
-const missing = !cyrusInstalled()
-if (missing) console.warn('SKIPPED: the tests against a real Cyrus, which is missing (tools/install-cyrus.sh).')
+if (!testsCyrus) console.warn('SKIPPED: the tests against a real Cyrus, which is missing (tools/install-cyrus.sh).')
 
-describe.skipIf(missing && !process.env.CI)('a real Cyrus', () => {
+describe.runIf(testsCyrus)('a real Cyrus', () => {
   const account = sampleAccounts(new Date())[0]!
   const messages = [...(account.messages ?? [])]
   let cyrus: Cyrus
@@ -49,9 +47,7 @@ describe.skipIf(missing && !process.env.CI)('a real Cyrus', () => {
   })
 
   test('keeps what a client sends through it', async () => {
-    const imap = await ImapClient.connect(cyrus.imapPort, account.login, account.password)
-    const [sent] = await imap.fetch('Sent Items')
-    await imap.close()
+    const [sent] = await cyrus.messagesIn(account.login, 'Sent Items')
     expect(sent?.source).toEqual(messages.find(({ mailboxes }) => mailboxes[0] === 'Sent Items')?.source)
 
     const { ids } = await call<{ ids: string[] }>('Email/query', { filter: { from: account.login }, limit: 1 })

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SeedAccount } from '../mailserver/seed.ts'
-import { ImapClient } from './imap.ts'
+import { ImapClient, type ImapMessage } from './imap.ts'
 import { type ReceivedMessage, startSmtpListener } from './smtp.ts'
 
 const BIN = '/usr/lib/cyrus/bin'
@@ -34,17 +34,19 @@ export interface Cyrus {
   /** What was sent through this server, oldest first. */
   received: ReceivedMessage[]
   addAccount(account: SeedAccount): Promise<void>
+  messagesIn(login: string, folder: string): Promise<ImapMessage[]>
   close(): Promise<void>
 }
 
 /** Cyrus changes to a user of its own, which only root may do. */
-export function cyrusInstalled(): boolean {
-  return existsSync(`${BIN}/master`) && existsSync(`${BIN}/httpd`) && process.getuid?.() === 0
-}
+const installed = existsSync(`${BIN}/master`) && existsSync(`${BIN}/httpd`) && process.getuid?.() === 0
+
+/** Whether the tests run against it too. In CI they always do, so that a missing one is a failure. */
+export const testsCyrus = installed || process.env.CI !== undefined
 
 /** Starts a real mail server, which leaves the machine's own configuration and mail alone. */
 export async function startCyrus(): Promise<Cyrus> {
-  if (!cyrusInstalled()) throw new Error('Cyrus is missing. As root, tools/install-cyrus.sh installs it.')
+  if (!installed) throw new Error('Cyrus is missing. As root, tools/install-cyrus.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-cyrus-'))
   const smtp = await startSmtpListener()
   const [imapPort, httpPort] = await freePorts()
@@ -77,6 +79,7 @@ export async function startCyrus(): Promise<Cyrus> {
     imapPort,
     received: smtp.received,
     addAccount: (account) => addAccount(imapPort, account),
+    messagesIn: (login, folder) => messagesIn(imapPort, login, folder),
     close,
   }
 }
@@ -155,6 +158,13 @@ async function addAccount(port: number, { login, password, mailboxes = [], messa
   })
   for (const [mailbox, mail] of Map.groupBy(copies, (copy) => copy.mailbox)) await owner.append(mailbox, mail)
   await owner.close()
+}
+
+async function messagesIn(port: number, login: string, folder: string): Promise<ImapMessage[]> {
+  const owner = await ImapClient.connect(port, login, 'any')
+  const messages = await owner.fetch(folder)
+  await owner.close()
+  return messages
 }
 
 function withParents(paths: string[]): Set<string> {

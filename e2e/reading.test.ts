@@ -6,7 +6,7 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { ConversationPage, Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
 import { messageFiles } from '../shared/mail-body-files.ts'
 import type { MailNotificationBatch } from '../shared/notifications.ts'
-import { type Cyrus, cyrusInstalled, startCyrus } from './cyrus.ts'
+import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -299,7 +299,7 @@ test('twenty requests at once reach a server that takes four', async () => {
   expect(replies.map(({ status }) => status)).toEqual(Array(20).fill(200))
 })
 
-describe.skipIf(!cyrusInstalled() && !process.env.CI)('on a real Cyrus', () => {
+describe.runIf(testsCyrus)('on a real Cyrus', () => {
   let cyrus: Cyrus
   let reading: Tavro
 

@@ -37,8 +37,7 @@ function control(panel: Locator, name: string, value: string): Locator {
 
 async function choose(panel: Locator, name: string, value: string): Promise<void> {
   const wanted = control(panel, name, value)
-  if (['pressed', 'released'].includes(value)) await wanted.click()
-  else if (['on', 'off'].includes(value)) await wanted.click()
+  if (['pressed', 'released', 'on', 'off'].includes(value)) await wanted.click()
   else await wanted.selectOption({ label: value })
 }
 

@@ -2,13 +2,10 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { MessageActionResult } from '../shared/organising.ts'
-import { type Cyrus, cyrusInstalled, startCyrus } from './cyrus.ts'
-import { ImapClient } from './imap.ts'
+import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
-const missing = !cyrusInstalled()
-
-describe.skipIf(missing && !process.env.CI)('organising mail on a real Cyrus', () => {
+describe.runIf(testsCyrus)('organising mail on a real Cyrus', () => {
   const { messages = [], ...account } = sampleAccounts(new Date())[0]!
   let cyrus: Cyrus
   let tavro: Tavro
@@ -33,15 +30,6 @@ describe.skipIf(missing && !process.env.CI)('organising mail on a real Cyrus', (
     return reply.body
   }
 
-  async function stored(folder: string) {
-    const imap = await ImapClient.connect(cyrus.imapPort, account.login, account.password)
-    try {
-      return await imap.fetch(folder)
-    } finally {
-      await imap.close()
-    }
-  }
-
   test('is what other programs then see', async () => {
     const { items } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
     const inbox = items.find(({ role }) => role === 'inbox')!
@@ -64,7 +52,7 @@ describe.skipIf(missing && !process.env.CI)('organising mail on a real Cyrus', (
     const tag = { id, keyword: 'trip', value: true, expectedValue: false }
     expect((await act<MessageActionResult>('api/mail-tag', tag)).keywords).toMatchObject({ trip: true })
 
-    const moved = await stored('Visits')
+    const moved = await cyrus.messagesIn(account.login, 'Visits')
     expect(moved).toHaveLength(1)
     expect(moved[0]?.flags).toEqual(expect.arrayContaining(['\\Flagged', 'trip']))
 
