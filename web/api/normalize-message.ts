@@ -1,6 +1,7 @@
 import { whole } from '../../shared/json.ts'
 import type { MailAddress, MailFilePart, MessageRecord, MessageSummary } from '../../shared/mail.ts'
 import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
+import { wholeKilobytes } from '../lib/format-bytes.ts'
 import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
@@ -86,7 +87,7 @@ function isInlineCandidate(part: MailFilePart): boolean {
 function fileRecord({ name, size, partId, type }: MailFilePart): MessageFile {
   return {
     name: withoutAccentPiles(name || 'Attachment'),
-    size: `${Math.ceil((size ?? 0) / 1024)} KB`,
+    size: wholeKilobytes(size ?? 0),
     kind: 'file',
     partId: partId ?? undefined,
     mediaType: type || 'application/octet-stream',

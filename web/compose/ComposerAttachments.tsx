@@ -1,14 +1,14 @@
+import { formatFileSize, wholeKilobytes } from '../lib/format-bytes.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { isInlineImageFile } from './attachments.ts'
-import { isLocked } from './composer.ts'
+import { FILE_LIMIT, isInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import {
   addFiles,
-  DEFAULT_LIMIT,
   dropQueue,
+  isBlocked,
   isSaveOpen,
   removeAttachment,
   takesFiles,
@@ -16,7 +16,6 @@ import {
 } from './composer-files.ts'
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
-import { formatFileSize } from './format-file-size.ts'
 import { showInMessage } from './inline-images.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
@@ -28,7 +27,7 @@ export function ComposerAttachments() {
   const blocked = useComposerState(
     ({ files }) => !takesFiles(composer) || files.work !== null || isSaveOpen(composer) || waiting,
   )
-  const limit = useMail((mail) => mail.writingOptions?.limits.attachmentsBytes ?? DEFAULT_LIMIT)
+  const limit = useMail((mail) => mail.writingOptions?.limits.attachmentsBytes ?? FILE_LIMIT)
 
   return (
     <section className="composer-files" aria-label="Draft attachments">
@@ -64,7 +63,7 @@ export function ComposerAttachments() {
 
 function InsertSignature() {
   const composer = useComposer()
-  const disabled = useComposerState((state) => isLocked(state) || state.files.work !== null || isSaveOpen(composer))
+  const disabled = useComposerState(() => isBlocked(composer))
   const shown = useComposerState(() => hasSignature(senderOf(composer)))
   if (!shown) return null
   return (
@@ -77,7 +76,7 @@ function InsertSignature() {
 
 function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   const composer = useComposer()
-  const disabled = useComposerState((state) => isLocked(state) || state.files.work !== null || isSaveOpen(composer))
+  const disabled = useComposerState(() => isBlocked(composer))
   const { name, size, cid } = attachment
   const placeable =
     useComposerState(({ record }) => record?.draft.html !== undefined) && !cid && isInlineImageFile(attachment)
@@ -86,7 +85,8 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
       <Icon name={cid ? 'image' : 'file-text'} />
       <strong>{name}</strong>
       <span>
-        {Math.ceil(size / 1024)} KB{cid && ' · In message'}
+        {wholeKilobytes(size)}
+        {cid && ' · In message'}
       </span>
       {placeable && (
         <button

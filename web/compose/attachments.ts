@@ -1,8 +1,26 @@
+import type { WritingOptions } from '../../shared/mail.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature, rasterTypes } from '../../shared/raster-signature.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
 /** After the "@" of every content id that the page makes. It can never belong to anybody. */
 const CONTENT_ID_DOMAIN = 'tavro.invalid'
+
+const MOST_FILES = 20
+/** Of one file and of all together, where the server names no limits. */
+export const FILE_LIMIT = 26_214_400
+
+type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>
+
+/** Whether a message has room for more files beside those that it has. */
+export function hasRoom(
+  attached: readonly { size: number }[],
+  added: readonly { size: number }[],
+  { uploadBytes, attachmentsBytes }: Limits = { uploadBytes: FILE_LIMIT, attachmentsBytes: FILE_LIMIT },
+): boolean {
+  const all = [...attached, ...added]
+  const total = all.reduce((sum, { size }) => sum + size, 0)
+  return all.length <= MOST_FILES && total <= attachmentsBytes && added.every(({ size }) => size <= uploadBytes)
+}
 
 export function contentId(name: string = crypto.randomUUID()): string {
   return `${name}@${CONTENT_ID_DOMAIN}`

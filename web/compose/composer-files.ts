@@ -1,11 +1,8 @@
 import { messageOf } from '../lib/message-of.ts'
-import { isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
+import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, type FileState, type FileWork, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { placeImage } from './inline-images.ts'
-
-const MOST_FILES = 20
-export const DEFAULT_LIMIT = 26_214_400
 
 /** Chosen as attachments, chosen for the formatted body, or pasted into it. */
 export type FileKind = 'ordinary' | 'image' | 'paste'
@@ -22,6 +19,11 @@ export function takesFiles({ state, mail, options }: Composer): boolean {
 /** A save whose outcome was lost knows its files: none may come or go until it is settled. */
 export function isSaveOpen({ state: { record, busy } }: Composer): boolean {
   return !busy && record?.save.request !== undefined
+}
+
+/** Whether images, signatures and formatting have to wait. */
+export function isBlocked(composer: Composer): boolean {
+  return isLocked(composer.state) || isSaveOpen(composer) || composer.state.files.work !== null
 }
 
 export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'ordinary'): Promise<void> {
@@ -127,9 +129,6 @@ function refusal({ state, options }: Composer, chosen: File[], kind: FileKind): 
   if (state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
   if (kind === 'image' && !chosen.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
-  const { uploadBytes = DEFAULT_LIMIT, attachmentsBytes = DEFAULT_LIMIT } = options?.limits ?? {}
-  const all = [...(state.record?.draft.attachments ?? []), ...chosen]
-  const total = all.reduce((sum, { size }) => sum + size, 0)
-  const fits = all.length <= MOST_FILES && total <= attachmentsBytes && chosen.every(({ size }) => size <= uploadBytes)
+  const fits = hasRoom(state.record?.draft.attachments ?? [], chosen, options?.limits)
   return fits ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
 }

@@ -4,7 +4,7 @@ import { messageOf } from '../lib/message-of.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './composer-files.ts'
 import { inTabDrafts } from './in-tab-drafts.ts'
-import { addressText, matchesIdentityAddress } from './sender.ts'
+import { addressText, matchesIdentityAddress, typedAddresses } from './sender.ts'
 import { replaceSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 
 export function senderOf({ state, options }: Composer): SenderIdentity | undefined {
@@ -17,13 +17,6 @@ export function sendingAddress(composer: Composer): string | undefined {
   if (!identity) return undefined
   const address = wildcardIdentity(identity) ? composer.state.record?.draft.fromEmail : identity.email
   return matchesIdentityAddress(identity, address) ? address : undefined
-}
-
-export function splitAddresses(text: string): string[] {
-  return text
-    .split(',')
-    .map((address) => address.trim())
-    .filter(Boolean)
 }
 
 /** Takes another sender of the same mailbox. What belongs to the sender follows, unless the user has changed it. */
@@ -85,7 +78,7 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
   const carried = {
     to: draft.to,
     cc: draft.cc,
-    bcc: splitAddresses(draft.bcc)
+    bcc: typedAddresses(draft.bcc)
       .filter((address) => !own.has(address.toLowerCase()))
       .join(', '),
     subject: draft.subject,

@@ -1,7 +1,7 @@
 import type { SenderIdentity } from '../../shared/mail.ts'
-import { type Composer, isLocked } from './composer.ts'
+import type { Composer } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
-import { doFileWork, isSaveOpen, setFiles } from './composer-files.ts'
+import { doFileWork, isBlocked, setFiles } from './composer-files.ts'
 import { textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import type { InTabDraft } from './in-tab-drafts.ts'
@@ -79,11 +79,6 @@ export async function insertSignature(composer: Composer): Promise<void> {
     else if (formatted) insertIntoEditor(composer, signature.html, block, attachments)
     else insertIntoText(composer, record, caret, block, { html: signature.html, attachments })
   })
-}
-
-/** Whether formatting and signature have to wait. */
-export function isBlocked(composer: Composer): boolean {
-  return isLocked(composer.state) || isSaveOpen(composer) || composer.state.files.work !== null
 }
 
 async function attachedSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {

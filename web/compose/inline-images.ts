@@ -1,7 +1,7 @@
 import { attachmentKey, composerImageKey, contentId, sniffInlineImageFile } from './attachments.ts'
-import { type Composer, isLocked } from './composer.ts'
+import type { Composer } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
-import { doFileWork, isSaveOpen } from './composer-files.ts'
+import { doFileWork, isBlocked } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import type { SignatureImageSet } from './signatures/signature-html.ts'
 
@@ -35,8 +35,7 @@ export function withSignatureImages(
 /** Puts a file that is attached already into the body. */
 export async function showInMessage(composer: Composer, attachment: ComposerAttachment): Promise<void> {
   await composer.endOfSave()
-  const { state } = composer
-  if (!state.record || state.files.work || isSaveOpen(composer) || isLocked(state)) return
+  if (!composer.state.record || isBlocked(composer)) return
   composer.editor?.captureImagePosition()
   const words = {
     cancelled: 'Image insertion cancelled. Its file is still attached.',

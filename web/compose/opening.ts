@@ -7,12 +7,11 @@ import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { textToHtml } from './composer-html.ts'
-import { splitAddresses } from './composer-sender.ts'
 import { type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
 import { buildReplyDraft } from './reply-draft.ts'
 import { newSave } from './saving.ts'
-import { addressText } from './sender.ts'
+import { addressText, typedAddresses } from './sender.ts'
 import { send } from './sending.ts'
 import { applySignature } from './signatures/signature-block.ts'
 import { hasSignatureImages } from './signatures/signature-html.ts'
@@ -107,7 +106,7 @@ function newDraft(mail: MailController, { identities, draftMailboxes }: WritingO
   const identity = firstSender(identities, mail.composeIdentity)
   const folder = draftMailboxes.find(({ rights }) => rights.mayReadItems && rights.mayAddItems && rights.mayRemoveItems)
   const { cc = '', bcc = '', subject = '', body = '' } = mail.mailtoDraft ?? {}
-  const hidden = [...identity.bcc.map(({ email }) => email), ...splitAddresses(bcc)]
+  const hidden = [...identity.bcc.map(({ email }) => email), ...typedAddresses(bcc)]
   return {
     draftId: crypto.randomUUID(),
     identityId: identity.id,

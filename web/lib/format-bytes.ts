@@ -1,5 +1,6 @@
 const UNITS = ['bytes', 'KB', 'MB', 'GB', 'TB']
 
+/** In units of 1000. */
 export function formatBytes(count: number): string {
   let value = count
   let unit = 0
@@ -9,4 +10,15 @@ export function formatBytes(count: number): string {
   }
   const text = value >= 100 || Number.isInteger(value) ? Math.round(value) : value.toFixed(1)
   return `${text} ${UNITS[unit]}`
+}
+
+/** In units of 1024, as upload limits are. */
+export function formatFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  return bytes < 1_048_576 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`
+}
+
+/** For lists of files, where small differences do not matter. */
+export function wholeKilobytes(bytes: number): string {
+  return `${Math.ceil(bytes / 1024)} KB`
 }

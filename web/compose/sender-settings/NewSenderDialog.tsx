@@ -2,10 +2,10 @@ import { type FormEvent, useId, useState } from 'react'
 import type { IdentityCreateAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
 import { OpenWrite, settledBy } from '../../api/open-write.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { useMailReader } from '../../mail/use-mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { useSaving } from '../../ui/use-saving.ts'
 import './sender-settings.css'
 
 interface NewSenderDialogProps {
@@ -29,41 +29,33 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
   const [attempt] = useState(() => new OpenWrite<IdentityCreateAction, SenderIdentity>(REFUSED))
   const [name, setName] = useState(initialName)
   const [email, setEmail] = useState(initialEmail)
-  const [running, setRunning] = useState(false)
-  const [error, setError] = useState('')
+  const { busy, error, save } = useSaving()
   const form = useId()
   const open = attempt.request !== undefined
 
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault()
     // React hands it on to the form that the dialog was opened from.
     event.stopPropagation()
-    if (running) return
-    setRunning(true)
-    setError('')
-    try {
+    save(async () => {
       const request = { name: name.trim(), email: email.trim() }
       onCreated(await attempt.send(request, (action) => readMail().createIdentity(action)))
-    } catch (failure) {
-      setError(messageOf(failure, 'The sender could not be added. Retry to check its status.'))
-    } finally {
-      setRunning(false)
-    }
+    }, 'The sender could not be added. Retry to check its status.')
   }
 
   return (
     <Dialog
       title="Add sender"
       closeLabel="Close add sender"
-      busy={running}
+      busy={busy}
       onClose={onClose}
       footer={
         <>
-          <button type="button" disabled={running} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={onClose}>
             Cancel
           </button>
-          <button type="submit" form={form} className="primary" disabled={running} aria-busy={running}>
-            {running ? 'Checking sender…' : open ? 'Check sender' : 'Add sender'}
+          <button type="submit" form={form} className="primary" disabled={busy} aria-busy={busy}>
+            {busy ? 'Checking sender…' : open ? 'Check sender' : 'Add sender'}
           </button>
         </>
       }

@@ -1,6 +1,6 @@
 import type { DraftUpload } from '../../../shared/drafts.ts'
 import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
-import { contentId } from '../attachments.ts'
+import { contentId, hasRoom } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { extractSignatureImages, type SignatureImageSet } from './signature-html.ts'
 
@@ -13,8 +13,6 @@ interface SignatureUploads<Identity> extends SignatureImageSet {
   identity: Identity
 }
 
-const MOST_ATTACHMENTS = 20
-const ATTACHMENT_LIMIT = 26_214_400
 const REUSED_FOR = 30 * 60_000
 
 /** A logo would use up the uploads of a sign-in, so each uploader keeps its latest answers. */
@@ -29,10 +27,7 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   upload: UploadImage | undefined,
   signal: AbortSignal,
   attachments: readonly ComposerAttachment[] = [],
-  limits: Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'> = {
-    uploadBytes: ATTACHMENT_LIMIT,
-    attachmentsBytes: ATTACHMENT_LIMIT,
-  },
+  limits?: WritingOptions['limits'],
 ): Promise<SignatureUploads<Identity>> {
   const set = await namedByContent(extractSignatureImages(identity?.htmlSignature), signal)
   const attached = (image: ComposerAttachment) =>
@@ -40,7 +35,7 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   const missing = set.images.filter((image) => !attached(image))
   if (missing.length && !upload)
     throw new Error('Signature images require attachment uploads. Retry or open this draft without a signature.')
-  if (exceeds(limits, attachments, missing))
+  if (missing.length && !hasRoom(attachments, missing, limits))
     throw new Error(
       'The signature images exceed the attachment limit for this message. Remove an attachment or open without a signature.',
     )
@@ -79,17 +74,6 @@ async function namedByContent(set: SignatureImageSet, signal: AbortSignal): Prom
     named.data.set(cid, set.data.get(before)!)
   }
   return named
-}
-
-function exceeds(
-  { uploadBytes, attachmentsBytes }: Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>,
-  attachments: readonly ComposerAttachment[],
-  missing: ComposerAttachment[],
-): boolean {
-  if (!missing.length) return false
-  const all = [...attachments, ...missing]
-  const bytes = all.reduce((sum, { size }) => sum + size, 0)
-  return all.length > MOST_ATTACHMENTS || bytes > attachmentsBytes || missing.some(({ size }) => size > uploadBytes)
 }
 
 async function uploadOnce(upload: UploadImage, file: File, cid: string, signal: AbortSignal): Promise<DraftUpload> {

@@ -1,6 +1,7 @@
 import type { MessageFile } from '../../api/message.ts'
 import { type PreviewFormat, previewFormatOf } from '../../api/preview.ts'
 import type { TnefFile } from '../../api/source.ts'
+import { wholeKilobytes } from '../../lib/format-bytes.ts'
 import type { PreviewFile } from './preview/FilePreviewDialog.tsx'
 
 /** The most that the server hands over as one attachment. */
@@ -27,5 +28,5 @@ export function isTnefAttachment({ name, mediaType = '' }: MessageFile): boolean
 }
 
 export function formatAttachmentSize(bytes: number): string {
-  return bytes < 1_024 ? `${bytes} B` : `${Math.ceil(bytes / 1_024)} KB`
+  return bytes < 1_024 ? `${bytes} B` : wholeKilobytes(bytes)
 }

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { previewFormatOf } from '../../../api/preview.ts'
+import { wholeKilobytes } from '../../../lib/format-bytes.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { FilePreviewDialog, type PreviewFile } from './FilePreviewDialog.tsx'
 import type { SavedEmailPart } from './saved-email.ts'
@@ -20,7 +21,7 @@ export function SavedEmailPartItem({ part }: { part: SavedEmailPart }) {
       <span className="file-name" title={part.name}>
         {part.name}
       </span>
-      <small>{Math.ceil(blob.size / 1_024)} KB</small>
+      <small>{wholeKilobytes(blob.size)}</small>
       {previewable && (
         <button type="button" aria-label={`Preview ${part.name}`} onClick={() => setOpen(true)}>
           Preview
