@@ -2,7 +2,7 @@ import { type FormEvent, useRef, useState } from 'react'
 import type { TagDefinition } from '../../shared/organising.ts'
 import { TagColorPicker } from '../mail/tags/TagColorPicker.tsx'
 import { tagColorStyle } from '../mail/tags/tag-colors.ts'
-import { flattenTagTree, type TagRow, validateTagAppearance } from '../mail/tags/tag-list.ts'
+import { flattenTagTree, type TagRow, withTagAppearance } from '../mail/tags/tag-list.ts'
 import { useAccountTags } from '../mail/tags/use-tags.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -56,7 +56,7 @@ export function TagSyncSettings({ scope }: { scope: string }) {
         <div key={row.tag.keyword}>
           <TagSettingsRow row={row} locked={locked} onEdit={begin} />
           {edit && edited === row.tag.keyword && (
-            <TagEditor
+            <TagForm
               edit={edit}
               locked={locked}
               busy={state.busy}
@@ -99,8 +99,7 @@ function withEdit(tags: TagDefinition[], { original, name, color }: Edit): TagDe
     throw new Error(
       'This tag changed while you were editing it. Cancel and reopen the tag to review the latest version.',
     )
-  const appearance = validateTagAppearance(name, color)
-  return tags.map((tag) => (tag === current ? { ...tag, ...appearance } : tag))
+  return withTagAppearance(tags, original.keyword, name, color)
 }
 
 interface TagSettingsRowProps {
@@ -129,7 +128,7 @@ function TagSettingsRow({ row: { tag, depth }, locked, onEdit }: TagSettingsRowP
   )
 }
 
-interface TagEditorProps {
+interface TagFormProps {
   edit: Edit
   locked: boolean
   busy: boolean
@@ -143,7 +142,7 @@ function showWhole(form: HTMLElement | null): void {
   form?.scrollIntoView({ block: 'nearest' })
 }
 
-function TagEditor({ edit: { original, name, color }, locked, busy, onChange, onCancel, onSubmit }: TagEditorProps) {
+function TagForm({ edit: { original, name, color }, locked, busy, onChange, onCancel, onSubmit }: TagFormProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault()
     onSubmit()

@@ -7,7 +7,7 @@ import { useSaving } from '../../ui/use-saving.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor } from './tag-colors.ts'
-import { createTagDefinition } from './tag-list.ts'
+import { createTagDefinition, tagNamed } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
 
 const MOST_MESSAGES = 500
@@ -37,7 +37,7 @@ export function BulkTagDialog() {
   const chosenKeyword = async () => {
     if (!creates) return choice
     const created = createTagDefinition(name, color ?? suggestTagColor(name).color)
-    const known = tags.find((tag) => tag.name.toLocaleLowerCase() === created.name.toLocaleLowerCase())
+    const known = tagNamed(tags, created.name)
     if (!known) await catalog.saveTags([...tags, created])
     const { keyword } = known ?? created
     setChoice(keyword)

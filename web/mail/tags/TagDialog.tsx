@@ -17,7 +17,8 @@ import {
   setTagParent,
   type TagRow,
   tagDescendants,
-  validateTagAppearance,
+  tagNamed,
+  withTagAppearance,
 } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
 
@@ -61,13 +62,12 @@ export function TagDialog({ messageId }: { messageId?: string }) {
     const saved = await save(async () => {
       if (form.editing) {
         const { keyword, revision } = form.editing
-        const appearance = validateTagAppearance(form.name, color)
-        const changed = tags.map((tag) => (tag.keyword === keyword ? { ...tag, ...appearance } : tag))
+        const changed = withTagAppearance(tags, keyword, form.name, color)
         await catalog.saveTags(setTagParent(changed, keyword, form.parent), revision)
         return
       }
       const created = createTagDefinition(form.name, color)
-      const known = tags.find(({ name }) => name.toLocaleLowerCase() === created.name.toLocaleLowerCase())
+      const known = tagNamed(tags, created.name)
       if (!known) await catalog.saveTags(setTagParent([...tags, created], created.keyword, form.parent))
       if (!inCatalog) await mail.setTag((known ?? created).keyword, true, messageId)
     }, 'The tag could not be saved.')

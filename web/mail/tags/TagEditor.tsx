@@ -9,7 +9,7 @@ import { useSaving } from '../../ui/use-saving.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
-import { validateTagAppearance } from './tag-list.ts'
+import { withTagAppearance } from './tag-list.ts'
 import { useAccountTags } from './use-tags.ts'
 
 interface TagEditorProps {
@@ -40,11 +40,7 @@ export function TagEditor({ scope, keyword, onClose }: TagEditorProps) {
     if (saved) onClose()
     return saved
   }
-  const rename = () =>
-    change(() => {
-      const appearance = validateTagAppearance(name, color)
-      return tags.map((one) => (one.keyword === keyword ? { ...one, ...appearance } : one))
-    }, 'The tag could not be saved.')
+  const rename = () => change(() => withTagAppearance(tags, keyword, name, color), 'The tag could not be saved.')
   const remove = async () => {
     const deleted = await change(() => withoutTag(tags, keyword), 'The tag could not be deleted.')
     if (deleted && mail.searchCriteria.keyword === keyword) mail.applySearch('', {})

@@ -95,6 +95,21 @@ export function validateTagAppearance(name: string, color: string): Pick<TagDefi
   return { name: named, color: color.toLowerCase() }
 }
 
+export function withTagAppearance(
+  tags: readonly TagDefinition[],
+  keyword: string,
+  name: string,
+  color: string,
+): TagDefinition[] {
+  const appearance = validateTagAppearance(name, color)
+  return tags.map((tag) => (tag.keyword === keyword ? { ...tag, ...appearance } : tag))
+}
+
+/** Whatever the case of the letters. */
+export function tagNamed(tags: readonly TagDefinition[], name: string): TagDefinition | undefined {
+  return tags.find((tag) => tag.name.toLocaleLowerCase() === name.toLocaleLowerCase())
+}
+
 export function createTagDefinition(name: string, color: string): TagDefinition {
   const appearance = validateTagAppearance(name, color)
   const slug = appearance.name
