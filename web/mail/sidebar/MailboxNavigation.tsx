@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { MailFolder } from '../../api/source.ts'
-import { Icon, type IconName } from '../../ui/Icon.tsx'
+import type { IconName } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import type { FolderIntent } from '../folders/folder-form.ts'
@@ -8,6 +8,7 @@ import { isEmptyDraft, useSampleTexts } from '../sample/sample-texts.ts'
 import { useMail } from '../use-mail.ts'
 import { FolderRow } from './FolderRow.tsx'
 import { MailboxTree } from './MailboxTree.tsx'
+import { NavigationEntry } from './NavigationEntry.tsx'
 import { NavigationHeading } from './NavigationHeading.tsx'
 import { type MailboxNavigationState, readMailboxNavigation, saveMailboxNavigation } from './navigation-state.ts'
 
@@ -82,20 +83,15 @@ function AllInboxes({ onOpen }: { onOpen(): void }) {
   const busy = useMail((mail) => mail.actionBusy)
   const slots = useShellSlots()
   return (
-    <div className="nav-row">
-      <button
-        type="button"
-        className="navitem"
-        disabled={busy}
-        onClick={() => {
-          onOpen()
-          slots?.closeNavigation()
-        }}
-      >
-        <Icon name="inbox" />
-        <span>All inboxes</span>
-      </button>
-    </div>
+    <NavigationEntry
+      icon="inbox"
+      name="All inboxes"
+      disabled={busy}
+      onOpen={() => {
+        onOpen()
+        slots?.closeNavigation()
+      }}
+    />
   )
 }
 

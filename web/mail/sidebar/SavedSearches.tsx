@@ -1,6 +1,6 @@
-import { Icon } from '../../ui/Icon.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { useMail } from '../use-mail.ts'
+import { NavigationEntry } from './NavigationEntry.tsx'
 
 export function SavedSearches() {
   const searches = useMail((mail) => mail.savedSearches)
@@ -11,19 +11,15 @@ export function SavedSearches() {
     <>
       <h2 className="nav-heading">SAVED SEARCHES</h2>
       {searches.map(({ id, name, query, criteria }) => (
-        <div key={id} className="nav-row">
-          <button
-            type="button"
-            className="navitem"
-            onClick={() => {
-              applySearch(query, criteria)
-              slots?.closeNavigation()
-            }}
-          >
-            <Icon name="search" />
-            <span title={name}>{name}</span>
-          </button>
-        </div>
+        <NavigationEntry
+          key={id}
+          icon="search"
+          name={name}
+          onOpen={() => {
+            applySearch(query, criteria)
+            slots?.closeNavigation()
+          }}
+        />
       ))}
     </>
   )

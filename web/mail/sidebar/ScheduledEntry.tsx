@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { Icon } from '../../ui/Icon.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useMail } from '../use-mail.ts'
+import { NavigationEntry } from './NavigationEntry.tsx'
 
 const ScheduledDialog = lazyPart(
   () => import('../scheduled/ScheduledDialog.tsx').then((module) => module.ScheduledDialog),
@@ -15,12 +15,7 @@ export function ScheduledEntry() {
   if (!offered) return null
   return (
     <>
-      <div className="nav-row">
-        <button type="button" className="navitem" onClick={() => setOpen(true)}>
-          <Icon name="clock-3" />
-          <span>Scheduled</span>
-        </button>
-      </div>
+      <NavigationEntry icon="clock-3" name="Scheduled" onOpen={() => setOpen(true)} />
       {open && <ScheduledDialog onClose={() => setOpen(false)} />}
     </>
   )
