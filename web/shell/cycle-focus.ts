@@ -1,4 +1,4 @@
-const FOCUSABLE = 'button:enabled, input:enabled, select:enabled, a[href]'
+import { FOCUSABLE } from '../ui/focusable.ts'
 
 /** Keeps Tab inside an element: past the last control comes the first. True when it moved the focus. */
 export function cycleFocus(element: HTMLElement, backwards: boolean): boolean {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { FOCUSABLE } from './focusable.ts'
 import { enabledButtons, walkMenu } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
 
@@ -13,8 +14,6 @@ interface PopoverMenuProps {
   placement?: PopoverPlacement
   children: ReactNode
 }
-
-const FOCUSABLE = 'button, a[href], input, select, textarea, [tabindex="0"]'
 
 /** A short list of buttons that hangs from the button that opened it. */
 export function PopoverMenu(props: PopoverMenuProps) {
@@ -117,7 +116,7 @@ function focusableAfter(anchor: HTMLElement, menu: HTMLElement): HTMLElement {
   for (const candidate of candidates) {
     const after = anchor.compareDocumentPosition(candidate) & Node.DOCUMENT_POSITION_FOLLOWING
     if (!after || anchor.contains(candidate) || menu.contains(candidate)) continue
-    if (candidate.matches(':disabled') || candidate.tabIndex < 0 || candidate.closest('[inert]')) continue
+    if (candidate.tabIndex < 0 || candidate.closest('[inert]')) continue
     if (candidate.checkVisibility({ visibilityProperty: true })) return candidate
   }
   return anchor

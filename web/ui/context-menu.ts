@@ -47,9 +47,7 @@ export function relayFrameContextMenu(event: MouseEvent, frame: HTMLIFrameElemen
   if (!inside || !target) return
   const { left, top } = frame.getBoundingClientRect()
   const place = { x: left + event.clientX, y: top + event.clientY }
-  const selection = inside.getSelection()
-  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
-  request({ ...place, target, text: selectedTextOf(target, inside), range, document: inside, frame })
+  request({ ...place, target, ...selectionContext(target, inside), document: inside, frame })
 }
 
 function request(detail: ContextMenuRequest): void {

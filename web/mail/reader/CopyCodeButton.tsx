@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { copyText } from '../../lib/copy-text.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useMail } from '../use-mail.ts'
 import type { OneTimeCode } from './one-time-code.ts'
@@ -18,16 +19,7 @@ export function CopyCodeButton({ code: { display, copy }, compact = false }: Cop
 
   const press = async (event: MouseEvent) => {
     event.stopPropagation()
-    if (!navigator.clipboard) {
-      notify('Copy with Ctrl+C in this browser.')
-      return
-    }
-    try {
-      await navigator.clipboard.writeText(copy)
-    } catch {
-      notify('Could not copy the code.')
-      return
-    }
+    if (!(await copyText(copy, notify, 'Could not copy the code.'))) return
     setCopied(true)
     clearTimeout(timer.current)
     timer.current = setTimeout(() => setCopied(false), SHOWN_FOR)

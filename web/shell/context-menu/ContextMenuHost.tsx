@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { copyText } from '../../lib/copy-text.ts'
 import { useMailReader } from '../../mail/use-mail.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '../../ui/context-menu.ts'
@@ -38,15 +39,8 @@ export function ContextMenuHost() {
 
   const copy = async (text: string) => {
     const { notify } = read()
-    if (!navigator.clipboard?.writeText) {
-      notify('Copy with Ctrl+C in this browser.')
-      return false
-    }
-    const copied = await navigator.clipboard.writeText(text).then(
-      () => true,
-      () => false,
-    )
-    notify(copied ? 'Copied.' : 'Could not copy this text.')
+    const copied = await copyText(text, notify, 'Could not copy this text.')
+    if (copied) notify('Copied.')
     return copied
   }
   useRequests((request) => {
