@@ -7,10 +7,10 @@ import type {
   ShareResult,
   ShareRights,
 } from '../../shared/sharing.ts'
+import { outcomeOf } from './answers.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
 import { callMethod, guardedWrite } from './method-call.ts'
-import { outcomeOf } from './patches.ts'
 import { isRevision, revisionOf } from './revision.ts'
 import { principalId, ShareDirectory, searchWords, unknownPerson } from './share-directory.ts'
 

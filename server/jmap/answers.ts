@@ -11,6 +11,11 @@ export function foundObjects<T = JsonObject>(answer: JsonObject, complaint: stri
   return answer.list.filter(object) as T[]
 }
 
+/** The object with this id, if a get has found it. */
+export function foundObject(answer: JsonObject, id: string): JsonObject | undefined {
+  return Array.isArray(answer.list) ? answer.list.filter(object).find((each) => each.id === id) : undefined
+}
+
 /** The ids that a query has found. */
 export function foundIds(answer: JsonObject, complaint: string): string[] {
   if (!isIdList(answer.ids)) throw invalidAnswer(complaint)
@@ -27,14 +32,12 @@ export function inOrder<T extends { id?: unknown }>(ids: string[], list: T[]): T
   return ids.flatMap((id) => byId.get(id) ?? [])
 }
 
-/** Cuts a list of ids into requests that the mail server accepts. */
-export function batches<T>(items: T[], size: number): T[][] {
-  return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
-    items.slice(index * size, (index + 1) * size),
-  )
-}
-
-/** The object with this id, if a get has found it. */
-export function foundObject(answer: JsonObject, id: string): JsonObject | undefined {
-  return Array.isArray(answer.list) ? answer.list.filter(object).find((each) => each.id === id) : undefined
+/** What the answer of a set call says of one object; nothing when it does not list it there. */
+export function outcomeOf(
+  answer: JsonObject,
+  outcome: 'created' | 'updated' | 'notCreated' | 'notUpdated' | 'notDestroyed',
+  id: string,
+): { value: unknown } | undefined {
+  const objects = answer[outcome]
+  return object(objects) && Object.hasOwn(objects, id) ? { value: objects[id] } : undefined
 }

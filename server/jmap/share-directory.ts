@@ -1,9 +1,9 @@
 import { type JsonObject, line, object } from '../../shared/json.ts'
 import type { SharePeople, SharePerson } from '../../shared/sharing.ts'
-import { batches } from './answers.ts'
 import { PRINCIPALS } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
+import { batches } from './ids.ts'
 import { callMethod } from './method-call.ts'
 
 const LONGEST_ID = 1024

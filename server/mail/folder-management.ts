@@ -1,11 +1,11 @@
 import { type JsonObject, line, object, whole } from '../../shared/json.ts'
 import type { Mailbox } from '../../shared/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../shared/organising.ts'
+import { outcomeOf } from '../jmap/answers.ts'
 import { MAIL } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
-import { outcomeOf } from '../jmap/patches.ts'
 import { MailActions } from './mail-actions.ts'
 
 const LONGEST_NAME = 255

@@ -1,9 +1,9 @@
 import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
 import type { Mailbox } from '../../shared/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../shared/notifications.ts'
-import { batches, foundIds, foundObjects, invalidAnswer } from '../jmap/answers.ts'
+import { foundIds, foundObjects, invalidAnswer } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
-import { isId } from '../jmap/ids.ts'
+import { batches, isId } from '../jmap/ids.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 const LONGEST_STATE = 4096

@@ -1,7 +1,7 @@
 import { object, text } from '../../shared/json.ts'
+import { outcomeOf } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { methodOutcome } from '../jmap/method-call.ts'
-import { outcomeOf } from '../jmap/patches.ts'
 
 /** The call id of everything that is asked about submissions. */
 export const SUBMISSION_CALL = 'submission'
