@@ -15,6 +15,14 @@ export interface MailAccount extends PublicAccount {
   capabilities: string[]
 }
 
+export interface ContactAccount extends PublicAccount {
+  mayCreateAddressBook: boolean
+}
+
+export interface FileAccount extends PublicAccount {
+  personal: boolean
+}
+
 /** What the page receives for one signed-in connection. */
 export interface PublicSession {
   connectionId: string
@@ -28,11 +36,11 @@ export interface PublicSession {
   username: string
   accounts: MailAccount[]
   primaryAccountId: string
-  contactAccounts: (PublicAccount & { mayCreateAddressBook: boolean })[]
+  contactAccounts: ContactAccount[]
   primaryContactAccountId: string | null
   calendarAccounts: PublicAccount[]
   primaryCalendarAccountId: string | null
-  fileAccounts: (PublicAccount & { personal: boolean })[]
+  fileAccounts: FileAccount[]
   primaryFileAccountId: string | null
   sharingAccounts: PublicAccount[]
   tagCatalogAccounts: string[]

@@ -1,6 +1,6 @@
 import type { ServerEntry } from '../config-types.ts'
+import type { JmapDiscovery } from './discovery.ts'
 import type { Fetcher } from './protocol.ts'
-import type { JmapDiscovery } from './session.ts'
 
 /** What every service is constructed with: `new ReadOnlyJmap(...service)`. */
 export type ServiceArguments = ConstructorParameters<typeof JmapConnection>

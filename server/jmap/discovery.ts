@@ -1,12 +1,43 @@
 import { type JsonObject, object, text } from '../../shared/json.ts'
-import type { MailAccount } from '../../shared/session.ts'
+import type { ContactAccount, FileAccount, MailAccount, PublicAccount } from '../../shared/session.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { CALENDARS, CONTACTS, CORE, FILES, MAIL, METADATA, PRINCIPALS, SIEVE } from './capabilities.ts'
 import { Failure } from './failure.ts'
 import { trustedUrl } from './protocol.ts'
-import type { ContactAccount, FileAccount, JmapDiscovery, PrincipalAccount } from './session.ts'
 
 const LARGEST_BATCH = 50
+
+/**
+ * What Tavro keeps of a mail server's session resource.
+ * Services key caches and hang bookkeeping on this object, so a refresh merges into it and never replaces it.
+ */
+export interface JmapDiscovery {
+  apiUrl: string
+  uploadUrl: string | null
+  downloadUrl: string | null
+  eventSourceUrl: string | null
+  accounts: MailAccount[]
+  primaryAccountId: string
+  contactAccounts: ContactAccount[]
+  primaryContactAccountId: string | null
+  calendarAccounts: PublicAccount[]
+  primaryCalendarAccountId: string | null
+  fileAccounts: FileAccount[]
+  primaryFileAccountId: string | null
+  principalAccounts: PrincipalAccount[]
+  coreLimits: JsonObject
+  accountCapabilities: Record<string, JsonObject>
+  capabilities: string[]
+  username: string
+  state: string
+  /** Page size of every query and get: the server's own limit, at most 50. */
+  batchSize: number
+  legacyCalendarAlerts: boolean
+}
+
+interface PrincipalAccount extends PublicAccount {
+  currentUserPrincipalId: string | null
+}
 
 /** What is saved with a remembered sign-in; whatever services hang on the record beside it starts afresh. */
 export const discoveryKeys: readonly (keyof JmapDiscovery)[] = [

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { SUBMISSION } from './capabilities.ts'
-import type { JmapDiscovery } from './session.ts'
+import type { JmapDiscovery } from './discovery.ts'
 import { delayedSendLimit, deliveryCapabilities } from './submission-limits.ts'
 
 test.each([

@@ -1,6 +1,6 @@
 import { type JsonObject, object, whole } from '../../shared/json.ts'
 import { SUBMISSION } from './capabilities.ts'
-import type { JmapDiscovery } from './session.ts'
+import type { JmapDiscovery } from './discovery.ts'
 
 export interface DeliveryCapabilities {
   /** Delivery status notifications can be asked for. */

@@ -1,6 +1,6 @@
 import { whole } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
-import type { JmapDiscovery } from './session.ts'
+import type { JmapDiscovery } from './discovery.ts'
 
 const MOST_AT_ONCE = 4
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
 import {
   deliveryEnvelope,
   deliveryHeader,

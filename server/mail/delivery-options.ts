@@ -1,7 +1,7 @@
 import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
 import { type JsonObject, object, text } from '../../shared/json.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
 import { deliveryCapabilities } from '../jmap/submission-limits.ts'
 
 export const deliveryHeader = 'header:X-Tavro-Delivery-Options:asText'

@@ -2,10 +2,10 @@ import { type JsonObject, object, text } from '../../shared/json.ts'
 import { outcomeOf } from '../jmap/answers.ts'
 import { MAIL, METADATA } from '../jmap/capabilities.ts'
 import { JmapConnection } from '../jmap/connection.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { callMethod, guardedWrite, type MethodCall } from '../jmap/method-call.ts'
 import { isRevision, revisionOf } from '../jmap/revision.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
 
 const VERSION = 1
 

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 const server: ServerEntry = {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { SignInSession } from '../accounts/session-types.ts'
 import { validateConfig } from '../config.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { rebindSessionStore } from './rebind-sessions.ts'
 import { sessionStore } from './session-store.ts'
 

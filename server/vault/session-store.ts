@@ -5,8 +5,7 @@ import type { CustomProvider } from '../../shared/session.ts'
 import type { SessionAuth, SignInSession } from '../accounts/session-types.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { discoveryKeys } from '../jmap/discovery.ts'
-import type { JmapDiscovery } from '../jmap/session.ts'
+import { discoveryKeys, type JmapDiscovery } from '../jmap/discovery.ts'
 import { UnreadableFile, VaultFile } from './vault-file.ts'
 
 const KEY_BYTES = 32
