@@ -49,13 +49,10 @@ function ServerForm({ connections, config }: ServerFormProps) {
   const server = config.servers.find(({ id }) => id === chosen) ?? config.servers[0]
   if (!server) return <StatusLine>No mail servers are configured on this preview.</StatusLine>
 
-  const signIn = async (event: FormEvent<HTMLFormElement>) => {
+  const signIn = async (event: FormEvent) => {
     event.preventDefault()
-    const secret = event.currentTarget.querySelector<HTMLInputElement>('[type="password"]')
     await connections.signIn({ serverId: server.id, remember, username, password })
     setPassword('')
-    // The button lost the focus while it was busy.
-    if (document.activeElement === document.body) secret?.focus({ preventScroll: true })
   }
   const chooseServer = (id: string) => {
     setChosen(id)

@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react'
 import type { ImageTrustRules } from '../../shared/organising.ts'
+import { imageScopeOf } from '../mail/image-scope.ts'
 import { normalizeImageDomain } from '../mail/reader/image-trust-lists.ts'
 import { useImageTrust } from '../mail/reader/use-image-trust.ts'
 import { useMail } from '../mail/use-mail.ts'
@@ -8,7 +9,6 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
 import { useSaving } from '../ui/use-saving.ts'
-import { imageScopeOf } from './image-scope.ts'
 
 interface PrivacySettingsProps {
   scopeOverride?: string

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { imageScopeOf } from '../mail/image-scope.ts'
 import {
   readMarkReadDelay,
   readOpenNextAfterMove,
@@ -14,7 +15,6 @@ import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsSelectRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
-import { imageScopeOf } from './image-scope.ts'
 
 const DELAYS = [
   { value: 0, label: 'Immediately' },

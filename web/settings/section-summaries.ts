@@ -1,8 +1,8 @@
+import { imageScopeOf } from '../mail/image-scope.ts'
 import { LIST_DENSITY_OPTIONS, type ListDensity } from '../mail/preferences.ts'
 import { readMarkReadDelay, useReadingPreference } from '../mail/reading-preferences.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { WORKSPACE_STYLE_TITLES, type WorkspaceStyle } from '../ui/workspace-styles.ts'
-import { imageScopeOf } from './image-scope.ts'
 import type { SectionKey } from './settings-sections.ts'
 
 interface Shown {

@@ -5,6 +5,7 @@ import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { imageScopeOf } from '../image-scope.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
@@ -26,7 +27,7 @@ const NO_FAILURES: FailedImages = { count: 0, hosts: [] }
 
 /** The body of one message; another message gets a view of its own. */
 export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
-  const scope = useMail((mail) => mail.imageScope || `${mail.username}:${mail.accountName}`)
+  const scope = useMail((mail) => imageScopeOf(mail, mail.imageScope))
   const trustSource = useMail((mail) => mail.imageTrustForScope(scope))
   const fetchImage = useMail((mail) => mail.loadInlineImage)
   const compose = useMail((mail) => mail.composeEmailLink)

@@ -1,4 +1,4 @@
-import type { MailController } from '../mail/store/record.ts'
+import type { MailController } from './store/record.ts'
 
 /** Under which account image permissions and reading choices are kept: the one asked for, else the one that is shown. */
 export function imageScopeOf(
