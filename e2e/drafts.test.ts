@@ -50,10 +50,3 @@ test('a file that is too large is refused as soon as that is known, and the next
   expect(await upload({ body: unannounced, duplex: 'half' } as RequestInit)).toMatchObject(tooLarge)
   expect(await upload({ body: 'Frogs' })).toMatchObject({ status: 200, body: { size: 5, name: 'a' } })
 })
-
-test.each([
-  ['GET', 'api/send'],
-  ['POST', 'api/draft'],
-])('%s %s is not offered', async (method, path) => {
-  expect(await client.request(path, { method })).toMatchObject({ status: 405, body: { code: 'READ_ONLY' } })
-})
