@@ -52,7 +52,7 @@ const ZONE_MILLISECONDS = 3_600_000
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 
-export function sentAt({ when }: Letter, now: Date): Date {
+function sentAt({ when }: Letter, now: Date): Date {
   const [, count, unit, hours, minutes] = /^(\d+)([mhd])(?: (\d\d):(\d\d))?$/.exec(when) ?? []
   const second = now.getTime() - now.getMilliseconds()
   if (unit === 'm') return new Date(second - Number(count) * MINUTE)
@@ -62,7 +62,7 @@ export function sentAt({ when }: Letter, now: Date): Date {
   return new Date(today - Number(count) * DAY + (Number(hours) * 60 + Number(minutes)) * MINUTE)
 }
 
-export function messageId({ id, from }: Letter): string {
+function messageId({ id, from }: Letter): string {
   return `<${id}@${from.address.split('@')[1]}>`
 }
 

@@ -6,6 +6,7 @@ import { foundObject, outcomeOf } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
 import { pointer } from '../jmap/patches.ts'
+import { editable } from './draft-input.ts'
 import type { RevisionMarks } from './draft-jmap.ts'
 import { draftIdHeader } from './stored-draft.ts'
 import { isDraftId, SubmissionJmap } from './submission-jmap.ts'
@@ -127,9 +128,7 @@ export class ScheduledJmap extends SubmissionJmap {
   /** Makes the message of a canceled delivery a draft again; false where something does not allow it. */
   async #restore(accountId: string, id: string, draftId: string): Promise<boolean> {
     const { draftMailboxes, sentMailbox } = await this.writingOptions(accountId)
-    const drafts = draftMailboxes.find(
-      ({ rights }) => rights?.mayReadItems && rights.mayAddItems && rights.mayRemoveItems && rights.maySetKeywords,
-    )
+    const drafts = draftMailboxes.find((folder) => editable(folder) && folder.rights.maySetKeywords)
     let now = await this.#marks(accountId, id, draftId)
     if (!drafts || !sentMailbox?.myRights.mayRemoveItems) return false
     if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts.id || mailboxId === sentMailbox.id)) return false
