@@ -5,7 +5,7 @@ import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.t
 import { htmlSanitizer, parseHtml } from './html-sanitizer.ts'
 import { htmlToPlainText, withoutAccentPiles } from './message-text.ts'
 
-export interface MessageBody {
+interface MessageBody {
   body: string[]
   html?: string
   truncated: boolean

@@ -85,7 +85,7 @@ export interface ForwardAttachment {
   size: number
 }
 
-export interface MessageOrigin {
+interface MessageOrigin {
   key: DraftScope
   name: string
   username: string

@@ -1,6 +1,6 @@
 import { whole } from '../../shared/json.ts'
 
-export type PreviewKind = 'email' | 'text' | 'image' | 'pdf' | 'audio' | 'video'
+type PreviewKind = 'email' | 'text' | 'image' | 'pdf' | 'audio' | 'video'
 
 export interface PreviewFormat {
   kind: PreviewKind

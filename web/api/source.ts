@@ -123,14 +123,14 @@ interface ExportMembers {
 }
 
 /** A setting that the mail server keeps for all devices. */
-export interface SyncedDocument<Document, Action> {
+interface SyncedDocument<Document, Action> {
   writable: boolean
   read(signal?: AbortSignal): Promise<Document>
   save(action: Action): Promise<Document>
 }
 
 /** What the combined inbox adds. Its message, conversation and folder ids name the account that they belong to. */
-export interface UnifiedMembers {
+interface UnifiedMembers {
   defaultSource: LiveSource
   sources: LiveSource[]
   /** Throws for an id of an account that is gone. */

@@ -19,7 +19,7 @@ export interface ServerValue<Value> {
   revision: string
 }
 
-export interface SettingPlaces<Value> {
+interface SettingPlaces<Value> {
   /** What this device keeps. */
   local(): Value
   /** Where it keeps that, and the window event that tells of a change. */

@@ -5,7 +5,7 @@ export const IDLE_SIGNOUT_CHOICES = [0, 15, 30, 60, 240, 480]
 export const IDLE_ACTIVITY_WRITE_MS = 10_000
 export const IDLE_SIGNOUT_CHANGED = 'tavro-idle-signout-changed'
 export const IDLE_MINUTES_KEY = 'tavro:idle-signout-minutes'
-export const LAST_ACTIVITY_KEY = 'tavro:last-activity'
+const LAST_ACTIVITY_KEY = 'tavro:last-activity'
 
 const ACTIVITY_EVENTS = ['pointerdown', 'pointermove', 'keydown', 'wheel', 'touchstart']
 const WARNING_MS = 60_000
@@ -34,7 +34,7 @@ export function readLastActivity(): number {
   return Math.max(0, storedNumber(LAST_ACTIVITY_KEY))
 }
 
-export type IdlePhase = { name: 'active' } | { name: 'warning'; remaining: number } | { name: 'expired' }
+type IdlePhase = { name: 'active' } | { name: 'warning'; remaining: number } | { name: 'expired' }
 
 export function idlePhase(now: number, lastActivity: number, minutes: number): IdlePhase {
   if (!minutes) return { name: 'active' }

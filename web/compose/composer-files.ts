@@ -5,7 +5,7 @@ import type { ComposerAttachment } from './composer-draft.ts'
 import { placeImage } from './inline-images.ts'
 
 /** Chosen as attachments, chosen for the formatted body, or pasted into it. */
-export type FileKind = 'ordinary' | 'image' | 'paste'
+type FileKind = 'ordinary' | 'image' | 'paste'
 
 export function setFiles(composer: Composer, changes: Partial<FileState>): void {
   composer.set({ files: { ...composer.state.files, ...changes } })

@@ -62,7 +62,7 @@ export interface QueuedFile {
   place: boolean
 }
 
-export const CLOSED: ComposerState = {
+const CLOSED: ComposerState = {
   open: false,
   title: '',
   notice: '',

@@ -21,7 +21,7 @@ type ReplyFields =
   | 'inReplyTo'
   | 'references'
 
-export interface ReplyDraft {
+interface ReplyDraft {
   draft: Pick<ComposerDraft, ReplyFields>
   /** The message came to this address of the user's domain, which is no sender yet. */
   suggestedSender?: string

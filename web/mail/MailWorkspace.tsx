@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { CLASS } from '../ui/class-names.ts'
-import { useHeldWork } from '../ui/held-work.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
+import { useHeldWork } from '../ui/use-held-work.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { TagDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'

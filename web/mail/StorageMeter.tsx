@@ -64,7 +64,7 @@ function Meter({ item }: { item: QuotaItem }) {
   )
 }
 
-export function meterState({ used, limit, warnAt = limit * 0.9 }: QuotaItem): 'ok' | 'warn' | 'full' {
+function meterState({ used, limit, warnAt = limit * 0.9 }: QuotaItem): 'ok' | 'warn' | 'full' {
   if (used >= limit) return 'full'
   return used >= warnAt ? 'warn' : 'ok'
 }

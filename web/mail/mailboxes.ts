@@ -3,7 +3,7 @@ import { visibleRows } from './tree-rows.ts'
 
 export const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
 
-export interface MailboxRow {
+interface MailboxRow {
   box: MailFolder
   /** 0 for a root. */
   depth: number

@@ -4,7 +4,7 @@ import { onPreferenceChange } from '../ui/stored-preference.ts'
 
 export const UNDO_SEND_CHOICES = [0, 5, 10, 20, 30] as const
 /** Seconds before an opened message is marked read; -1 never. */
-export const MARK_READ_CHOICES = [0, 2, 5, -1] as const
+const MARK_READ_CHOICES = [0, 2, 5, -1] as const
 
 /** Follows every change of what these stores say about reading. */
 export const READING_PREFERENCES_CHANGED = 'tavro-reading-preferences-changed'

@@ -9,7 +9,7 @@ export const SAMPLE_THEMES = [
   { id: 'blend', title: 'Glass + Depth' },
 ] as const
 
-export type SampleTheme = (typeof SAMPLE_THEMES)[number]['id']
+type SampleTheme = (typeof SAMPLE_THEMES)[number]['id']
 
 const CHANGED = 'tavro-theme-changed'
 

@@ -2,7 +2,7 @@ const NARROWEST = 220
 const WIDEST = 340
 const EDGE = 16
 
-export interface ToastPlacement {
+interface ToastPlacement {
   dock: 'strip' | ''
   maxWidth: number
   /** The element that the toast speaks about, and whether it takes that element's own place. */

@@ -1,7 +1,7 @@
 import { type ReactNode, useId } from 'react'
-import { useHeldWork } from './held-work.ts'
 import { IconButton } from './IconButton.tsx'
 import { Modal } from './Modal.tsx'
+import { useHeldWork } from './use-held-work.ts'
 
 interface DialogProps {
   title: ReactNode

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react'
 
-export type SettingsScope = 'server' | 'device'
+type SettingsScope = 'server' | 'device'
 
 export function SettingsScopeBadge({ value }: { value: SettingsScope }) {
   return <span className={`settings-scope ${value}`}>{value === 'server' ? 'Mail server' : 'This device'}</span>

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { readStored, store } from '../lib/browser-storage.ts'
 
 /** A choice kept in this browser. Its own tab follows through a window event, other tabs through the storage notice. */
-export interface StoredPreference<T> {
+interface StoredPreference<T> {
   read(): T
   /** False when the browser refused to store it; the choice then holds for this page only. */
   write(value: T): boolean

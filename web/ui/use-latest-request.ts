@@ -9,7 +9,7 @@ interface Outcome<Answer> {
   error: string
 }
 
-export interface LatestRequest<Answer> extends Outcome<Answer> {
+interface LatestRequest<Answer> extends Outcome<Answer> {
   /** Cancels the request under way and sends this one. The last answer stays until the new one comes. */
   run(request: Request<Answer>): Promise<void>
   /** Sends the last request again. */

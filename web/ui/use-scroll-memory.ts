@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { CLASS } from './class-names.ts'
 import { type NavigationMemory, useNavigationMemory } from './navigation-memory.ts'
 
-export interface ScrollView {
+interface ScrollView {
   /** The rows are there and may be measured. */
   ready: boolean
   /** How many rows are loaded. */

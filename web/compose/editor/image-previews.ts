@@ -5,7 +5,7 @@ import type { ComposerAttachment } from '../composer-draft.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'
 
 /** It loads while it has neither an address nor an error. */
-export interface ImagePreview {
+interface ImagePreview {
   /** Names the load that it came from; without it there is nothing to load. */
   key?: string
   url?: string

@@ -63,7 +63,7 @@ export function extractSignatureImages(html?: string): SignatureImageSet {
 }
 
 /** An image of a signature under a content id of its own. */
-export interface SignatureFile {
+interface SignatureFile {
   record: ComposerAttachment
   file: File
   dataUrl: string

@@ -4,7 +4,7 @@ import { contentId, hasRoom } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { extractSignatureImages, type SignatureImageSet } from './signature-html.ts'
 
-export type UploadImage = (file: File, signal?: AbortSignal) => Promise<DraftUpload>
+type UploadImage = (file: File, signal?: AbortSignal) => Promise<DraftUpload>
 
 interface SignatureUploads<Identity> extends SignatureImageSet {
   /** The draft held every image of the signature before. */

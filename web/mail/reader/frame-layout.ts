@@ -8,7 +8,7 @@ export interface FailedImages {
 }
 
 /** What the view around a message frame tells it, and hears from it. */
-export interface FrameView {
+interface FrameView {
   /** Whether wide content is made to fit the pane; read at every measurement. */
   fits(): boolean
   onWide(wide: boolean): void

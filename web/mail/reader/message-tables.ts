@@ -9,7 +9,7 @@ export interface Measurement {
   height: number
 }
 
-export interface MessageTables {
+interface MessageTables {
   /** The tables whose sizes matter to their surroundings. */
   tables: HTMLTableElement[]
   /** Starts from the message as it was sent every time, so nothing adds up. */

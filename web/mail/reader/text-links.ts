@@ -1,7 +1,7 @@
 import { webAddress } from '../../api/web-address.ts'
 import { type MailtoFields, parseMailtoUrl } from './mailto.ts'
 
-export interface TextLink {
+interface TextLink {
   start: number
   end: number
   href: string

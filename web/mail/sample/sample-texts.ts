@@ -9,7 +9,7 @@ export interface SampleDraft {
 }
 
 /** What somebody writes in the sample mailbox. It is sent nowhere, and kept on this device. */
-export interface SampleTexts {
+interface SampleTexts {
   compose: SampleDraft
   /** The reply under each message. */
   replies: Record<string, string>

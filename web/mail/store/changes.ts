@@ -147,7 +147,7 @@ export async function undoLastAction(core: StoreCore): Promise<void> {
 }
 
 /** The open message, or the row with that id. */
-export function findMessage(core: StoreCore, id = core.state.selected): MailMessage | undefined {
+function findMessage(core: StoreCore, id = core.state.selected): MailMessage | undefined {
   const opened = openMessage(core)
   return opened?.id === id ? opened : core.state.rows.find((row) => row.id === id)
 }

@@ -88,7 +88,7 @@ export interface MailState extends Pick<MailController, RecordFields>, ComposeSt
 }
 
 /** A message to select when the first page of its view arrives. */
-export interface PendingSelection {
+interface PendingSelection {
   view: string
   id: string | null
 }

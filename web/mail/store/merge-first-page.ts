@@ -2,14 +2,14 @@ import type { MailMessage } from '../../api/message.ts'
 import type { MailPage } from '../../api/source.ts'
 import type { ListPosition } from './core.ts'
 
-export interface HeldList {
+interface HeldList {
   rows: MailMessage[]
   total: number | null
   list: ListPosition
 }
 
 /** A conversation's row is the same row when another of its messages stands for it. */
-export function rowKey(row: MailMessage): string {
+function rowKey(row: MailMessage): string {
   return row.threadSize ? `thread:${row.threadId}` : row.id
 }
 

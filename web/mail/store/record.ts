@@ -260,7 +260,7 @@ interface SampleFields {
 }
 
 /** Writing mail: what the composer is opened on, and through which account it writes. */
-export interface ComposingFields extends ComposeState {
+interface ComposingFields extends ComposeState {
   setComposeOpen(open: boolean): void
   replyEnabled: boolean
   newDraft(): void

@@ -1,4 +1,4 @@
-export interface TagColor {
+interface TagColor {
   label: string
   color: string
 }

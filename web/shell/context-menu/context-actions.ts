@@ -5,7 +5,7 @@ import type { ContextMenuAction, ContextMenuRequest } from '../../ui/context-men
 import { isEditableTarget, selectAll, typeInto } from './editing.ts'
 
 /** What the menu does beyond the page's own buttons. */
-export interface MenuTools {
+interface MenuTools {
   copy(text: string): Promise<boolean>
   translate(text: string): void
 }

@@ -13,7 +13,7 @@ function editableHost(element: Element): HTMLElement | null {
 }
 
 /** The menu took the focus; what the user had selected comes back before it is changed. */
-export function restoreSelection({ target, inputSelection, range, document: inside }: ContextMenuRequest): void {
+function restoreSelection({ target, inputSelection, range, document: inside }: ContextMenuRequest): void {
   const host = editableHost(target)
   if (host) {
     host.focus()

@@ -27,7 +27,7 @@ export interface SharingKind {
   reviewCodes: string[]
 }
 
-export interface RightChoice {
+interface RightChoice {
   rights: string[]
   label: string
 }
