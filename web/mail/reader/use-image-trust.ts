@@ -17,8 +17,6 @@ export function useImageTrust(scope: string, source?: ImageTrustSource) {
   const state = useSyncExternalStore(trust.subscribe, trust.read)
   return {
     ...state,
-    scope,
-    source,
     supported: trust.supported,
     writable: trust.writable,
     refresh: trust.refresh,

@@ -13,7 +13,6 @@ export interface EmbeddedImages {
   missing: number
   load(): void
   hide(): void
-  clearError(): void
 }
 
 /** The pictures that a message brings along, fetched one after another: by themselves when its sender is trusted. */
@@ -71,7 +70,6 @@ export function useInlineImages(
       setImages(NONE)
       setError('')
     },
-    clearError: () => setError(''),
   }
 }
 

@@ -67,7 +67,6 @@ export function useOrganizing() {
     const titles = { move: `Move ${checked} selected`, label: `Label ${checked} selected` }
     const blocked = mail.bulkOrganizeBlocked
     return {
-      bulk: true,
       disabled: actionBusy || !mail.canBulkOrganize,
       labels: titles,
       titles: blocked ? { move: blocked, label: blocked } : titles,
@@ -75,7 +74,6 @@ export function useOrganizing() {
   }
   const draft = message?.isDraft || message?.editableDraft
   return {
-    bulk: false,
     disabled: actionBusy || !mail.organizationEnabled || !message || draft === true,
     labels: { move: 'Move message', label: 'Labels' },
     titles: { move: 'Move', label: 'Labels' },
