@@ -27,14 +27,14 @@ export async function postMethods(
   using: string[],
   methodCalls: [string, JsonObject, string][],
 ): Promise<unknown[]> {
-  const { server, session, authorization, fetcher } = connection
-  const reply = await inServerTurn(connection, async () =>
+  const { server, session, fetcher } = connection
+  const reply = await inServerTurn(connection, (authorization) =>
     fetchJson(
       server,
       session.apiUrl,
       {
         method: 'POST',
-        headers: { authorization: await authorization(), 'content-type': 'application/json' },
+        headers: { authorization, 'content-type': 'application/json' },
         body: JSON.stringify({ using: [CORE, ...using], methodCalls }),
       },
       fetcher,

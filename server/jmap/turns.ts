@@ -1,6 +1,5 @@
 import { whole } from '../../shared/json.ts'
-import type { ServerEntry } from '../config-types.ts'
-import type { JmapDiscovery } from './discovery.ts'
+import type { JmapConnection } from './connection.ts'
 
 const MOST_AT_ONCE = 4
 
@@ -29,11 +28,13 @@ export async function inTurn<T>(key: string, most: number, work: () => Promise<T
   }
 }
 
-/** Sends a request to a mail server when it will take one more of this user. */
+/** Sends a request to a mail server when it will take one more of this user, with the authorization of that moment. */
 export function inServerTurn<T>(
-  { server, session }: { server: ServerEntry; session: JmapDiscovery },
-  send: () => Promise<T>,
+  { server, session, authorization }: JmapConnection,
+  send: (authorization: string) => Promise<T>,
 ): Promise<T> {
   const limit = session.coreLimits.maxConcurrentRequests
-  return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, send)
+  return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, async () =>
+    send(await authorization()),
+  )
 }

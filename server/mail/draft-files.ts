@@ -119,11 +119,10 @@ export class DraftFiles extends ReadOnlyJmap {
   }
 
   async #store(url: string, { type, bytes }: { type: string; bytes: Buffer<ArrayBuffer> }): Promise<JsonObject> {
-    const answer = await inServerTurn(this, async () => {
-      const headers = { authorization: await this.authorization(), 'content-type': type }
-      return fetchJson(this.server, url, { method: 'POST', headers, body: bytes }, this.fetcher, {
-        timeout: transferTimeout(bytes.length, REQUEST_TIMEOUT),
-      })
+    const timeout = transferTimeout(bytes.length, REQUEST_TIMEOUT)
+    const answer = await inServerTurn(this, (authorization) => {
+      const headers = { authorization, 'content-type': type }
+      return fetchJson(this.server, url, { method: 'POST', headers, body: bytes }, this.fetcher, { timeout })
     })
     return object(answer) ? answer : {}
   }

@@ -58,13 +58,8 @@ export class MailDownloads extends ReadOnlyJmap {
     if (revision !== current)
       throw new Failure(409, 'DOWNLOAD_CHANGED', 'This message or attachment changed. Prepare the download again.')
     const range = downloadRange(headers, size, revision)
-    const download = await inServerTurn(this, async () =>
-      openFileDownload(
-        this.server,
-        url,
-        { authorization: await this.authorization(), size, signal, range },
-        this.fetcher,
-      ),
+    const download = await inServerTurn(this, (authorization) =>
+      openFileDownload(this.server, url, { authorization, size, signal, range }, this.fetcher),
     )
     return { ...download, name, etag: `"${revision}"` }
   }

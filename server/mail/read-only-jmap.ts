@@ -317,10 +317,9 @@ export class ReadOnlyJmap extends JmapConnection {
 
   #download(blob: BlobAddress, limits: ByteLimits): Promise<Buffer> {
     const url = blobUrl(this.session, blob)
-    return inServerTurn(this, async () => {
-      const headers = { authorization: await this.authorization() }
-      return fetchBytes(this.server, url, { headers }, this.fetcher, limits)
-    })
+    return inServerTurn(this, (authorization) =>
+      fetchBytes(this.server, url, { headers: { authorization } }, this.fetcher, limits),
+    )
   }
 
   /** Whether both the mail server and this account of it offer something. */
