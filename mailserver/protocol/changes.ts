@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Changes } from '../store/journal.ts'
+import { accountOf, type Method } from './context.ts'
 import { MethodError } from './errors.ts'
 
 const mostChanges = 5000
@@ -14,7 +15,11 @@ export function changesSince(account: Account, type: string, args: JsonObject, n
   return changes
 }
 
-/** The answer of a plain changes method. */
-export function changesAnswer({ countsOnly: _, ...changes }: Changes): JsonObject {
-  return { ...changes }
+/** The changes method of a type. */
+export function changesOf(type: string, find = accountOf): Method {
+  return (args, context) => {
+    const account = find(args, context)
+    const { countsOnly: _, ...changes } = changesSince(account, type, args)
+    return { accountId: account.id, ...changes }
+  }
 }

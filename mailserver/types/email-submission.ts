@@ -1,6 +1,6 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { asAddresses } from '../mime/headers.ts'
-import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -38,10 +38,7 @@ export const emailSubmission: DataType = {
       })
       return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...answer }
     },
-    changes(args, context) {
-      const account = ownAccountOf(args, context)
-      return { accountId: account.id, ...changesAnswer(changesSince(account, 'EmailSubmission', args)) }
-    },
+    changes: changesOf('EmailSubmission', ownAccountOf),
     query(args, context) {
       const account = ownAccountOf(args, context)
       const queryState = account.journal.state('EmailSubmission')

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../shared/json.ts'
 import { parseHeaders, parseMessage } from '../mime/parse.ts'
-import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { MethodError } from '../protocol/errors.ts'
@@ -62,10 +62,7 @@ export const email: DataType = {
       })
       return { accountId: account.id, state: account.journal.state('Email'), ...answer }
     },
-    changes(args, context) {
-      const account = accountOf(args, context)
-      return { accountId: account.id, ...changesAnswer(changesSince(account, 'Email', args)) }
-    },
+    changes: changesOf('Email'),
     set: setEmails,
     import: importEmails,
     copy: copyEmails,

@@ -1,5 +1,5 @@
 import { type JsonObject, object } from '../../shared/json.ts'
-import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
@@ -27,10 +27,7 @@ export const identity: DataType = {
       }
     },
     set: (args, context) => setIdentities(args, context),
-    changes(args, context) {
-      const account = accountOf(args, context)
-      return { accountId: account.id, ...changesAnswer(changesSince(account, 'Identity', args)) }
-    },
+    changes: changesOf('Identity'),
   },
 }
 

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../shared/json.ts'
-import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { changesSince } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType, metadataExtension } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
@@ -34,12 +34,8 @@ export const mailbox: DataType = {
     },
     changes(args, context) {
       const account = accountOf(args, context)
-      const changes = changesSince(account, 'Mailbox', args)
-      return {
-        accountId: account.id,
-        ...changesAnswer(changes),
-        updatedProperties: changes.countsOnly ? [...counts] : null,
-      }
+      const { countsOnly, ...changes } = changesSince(account, 'Mailbox', args)
+      return { accountId: account.id, ...changes, updatedProperties: countsOnly ? [...counts] : null }
     },
     set: (args, context) => setMailboxes(args, context, accountOf(args, context)),
     query(args, context) {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonObject } from '../../shared/json.ts'
-import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
@@ -45,10 +45,7 @@ export const sieveScript: DataType = {
       })
       return { accountId: account.id, state: account.journal.state('SieveScript'), ...answer }
     },
-    changes(args, context) {
-      const account = ownAccountOf(args, context)
-      return { accountId: account.id, ...changesAnswer(changesSince(account, 'SieveScript', args)) }
-    },
+    changes: changesOf('SieveScript', ownAccountOf),
     query(args, context) {
       const account = ownAccountOf(args, context)
       const queryState = account.journal.state('SieveScript')

@@ -1,4 +1,4 @@
-import { changesAnswer, changesSince } from '../protocol/changes.ts'
+import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
 import { mayReadMessage } from '../store/access.ts'
@@ -20,9 +20,6 @@ export const thread: DataType = {
         ...getObjects(args, context, { find, all, defaults: ['emailIds'], value }),
       }
     },
-    changes(args, context) {
-      const account = accountOf(args, context)
-      return { accountId: account.id, ...changesAnswer(changesSince(account, 'Thread', args)) }
-    },
+    changes: changesOf('Thread'),
   },
 }
