@@ -129,7 +129,7 @@ function DomainForm({ trust, editable, attempt, initialDomain }: ListProps & { i
           value={typed}
           onChange={(event) => setTyped(event.target.value)}
         />
-        <button type="submit" className="settings-btn" disabled={!editable || !typed.trim()}>
+        <button type="submit" className="button" disabled={!editable || !typed.trim()}>
           Allow domain
         </button>
       </span>
@@ -161,7 +161,7 @@ function SyncSettings({ trust, attempt }: Omit<ListProps, 'editable'>) {
           <SettingsRow label="Checking saved permissions..." />
         ) : (
           <SettingsRow label="Synced permissions are unavailable" note={error}>
-            <button type="button" className="settings-btn" onClick={refresh}>
+            <button type="button" onClick={refresh}>
               Retry permissions
             </button>
           </SettingsRow>
@@ -196,7 +196,7 @@ function SyncSettings({ trust, attempt }: Omit<ListProps, 'editable'>) {
           label="Turn off sync?"
           note="This removes the synced list. Images will ask for permission again on devices that used it."
         >
-          <button type="button" className="settings-btn" onClick={() => setConfirming(false)}>
+          <button type="button" onClick={() => setConfirming(false)}>
             Keep sync
           </button>
           <button type="button" className="danger" disabled={busy} onClick={() => store(null)}>
