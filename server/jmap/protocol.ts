@@ -1,8 +1,6 @@
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from './failure.ts'
 
-/** Most bytes of an attachment, an original message or a whole file. */
-export const ATTACHMENT_LIMIT = 26_214_400
 /** Most conversation members read for one page of a folder. */
 export const THREAD_MEMBER_LIMIT = 500
 export const REQUEST_TIMEOUT = 15_000

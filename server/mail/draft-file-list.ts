@@ -1,11 +1,11 @@
 import { hash } from 'node:crypto'
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { validContentId } from '../../shared/content-id.ts'
 import { type JsonObject, object, whole } from '../../shared/json.ts'
 import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
 import { attachmentName } from '../jmap/attachment-name.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
-import { ATTACHMENT_LIMIT } from '../jmap/protocol.ts'
 
 /** The header with the fingerprint of a draft's files as the mail server keeps them. */
 export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'

@@ -1,3 +1,4 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { type JsonObject, whole } from '../../shared/json.ts'
 import type {
   ConversationPage,
@@ -19,13 +20,7 @@ import { Failure } from '../jmap/failure.ts'
 import { batches, isId } from '../jmap/ids.ts'
 import { callMethod, type MethodOutcome } from '../jmap/method-call.ts'
 import { nextPosition, sameList, wholeList } from '../jmap/paged-read.ts'
-import {
-  ATTACHMENT_LIMIT,
-  type ByteLimits,
-  fetchBytes,
-  REQUEST_TIMEOUT,
-  THREAD_MEMBER_LIMIT,
-} from '../jmap/protocol.ts'
+import { type ByteLimits, fetchBytes, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../jmap/protocol.ts'
 import { inServerTurn } from '../jmap/turns.ts'
 import { type BlobAddress, blobUrl, downloadTemplate } from '../jmap/url-template.ts'
 import { embeddedImage } from './embedded-image.ts'

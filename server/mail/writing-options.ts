@@ -1,9 +1,9 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { type JsonObject, object, whole } from '../../shared/json.ts'
 import type { Mailbox, MailboxRights, SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { MAIL, SUBMISSION } from '../jmap/capabilities.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
-import { ATTACHMENT_LIMIT } from '../jmap/protocol.ts'
 import { delayedSendLimit, deliveryCapabilities } from '../jmap/submission-limits.ts'
 
 /** What is read of a sender. */

@@ -1,3 +1,4 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import type { DraftUpload } from '../../shared/drafts.ts'
 import { object, text, whole } from '../../shared/json.ts'
 import type { ConversationPage, MessagePage, MessageRecord } from '../../shared/mail.ts'
@@ -11,8 +12,6 @@ import { type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
 import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, TnefFile } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
-/** The largest part that the server hands to the page in one piece. */
-const LARGEST_ATTACHMENT = 26_214_400
 const UNSUBSCRIBE_TIMEOUT = 20_000
 
 type Parameters = Record<string, string | number | boolean | null | undefined>
@@ -46,7 +45,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     return { name, size, url: connection.url(path('mail-download', { id, partId, revision })) }
   }
   const fetched = async (route: string, parameters: Parameters, signal: AbortSignal | undefined, refusal: string) => {
-    const timeoutMs = transferTimeout(LARGEST_ATTACHMENT, REQUEST_TIMEOUT)
+    const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
     return fetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
   }
 
@@ -84,7 +83,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     attachmentDownload: (id, partId, signal) => download(id, partId, signal),
     originalMessage: (id, signal) => download(id, undefined, signal),
     async tnefFiles(id, partId, signal) {
-      const timeoutMs = transferTimeout(LARGEST_ATTACHMENT, REQUEST_TIMEOUT)
+      const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
       const answer = await connection.api<{ files?: unknown[] }>(path('tnef', { id, partId }), { signal, timeoutMs })
       return (answer.files ?? []).filter(isTnefFile)
     },

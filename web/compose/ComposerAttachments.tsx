@@ -1,9 +1,10 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { formatFileSize, wholeKilobytes } from '../lib/format-bytes.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { FILE_LIMIT, isInlineImageFile } from './attachments.ts'
+import { isInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import {
   addFiles,
@@ -27,7 +28,7 @@ export function ComposerAttachments() {
   const blocked = useComposerState(
     ({ files }) => !takesFiles(composer) || files.work !== null || isSaveOpen(composer) || waiting,
   )
-  const limit = useMail((mail) => mail.writingOptions?.limits.attachmentsBytes ?? FILE_LIMIT)
+  const limit = useMail((mail) => mail.writingOptions?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
 
   return (
     <section className="composer-files" aria-label="Draft attachments">

@@ -1,3 +1,4 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import type { WritingOptions } from '../../shared/mail.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature, rasterTypes } from '../../shared/raster-signature.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
@@ -6,8 +7,6 @@ import type { ComposerAttachment } from './composer-draft.ts'
 const CONTENT_ID_DOMAIN = 'tavro.invalid'
 
 const MOST_FILES = 20
-/** Of one file and of all together, where the server names no limits. */
-export const FILE_LIMIT = 26_214_400
 
 type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>
 
@@ -15,7 +14,7 @@ type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>
 export function hasRoom(
   attached: readonly { size: number }[],
   added: readonly { size: number }[],
-  { uploadBytes, attachmentsBytes }: Limits = { uploadBytes: FILE_LIMIT, attachmentsBytes: FILE_LIMIT },
+  { uploadBytes, attachmentsBytes }: Limits = { uploadBytes: ATTACHMENT_LIMIT, attachmentsBytes: ATTACHMENT_LIMIT },
 ): boolean {
   const all = [...attached, ...added]
   const total = all.reduce((sum, { size }) => sum + size, 0)

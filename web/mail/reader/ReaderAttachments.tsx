@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import type { MailMessage, MessageFile } from '../../api/message.ts'
 import type { PreviewFormat } from '../../api/preview.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -9,7 +10,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useMail } from '../use-mail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
-import { attachmentFormat, attachmentPreviewFile, isTnefAttachment, LARGEST_TRANSFER } from './attachment-files.ts'
+import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
 import { InlineAttachmentPreview } from './InlineAttachmentPreview.tsx'
 import { TnefFilesPanel } from './TnefFilesPanel.tsx'
 
@@ -75,7 +76,7 @@ function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: Atta
   const toggle = useRef<HTMLButtonElement>(null)
   const { busy, setBusy, download } = transfer
   const button = <AttachmentButton file={file} busy={busy} onDownload={download} />
-  if (live && unwraps && file.partId && isTnefAttachment(file) && (file.bytes ?? 0) <= LARGEST_TRANSFER) {
+  if (live && unwraps && file.partId && isTnefAttachment(file) && (file.bytes ?? 0) <= ATTACHMENT_LIMIT) {
     return (
       <TnefFilesPanel messageId={messageId} wrapper={file} busy={busy} setBusy={setBusy}>
         {button}

@@ -1,11 +1,9 @@
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import type { MessageFile } from '../../api/message.ts'
 import { type PreviewFormat, previewFormatOf } from '../../api/preview.ts'
 import type { TnefFile } from '../../api/source.ts'
 import { wholeKilobytes } from '../../lib/format-bytes.ts'
 import type { PreviewFile } from './preview/FilePreviewDialog.tsx'
-
-/** The most that the server hands over as one attachment. */
-export const LARGEST_TRANSFER = 26_214_400
 
 export function attachmentPreviewFile({ name, bytes, mediaType, partId }: MessageFile): PreviewFile {
   // Without a size there is nothing to check the bytes against.
@@ -19,7 +17,7 @@ export function tnefEntryFile({ name, size, mediaType }: TnefFile): PreviewFile 
 /** How a file can be shown, when it is small enough to be fetched for that. */
 export function attachmentFormat(file: PreviewFile): PreviewFormat | null {
   const format = previewFormatOf(file)
-  return format && file.size <= Math.min(format.limit, LARGEST_TRANSFER) ? format : null
+  return format && file.size <= Math.min(format.limit, ATTACHMENT_LIMIT) ? format : null
 }
 
 /** "winmail.dat": what Outlook wraps its files in for others. */
