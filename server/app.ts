@@ -5,7 +5,6 @@ import { Sessions } from './accounts/sessions.ts'
 import { PendingSignIns } from './accounts/web-oauth.ts'
 import type { AppContext } from './app-context.ts'
 import { createBridge } from './bridge/bridge.ts'
-import { customRecord } from './bridge/other-provider.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { Attempts } from './http/attempts.ts'
 import { IDLE_TIMEOUT } from './http/reply.ts'
@@ -40,10 +39,9 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   const config = validateConfig(input)
   const bridge = createBridge(config, { fetcher: options.fetcher ?? fetch })
   const { fetcher } = bridge
-  const vault = sessionStore(options.sessionDirectory, config, now, options.sessionKey, {
-    record: customRecord,
-    resolve: (record, username) => savedEntry(() => customEntry({ config, bridge }, record, username)),
-  })
+  const vault = sessionStore(options.sessionDirectory, config, now, options.sessionKey, (record, username) =>
+    savedEntry(() => customEntry({ config, bridge }, record, username)),
+  )
   const app: AppContext = {
     config,
     now,

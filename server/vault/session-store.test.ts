@@ -27,13 +27,17 @@ beforeEach(() => {
 afterEach(() => rmSync(directory, { recursive: true }))
 
 function vault({ settings = config, suppliedKey }: { settings?: typeof config; suppliedKey?: Buffer } = {}) {
-  return sessionStore(directory, settings, now, suppliedKey, {
-    record: ({ id }) => ({ id }),
-    resolve: ({ id }, username) => (username === 'allowed' && id === customServer.id ? customServer : undefined),
-  })!
+  return sessionStore(directory, settings, now, suppliedKey, (_, username) =>
+    username === 'allowed' ? customServer : undefined,
+  )!
 }
 
-const customServer = { ...config.servers[0]!, id: 'custom-1', custom: true }
+const customServer = { ...config.servers[0]!, id: 'custom-1', custom: true, ...endpoints() }
+
+function endpoints() {
+  const endpoint = { host: 'a.com', port: 993, security: 'tls' } as const
+  return { imap: endpoint, smtp: endpoint }
+}
 
 function signIn(changes: Partial<SignInSession> = {}): SignInSession {
   const jmap = { username: 'ada', uploads: new Map() } as unknown as JmapDiscovery

@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import type { CustomProvider } from '../../shared/session.ts'
 import type { SessionAuth, SignInSession } from '../accounts/session-types.ts'
+import { customRecord } from '../bridge/other-provider.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { discoveryKeys, type JmapDiscovery } from '../jmap/discovery.ts'
@@ -33,12 +34,8 @@ export interface SessionVault {
   store: <Store>(name: string, opener: (path: string, key: Buffer) => Store) => Store
 }
 
-/** How the entry of an "Other mail provider" is saved and found again. */
-interface CustomEntries {
-  record: (server: ServerEntry) => CustomProvider
-  /** Nothing when the policy no longer allows the entry. */
-  resolve: (record: CustomProvider, username: string) => ServerEntry | undefined
-}
+/** Gives the entry of a saved "Other mail provider", or nothing when the policy no longer allows it. */
+type ResolveCustom = (record: CustomProvider, username: string) => ServerEntry | undefined
 
 interface SavedSignIn {
   serverId: string
@@ -57,7 +54,7 @@ export function sessionStore(
   config: AppConfig,
   now: () => number,
   suppliedKey: Buffer | undefined,
-  customEntries: CustomEntries,
+  resolveCustom: ResolveCustom,
 ): SessionVault | undefined {
   if (directory === undefined) return undefined
   mkdirSync(directory, { recursive: true, mode: 0o700 })
@@ -66,7 +63,7 @@ export function sessionStore(
   const file = sessionsFile(directory, key, config)
   const serverOf = ({ serverId, custom, jmap }: SavedSignIn) => {
     const configured = () => config.servers.find(({ id }) => id === serverId)
-    const server = custom ? customEntries.resolve(custom, jmap.username) : configured()
+    const server = custom ? resolveCustom(custom, jmap.username) : configured()
     return server?.id === serverId ? server : undefined
   }
   return {
@@ -81,7 +78,7 @@ export function sessionStore(
     },
     save(sessions) {
       const remembered = [...sessions].filter(([, { remember, expires }]) => remember && expires > now())
-      file.write(remembered.map(([id, session]) => [id, savedForm(session, customEntries)]))
+      file.write(remembered.map(([id, session]) => [id, savedForm(session)]))
     },
     store: (name, opener) => opener(join(directory, name), key),
   }
@@ -119,13 +116,10 @@ export function savedRows(file: VaultFile): [string, SavedSignIn][] | undefined 
   }
 }
 
-function savedForm(
-  { server, jmap, auth, csrf, expires, connectionId }: SignInSession,
-  { record }: CustomEntries,
-): SavedSignIn {
+function savedForm({ server, jmap, auth, csrf, expires, connectionId }: SignInSession): SavedSignIn {
   return {
     serverId: server.id,
-    ...(server.custom && { custom: record(server) }),
+    ...(server.custom && { custom: customRecord(server) }),
     connectionId,
     jmap: Object.fromEntries(discoveryKeys.map((key) => [key, jmap[key]])) as unknown as JmapDiscovery,
     auth,
