@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../lib/message-of.ts'
 import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useMail } from '../use-mail.ts'
 
 interface DownloadOriginalButtonProps {
@@ -13,41 +13,27 @@ interface DownloadOriginalButtonProps {
 }
 
 const LABEL = 'Download original (.eml)'
+const FAILED = 'The original message could not be downloaded.'
 
 export function DownloadOriginalButton({ id, compact = false }: DownloadOriginalButtonProps) {
   const prepare = useMail((mail) => mail.downloadOriginalMessage)
   const notify = useMail((mail) => mail.notify)
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
-  const preparing = useRef<AbortController>(null)
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another message ends the preparation
-  useEffect(() => () => preparing.current?.abort(), [id])
-
+  const { busy, error, run, cancel } = useLatestRequest<void>(FAILED)
   if (!prepare) return null
 
-  const cancel = () => {
-    preparing.current?.abort()
-    setBusy(false)
-  }
-  const start = async () => {
-    preparing.current = new AbortController()
-    const { signal } = preparing.current
-    setBusy(true)
-    setError('')
-    try {
-      const download = await prepare(id, signal)
-      if (signal.aborted) return
-      startDownload(download)
-      notify(DOWNLOAD_STARTED, 'nav')
-    } catch (failure) {
-      if (signal.aborted) return
-      const message = messageOf(failure, 'The original message could not be downloaded.')
-      if (compact) notify(message, 'nav')
-      else setError(message)
-    }
-    setBusy(false)
-  }
+  const start = () =>
+    run(async (signal) => {
+      try {
+        const download = await prepare(id, signal)
+        if (signal.aborted) return
+        startDownload(download)
+        notify(DOWNLOAD_STARTED, 'nav')
+      } catch (failure) {
+        // The toolbar has no room to say it.
+        if (!compact || signal.aborted) throw failure
+        notify(messageOf(failure, FAILED), 'nav')
+      }
+    })
 
   if (compact) {
     return (

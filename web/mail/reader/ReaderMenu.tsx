@@ -50,7 +50,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   }
   return (
     <PopoverMenu anchor={anchor} onClose={close}>
-      <DownloadOriginalButton id={message.id} />
+      <DownloadOriginalButton key={message.id} id={message.id} />
       {item('file-text', 'Print', () => printMessage(message, shownDocument()))}
       {item('reply', 'Reply', () => respond('reply'), !enabled)}
       {live && item('users', 'Reply all', () => respond('reply-all'), !enabled)}

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { withMail } from '../test-mail.ts'
+import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
+
+test('a message that is still prepared can be cancelled, and a refusal is told where there is room', async () => {
+  const downloadOriginalMessage = vi.fn((..._: [string, AbortSignal?]) => new Promise<never>(() => {}))
+  const notify = vi.fn()
+  const screen = await render(
+    withMail(
+      { downloadOriginalMessage, notify },
+      <>
+        <DownloadOriginalButton id="m1" compact />
+        <DownloadOriginalButton id="m1" />
+      </>,
+    ),
+  )
+  const [compact, full] = screen.getByRole('button', { name: 'Download original (.eml)' }).all()
+  await full!.click()
+  await screen.getByRole('button', { name: 'Cancel download' }).click()
+  expect(downloadOriginalMessage.mock.lastCall![1]!.aborted).toBe(true)
+
+  downloadOriginalMessage.mockRejectedValue(new Error('Too large.'))
+  await full!.click()
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('Too large.')
+  expect(notify).not.toHaveBeenCalled()
+  await compact!.click()
+  await expect.poll(() => notify.mock.lastCall).toEqual(['Too large.', 'nav'])
+})
