@@ -25,7 +25,7 @@ export function ComposerDialog() {
   const title = useComposerState((state) => state.title)
   const notice = useComposerState((state) => state.notice)
   const draftId = useComposerState((state) => state.record?.draft.draftId)
-  const occupied = useComposerState(isOccupied)
+  const heldOpen = useComposerState(isHeldOpen)
   useHeldWork(useComposerState(holdsWork))
   useEffect(() => {
     addEventListener('dragover', refuseFiles)
@@ -40,7 +40,7 @@ export function ComposerDialog() {
   const paste = (event: ClipboardEvent) => pasteFiles(composer, event.nativeEvent)
 
   return (
-    <Modal className="dialog composer" labelledBy={titleId} busy={occupied} onClose={() => close(composer)}>
+    <Modal className="dialog composer" labelledBy={titleId} busy={heldOpen} onClose={() => close(composer)}>
       <form noValidate onSubmit={submit} onPasteCapture={paste}>
         <header className="dialog-head">
           <h2 id={titleId}>{title}</h2>
@@ -48,7 +48,7 @@ export function ComposerDialog() {
             name="x"
             label="Close composer"
             className="dialog-close"
-            disabled={occupied}
+            disabled={heldOpen}
             onClick={() => close(composer)}
           />
         </header>
@@ -121,7 +121,7 @@ function refuseFiles(event: DragEvent): void {
 }
 
 /** It cannot close now. A save is no reason: the dialog closes after it. */
-function isOccupied({ record, busy, sending, files }: ComposerState): boolean {
+function isHeldOpen({ record, busy, sending, files }: ComposerState): boolean {
   return sending || files.work !== null || (busy && !record)
 }
 

@@ -5,7 +5,7 @@ const EDGE = 16
 interface ToastPlacement {
   dock: 'strip' | ''
   maxWidth: number
-  /** The element that the toast speaks about, and whether it takes that element's own place. */
+  /** The box that the toast stands on or in. */
   reference?: DOMRect
   bottom(height: number): number
 }
