@@ -1,4 +1,5 @@
 import type { PublicSession } from '../../shared/session.ts'
+import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { Alert } from '../ui/Alert.tsx'
 import { AccountTransfer } from './AccountTransfer.tsx'
 import { MOST_CONNECTIONS } from './connection-state.ts'
@@ -24,14 +25,7 @@ export function ConnectionView({ connections, active }: ConnectionViewProps) {
       <div className="connection-column">
         <SavedConnections connections={connections} />
         <strong>{active.username}</strong>
-        {active.accounts.length > 1 && (
-          <label className="field">
-            <span>Account</span>
-            <select value={accountId} onChange={(event) => chooseAccount(event.target.value)}>
-              <Options options={active.accounts.map(({ id, name }) => ({ value: id, label: name }))} />
-            </select>
-          </label>
-        )}
+        <AccountSelect accounts={active.accounts} value={accountId} onChange={chooseAccount} />
         <p className="connection-note">
           {capabilityNote(active, ' Available actions depend on this server and your account.')}
         </p>
