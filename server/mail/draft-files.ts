@@ -1,9 +1,9 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { DraftAttachment, DraftUpload } from '../../shared/drafts.ts'
+import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/image-bytes.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import type { MailFilePart, WritingOptions } from '../../shared/mail.ts'
 import { messageFiles } from '../../shared/mail-body-files.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/raster-signature.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -32,9 +32,9 @@ interface UploadGrant extends DraftFile, FileEvidence {
 
 /** What a sign-in has proven about files. It ends with the sign-in. */
 interface FileMemory {
-  uploads: Map<string, UploadGrant>
+  draftUploads: Map<string, UploadGrant>
   /** By account, blob, size and type: a blob's bytes never change. */
-  evidence: Map<string, FileEvidence>
+  draftFileEvidence: Map<string, FileEvidence>
 }
 
 const memories = new WeakMap<JmapDiscovery, FileMemory>()
@@ -62,8 +62,8 @@ export class DraftFiles extends ReadOnlyJmap {
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
     const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
-    const { uploads } = this.#memory()
-    if (uploads.size >= MOST_UPLOADS)
+    const { draftUploads } = this.#memory()
+    if (draftUploads.size >= MOST_UPLOADS)
       throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
 
     const stored = await this.#store(fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.'), {
@@ -74,7 +74,7 @@ export class DraftFiles extends ReadOnlyJmap {
       throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
-    uploads.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
+    draftUploads.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
     return { ...file, uploadId }
   }
 
@@ -104,17 +104,17 @@ export class DraftFiles extends ReadOnlyJmap {
   /** What is in a part of a message; read from the mail server once for a sign-in. */
   async fileEvidence(accountId: string, file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
     const { blobId, size, type, sourceId, partId } = file
-    const { evidence } = this.#memory()
+    const { draftFileEvidence } = this.#memory()
     const key = JSON.stringify([accountId, blobId, size, type])
-    const known = evidence.get(key)
+    const known = draftFileEvidence.get(key)
     if (known) return known
 
     const { bytes } = await this.attachment(accountId, sourceId, partId)
     if (bytes.length !== size) throw changed('An attachment did not preserve its complete contents.')
     const read = evidenceOf(type, bytes)
-    const [oldest] = evidence.keys()
-    if (evidence.size >= MOST_EVIDENCE && oldest !== undefined) evidence.delete(oldest)
-    evidence.set(key, read)
+    const [oldest] = draftFileEvidence.keys()
+    if (draftFileEvidence.size >= MOST_EVIDENCE && oldest !== undefined) draftFileEvidence.delete(oldest)
+    draftFileEvidence.set(key, read)
     return read
   }
 
@@ -128,7 +128,7 @@ export class DraftFiles extends ReadOnlyJmap {
   }
 
   #granted(accountId: string, uploadId: string, file: DraftFile): FileEvidence {
-    const grant = this.#memory().uploads.get(uploadId)
+    const grant = this.#memory().draftUploads.get(uploadId)
     if (grant?.accountId !== accountId || !sameFile(file, grant)) throw unavailable()
     return grant
   }
@@ -152,7 +152,7 @@ export class DraftFiles extends ReadOnlyJmap {
   }
 
   #memory(): FileMemory {
-    const memory = memories.get(this.session) ?? { uploads: new Map(), evidence: new Map() }
+    const memory = memories.get(this.session) ?? { draftUploads: new Map(), draftFileEvidence: new Map() }
     memories.set(this.session, memory)
     return memory
   }

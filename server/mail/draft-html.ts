@@ -1,5 +1,5 @@
 import sanitizeHtml from 'sanitize-html'
-import { validContentId } from '../../shared/content-id.ts'
+import { validContentId } from '../../shared/image-bytes.ts'
 import { whole } from '../../shared/json.ts'
 import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
 import { Failure } from '../jmap/failure.ts'

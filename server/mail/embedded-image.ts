@@ -1,6 +1,6 @@
+import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/image-bytes.ts'
 import { type JsonObject, text, whole } from '../../shared/json.ts'
 import { bodyImageCid, bodyMediaParts, messageFiles } from '../../shared/mail-body-files.ts'
-import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/raster-signature.ts'
 import { attachmentName } from '../jmap/attachment-name.ts'
 
 export interface EmbeddedImage {

@@ -1,4 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
+import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/image-bytes.ts'
 import { type JsonObject, whole } from '../../shared/json.ts'
 import type {
   ConversationPage,
@@ -10,7 +11,6 @@ import type {
   WritingOptions,
 } from '../../shared/mail.ts'
 import { isPartId } from '../../shared/mail-body-files.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../shared/raster-signature.ts'
 import type { MailAccount } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../jmap/answers.ts'

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
-import { rasterTypes } from '../../shared/raster-signature.ts'
+import { rasterTypes } from '../../shared/image-bytes.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'

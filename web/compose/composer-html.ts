@@ -1,4 +1,4 @@
-import { validContentId } from '../../shared/content-id.ts'
+import { validContentId } from '../../shared/image-bytes.ts'
 import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
 import { sanitizeToFragment } from '../api/html-sanitizer.ts'
 import { composerImageKey } from './attachments.ts'

@@ -1,6 +1,6 @@
 import { type MouseEvent, useCallback, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { rasterTypes } from '../../../shared/raster-signature.ts'
+import { rasterTypes } from '../../../shared/image-bytes.ts'
 import {
   SIGNATURE_IMAGE_COUNT,
   SIGNATURE_IMAGE_LIMIT,

@@ -17,3 +17,8 @@ export const rasterTypes: ReadonlySet<string> = new Set(SIGNATURES.keys())
 export function rasterSignature(type: string, bytes: Uint8Array): boolean {
   return SIGNATURES.get(type)?.test(String.fromCharCode(...bytes.subarray(0, LONGEST_SIGNATURE))) ?? false
 }
+
+/** Whether a value can name an image inside a message, as "cid:" addresses do. */
+export function validContentId(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-z0-9][a-z0-9._+-]{0,127}@[a-z0-9][a-z0-9.-]{0,126}$/i.test(value)
+}
