@@ -21,7 +21,7 @@ export interface AppContext {
   vault?: SessionVault
   staticDir?: string
   sessions: Sessions
-  pendingSignIns: PendingSignIns
+  pending: PendingSignIns
   /** "Other mail provider" entries whose sign-in is in flight. */
   registering: HeldIds
   attempts: Attempts

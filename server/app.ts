@@ -50,7 +50,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     vault,
     staticDir,
     sessions: new Sessions({ config, now, fetcher, vault }),
-    pendingSignIns: new PendingSignIns(now),
+    pending: new PendingSignIns(now),
     registering: new HeldIds(),
     attempts: new Attempts(now),
     transfers: new Transfers(),
@@ -84,7 +84,7 @@ function savedEntry<T>(entry: () => T): T | undefined {
 
 function prune(app: AppContext): void {
   app.sessions.prune()
-  app.pendingSignIns.prune()
+  app.pending.prune()
   app.attempts.prune()
   const configured = app.config.servers.filter(({ kind }) => kind === 'imap').length
   if (app.bridge.registered() <= configured) return
@@ -94,6 +94,6 @@ function prune(app: AppContext): void {
 
 function close(app: AppContext): void {
   app.sessions.close()
-  app.pendingSignIns.clear()
+  app.pending.clear()
   app.attempts.clear()
 }

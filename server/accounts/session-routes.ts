@@ -1,5 +1,5 @@
-import { cookie, cookieName, setCookie } from '../http/cookies.ts'
-import { csrf, origin } from '../http/guards.ts'
+import { connectionCookie, cookie, setCookie } from '../http/cookies.ts'
+import { csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { hasCurrentForm } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -13,9 +13,9 @@ export const sessionRoutes: Route[] = [
   read('api/connections', [], ({ app, request }) => ({
     items: app.sessions.connections(request).map(({ session }) => publicSession(session)),
   })),
-  write('api/logout', [origin, csrf('Reload before signing out.')], ({ app, response, connection }) => {
+  write('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
     app.sessions.forget(connection.id)
-    setCookie(response, cookie(app.config, cookieName(app.config, connection.selector), '', 0))
+    setCookie(response, cookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
     return { signedOut: true }
   }),
 ]

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { cookie, cookieName, cookies, setCookie } from '../http/cookies.ts'
+import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
 import type { SelectedConnection } from '../http/route.ts'
 import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
@@ -64,7 +64,7 @@ export class Sessions {
   connections(request: IncomingMessage): SelectedConnection[] {
     // Not "signed out": the page would believe it, and the remembered sign-in would be back after the restart.
     if (this.#closed) throw atCapacity()
-    const base = cookieName(this.#around.config)
+    const base = connectionCookie(this.#around.config)
     const live: SelectedConnection[] = []
     for (const [name, id] of cookies(request)) {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
@@ -97,7 +97,7 @@ export class Sessions {
       table.set(id, session)
     })
     if (replaced) stopStreams(replaced.session)
-    const name = cookieName(config, session.connectionId)
+    const name = connectionCookie(config, session.connectionId)
     setCookie(response, cookie(config, name, id, remember ? REMEMBERED_SECONDS : undefined))
     return session
   }

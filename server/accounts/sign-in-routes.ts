@@ -2,7 +2,7 @@ import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/presets.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { body, origin, rateLimit } from '../http/guards.ts'
+import { body, originCheck, rateLimit } from '../http/guards.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -18,7 +18,7 @@ const LONGEST_PASSWORD = 4096
 
 export const signInRoutes: PublicRoute[] = [
   { method: 'GET', path: 'api/config', guards: [], handler: publicConfig },
-  { method: 'POST', path: 'api/login', guards: [origin, body()], handler: login },
+  { method: 'POST', path: 'api/login', guards: [originCheck, body()], handler: login },
 ]
 
 export function serverById(app: AppContext, id: unknown): ServerEntry {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { cookie, cookieName, cookies, setCookie } from '../http/cookies.ts'
-import { body, origin, rateLimit } from '../http/guards.ts'
+import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
+import { body, originCheck, rateLimit } from '../http/guards.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { same, token } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -59,7 +59,7 @@ export class PendingSignIns {
 }
 
 export const webOAuthRoutes: PublicRoute[] = [
-  { method: 'POST', path: 'api/oauth/start', guards: [origin, body()], handler: start },
+  { method: 'POST', path: 'api/oauth/start', guards: [originCheck, body()], handler: start },
   { method: 'GET', path: 'api/oauth/callback', guards: [], handler: callback },
 ]
 
@@ -72,7 +72,7 @@ async function start(exchange: Exchange) {
   const endpoints = await metadata(server, app.fetcher)
   const [verifier, binding] = [token(), token()]
   const remember = body.remember === true
-  const state = app.pendingSignIns.add({ server, endpoints, verifier, binding, parent, remember })
+  const state = app.pending.add({ server, endpoints, verifier, binding, parent, remember })
   const url = new URL(endpoints.authorization)
   url.search = new URLSearchParams({
     response_type: 'code',
@@ -90,7 +90,7 @@ async function start(exchange: Exchange) {
 async function callback(exchange: Exchange): Promise<void> {
   const { app, request, response, query } = exchange
   const binding = cookies(request).get(bindingCookie(exchange))
-  const { server, endpoints, verifier, remember, parent } = app.pendingSignIns.take(query.get('state'), binding)
+  const { server, endpoints, verifier, remember, parent } = app.pending.take(query.get('state'), binding)
   const code = query.get('code')
   if (query.has('error') || !code)
     throw new Failure(401, 'OAUTH_CANCELLED', 'Sign-in was cancelled or rejected. Return to Tavro to try again.')
@@ -116,7 +116,7 @@ async function callback(exchange: Exchange): Promise<void> {
 }
 
 function bindingCookie({ app }: Exchange): string {
-  return `${cookieName(app.config)}_oauth`
+  return `${connectionCookie(app.config)}_oauth`
 }
 
 function redirectUri({ app }: Exchange): string {

@@ -5,7 +5,7 @@ export interface CookieScope {
   secure: boolean
 }
 
-export function cookieName(config: CookieScope, selector = 'default'): string {
+export function connectionCookie(config: CookieScope, selector = 'default'): string {
   const base = config.secure ? '__Secure-tavro' : 'tavro_dev'
   return selector === 'default' ? base : `${base}_${selector}`
 }

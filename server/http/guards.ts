@@ -5,7 +5,7 @@ import type { Exchange, Guard, SignedInExchange } from './route.ts'
 import { same } from './tokens.ts'
 
 /** The request comes from this server's own page. */
-export const origin: Guard = ({ request, app }) => {
+export const originCheck: Guard = ({ request, app }) => {
   if (request.headers.origin !== app.config.origin)
     throw new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
 }

@@ -3,7 +3,7 @@ import { selected } from '../accounts/selection.ts'
 import type { AppContext } from '../app-context.ts'
 import { Failure } from '../jmap/failure.ts'
 import { publicRoutes, routes } from '../routes.ts'
-import { cookie, cookieName, setCookie } from './cookies.ts'
+import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json } from './reply.ts'
 import type { Exchange, Route, SelectedConnection } from './route.ts'
 import { setSecurityHeaders } from './security-headers.ts'
@@ -98,7 +98,7 @@ function signOut(app: AppContext, response: ServerResponse, { id, selector }: Se
   } catch {
     return false
   }
-  if (held) setCookie(response, cookie(app.config, cookieName(app.config, selector), '', 0))
+  if (held) setCookie(response, cookie(app.config, connectionCookie(app.config, selector), '', 0))
   return true
 }
 

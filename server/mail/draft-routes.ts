@@ -1,5 +1,5 @@
 import { readFileBody } from '../http/body.ts'
-import { body, csrf, noIdleLimit, origin, uploadGate } from '../http/guards.ts'
+import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../http/guards.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
 import { DraftJmap } from './draft-jmap.ts'
@@ -16,7 +16,7 @@ export const draftRoutes: Route[] = [
   write(
     'api/draft-save',
     [
-      origin,
+      originCheck,
       csrf('Reconnect before saving a draft.'),
       body(DRAFT_LIMIT),
       draftsOf(({ body }) => body.accountId),
@@ -27,7 +27,7 @@ export const draftRoutes: Route[] = [
   write(
     'api/draft-upload',
     [
-      origin,
+      originCheck,
       csrf('Reconnect before attaching a file.'),
       draftsOf(({ query }) => query.get('accountId')),
       uploadGate('UPLOAD_BUSY'),
@@ -35,7 +35,7 @@ export const draftRoutes: Route[] = [
     ],
     uploadFile,
   ),
-  write('api/send', [origin, csrf('Reconnect before sending.'), body()], ({ service, body, app }) =>
+  write('api/send', [originCheck, csrf('Reconnect before sending.'), body()], ({ service, body, app }) =>
     new SubmissionJmap(...service).send(body.accountId, body.draft, app.now()),
   ),
   read('api/send-status', [], ({ service, query, app }) =>
@@ -50,7 +50,7 @@ export const draftRoutes: Route[] = [
   ),
   write(
     'api/scheduled-cancel',
-    [origin, csrf('Reconnect before canceling scheduled delivery.'), body()],
+    [originCheck, csrf('Reconnect before canceling scheduled delivery.'), body()],
     ({ service, body }) => new ScheduledJmap(...service).cancel(body.accountId, body.action),
   ),
 ]

@@ -1,4 +1,4 @@
-import { body, csrf, origin } from '../http/guards.ts'
+import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, write } from '../http/route.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailboxSharing } from './folder-sharing.ts'
@@ -6,7 +6,7 @@ import { ImageTrust } from './image-trust.ts'
 import { MailActions } from './mail-actions.ts'
 import { TagCatalog } from './tag-catalog.ts'
 
-const organising = [origin, csrf('Reconnect before organizing mail.'), body()]
+const organising = [originCheck, csrf('Reconnect before organizing mail.'), body()]
 /** A full catalog of tags or list of senders is longer than other requests. */
 const DOCUMENT_LIMIT = 524_288
 
@@ -35,13 +35,13 @@ export const organisingRoutes: Route[] = [
   read('api/tag-catalog', [], ({ service, query }) => new TagCatalog(...service).read(query.get('accountId'))),
   write(
     'api/tag-catalog-save',
-    [origin, csrf('Reconnect before changing tag definitions.'), body(DOCUMENT_LIMIT)],
+    [originCheck, csrf('Reconnect before changing tag definitions.'), body(DOCUMENT_LIMIT)],
     ({ service, body }) => new TagCatalog(...service).save(body.accountId, body.action),
   ),
   read('api/image-trust', [], ({ service, query }) => new ImageTrust(...service).read(query.get('accountId'))),
   write(
     'api/image-trust-save',
-    [origin, csrf('Reconnect before changing image permissions.'), body(DOCUMENT_LIMIT)],
+    [originCheck, csrf('Reconnect before changing image permissions.'), body(DOCUMENT_LIMIT)],
     ({ service, body }) => new ImageTrust(...service).save(body.accountId, body.action),
   ),
 ]

@@ -1,4 +1,4 @@
-import { body, csrf, origin } from '../http/guards.ts'
+import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
@@ -46,7 +46,7 @@ export const readingRoutes: Route[] = [
     notifications(exchange).updates(account(exchange), exchange.query.get('state')),
   ),
   read('api/push/latest', [], (exchange) => notifications(exchange).latest(account(exchange), exchange.app.now())),
-  write('api/unsubscribe', [origin, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
+  write('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
     const { accountId, id } = exchange.body
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const properties = ['id', ...UNSUBSCRIBE_HEADERS]

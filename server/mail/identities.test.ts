@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../mailserver/server.ts'
 import { serviceFor } from '../jmap/testing.ts'
-import { IdentityActions } from './sender-identities.ts'
+import { IdentityActions } from './identities.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
