@@ -32,7 +32,7 @@ export interface PublicSession {
   serverId: string
   serverLabel: string
   /** Present only for an "Other mail provider" sign-in. */
-  customProvider?: CustomProvider
+  customProvider?: ProviderSettings
   username: string
   accounts: MailAccount[]
   primaryAccountId: string
@@ -65,7 +65,7 @@ export interface PublicSession {
 }
 
 /** The saved form of an "Other mail provider" entry: how to reach it, never a secret. */
-export type CustomProvider = Record<string, unknown>
+export type ProviderSettings = Record<string, unknown>
 
 /** What the sign-in screen knows before anybody is signed in. */
 export interface PublicConfig {

@@ -1,6 +1,6 @@
 import { hash, X509Certificate } from 'node:crypto'
 import { type JsonObject, object, text, whole } from '../../shared/json.ts'
-import type { CustomProvider } from '../../shared/session.ts'
+import type { ProviderSettings } from '../../shared/session.ts'
 import type { MailEndpoint, PinnedCertificate, ServerEntry } from '../config-types.ts'
 import { addressClass } from '../http/public-address.ts'
 import { bridgedServer } from './bridged-server.ts'
@@ -8,7 +8,8 @@ import { isDnsName, isDomainName, isPublicHostName } from './host-names.ts'
 import { presetByHost, unsupportedByHost } from './presets.ts'
 import { domainPermitted, type ProviderPolicy } from './provider-policy.ts'
 
-const PORTS = { imap: [993], smtp: [465, 587] }
+const IMAP_PORTS = [993]
+const SMTP_PORTS = [465, 587]
 const STARTTLS_PORTS = [25, 143, 587]
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost']
 const LONGEST_CERTIFICATE = 16_384
@@ -16,7 +17,6 @@ const ONE_CERTIFICATE = /^\s*-----BEGIN CERTIFICATE-----[A-Za-z\d+/=\s]+-----END
 const ADDRESS = /^[^\s<>@,;:"\\]+@([^\s<>@,;:"\\]+)$/
 
 type Network = 'public' | 'private' | 'loopback'
-type Side = 'imap' | 'smtp'
 
 /** Why the settings of an "Other mail provider" were refused. */
 export class CustomError extends Error {
@@ -51,8 +51,8 @@ export function customDefinition(input: unknown, email: unknown, policy: Provide
   const domain = addressDomain(email)
   if (!domain || !object(input)) throw new CustomError('INVALID')
   const network = chosenNetwork(input.network, policy)
-  const imap = endpoint('imap', input.imap, network, policy)
-  const smtp = endpoint('smtp', input.smtp, network, policy)
+  const imap = endpoint(input.imap, IMAP_PORTS, network, policy)
+  const smtp = endpoint(input.smtp, SMTP_PORTS, network, policy)
   const hosts = [imap.host, smtp.host]
   if (hosts.some(unsupportedByHost)) throw new CustomError('UNSUPPORTED')
   const named = network === 'loopback' ? [domain] : [domain, ...hosts]
@@ -99,7 +99,7 @@ export function customServer(definition: ProviderDefinition, policy: ProviderPol
 }
 
 /** What a remembered sign-in keeps of its entry, and what the page is shown of it. */
-export function customRecord({ imap, smtp, network }: ServerEntry): CustomProvider {
+export function customRecord({ imap, smtp, network }: ServerEntry): ProviderSettings {
   const side = ({ host, port, security }: MailEndpoint) => ({ host, port, ...(network === 'loopback' && { security }) })
   const pinned = imap?.tls && 'certificate' in imap.tls && { certificate: imap.tls.certificate }
   return { imap: side(imap!), smtp: side(smtp!), ...(network && { network, ...pinned }) }
@@ -137,11 +137,11 @@ function chosenNetwork(value: unknown, { other: { personal } }: ProviderPolicy):
   throw new CustomError('INVALID')
 }
 
-function endpoint(side: Side, value: unknown, network: Network, policy: ProviderPolicy): ChosenEndpoint {
+function endpoint(value: unknown, ports: number[], network: Network, policy: ProviderPolicy): ChosenEndpoint {
   const { host: typed, port, security = 'starttls' }: JsonObject = object(value) ? value : {}
   const host = typeof typed === 'string' ? typed.trim().toLowerCase().replace(/\.$/, '') : ''
   const anyPort = network === 'loopback' || policy.other.development?.allowAnyPort === true
-  if (!hostAccepted(host, network, policy) || !whole(port, 1, 65535) || !(anyPort || PORTS[side].includes(port)))
+  if (!hostAccepted(host, network, policy) || !whole(port, 1, 65535) || !(anyPort || ports.includes(port)))
     throw new CustomError('INVALID')
   if (network !== 'loopback') return { host, port }
   if (security !== 'starttls' && security !== 'tls') throw new CustomError('INVALID')

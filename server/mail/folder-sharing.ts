@@ -4,23 +4,25 @@ import { MAIL, MAIL_SHARE } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { MailActions } from './mail-actions.ts'
 
+const mailboxShareRights = [
+  'mayReadItems',
+  'mayAddItems',
+  'mayRemoveItems',
+  'maySetSeen',
+  'maySetKeywords',
+  'mayCreateChild',
+  'mayRename',
+  'mayDelete',
+  'maySubmit',
+  'maySetMetadata',
+  'mayShare',
+]
+
 const folder: SharedKind = {
   type: 'Mailbox',
   using: [MAIL, MAIL_SHARE],
   properties: ['parentId'],
-  rights: [
-    'mayReadItems',
-    'mayAddItems',
-    'mayRemoveItems',
-    'maySetSeen',
-    'maySetKeywords',
-    'mayCreateChild',
-    'mayRename',
-    'mayDelete',
-    'maySubmit',
-    'maySetMetadata',
-    'mayShare',
-  ],
+  rights: mailboxShareRights,
   readRight: 'mayReadItems',
   linked: {
     pairs: [

@@ -3,6 +3,7 @@ import type { ImageTrustRules } from '../../shared/organising.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
+const IMAGE_TRUST_NAMESPACE = 'app.tavro.image-trust'
 const MOST_ENTRIES = 500
 const LONGEST_SENDER = 320
 const LONGEST_DOMAIN = 253
@@ -13,7 +14,7 @@ const LABEL = /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/
 /** Whose remote images are shown, the same on all devices of the user. */
 export class ImageTrust extends InboxDocument<'rules', ImageTrustRules> {
   protected readonly kind: DocumentKind<'rules', ImageTrustRules> = {
-    namespace: 'app.tavro.image-trust',
+    namespace: IMAGE_TRUST_NAMESPACE,
     content: 'rules',
     fields: ['senders', 'domains'],
     callId: 'image-trust',

@@ -4,6 +4,7 @@ import type { TagDefinition } from '../../shared/organising.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
+const TAG_CATALOG_NAMESPACE = 'app.tavro.tags'
 const MOST_TAGS = 500
 const LONGEST_NAME = 80
 const FIELDS = ['keyword', 'name', 'color', 'hidden', 'parent']
@@ -11,7 +12,7 @@ const FIELDS = ['keyword', 'name', 'color', 'hidden', 'parent']
 /** How the tags of an account are shown, the same on all devices of its user. */
 export class TagCatalog extends InboxDocument<'tags', TagDefinition[]> {
   protected readonly kind: DocumentKind<'tags', TagDefinition[]> = {
-    namespace: 'app.tavro.tags',
+    namespace: TAG_CATALOG_NAMESPACE,
     content: 'tags',
     fields: ['tags'],
     callId: 'tag-catalog',

@@ -1,7 +1,7 @@
 import { hash, randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { CustomProvider } from '../../shared/session.ts'
+import type { ProviderSettings } from '../../shared/session.ts'
 import type { SessionAuth, SignInSession } from '../accounts/session-types.ts'
 import { customRecord } from '../bridge/other-provider.ts'
 import type { AppConfig } from '../config.ts'
@@ -35,11 +35,11 @@ export interface SessionVault {
 }
 
 /** Gives the entry of a saved "Other mail provider", or nothing when the policy no longer allows it. */
-type ResolveCustom = (record: CustomProvider, username: string) => ServerEntry | undefined
+type ResolveCustom = (record: ProviderSettings, username: string) => ServerEntry | undefined
 
 interface SavedSignIn {
   serverId: string
-  custom?: CustomProvider
+  custom?: ProviderSettings
   connectionId: string
   jmap: JmapDiscovery
   auth: SessionAuth
