@@ -68,7 +68,7 @@ export interface ConversationPage {
 export type MessageFilter = 'all' | 'unread' | 'attachments' | 'starred'
 
 /** The advanced-search form as it travels; every field may be left out. */
-export interface SearchFields {
+export interface SearchCriteria {
   keyword?: string
   from?: string
   to?: string

@@ -1,5 +1,5 @@
 import { type JsonObject, line, object } from '../../shared/json.ts'
-import type { SearchFields } from '../../shared/mail.ts'
+import type { SearchCriteria } from '../../shared/mail.ts'
 import { validTagKeyword } from '../../shared/mail-tags.ts'
 
 const LONGEST_TEXT = { from: 500, to: 500, subject: 500, mailboxId: 1024 }
@@ -30,7 +30,7 @@ export function searchConditions(raw: unknown): JsonObject[] {
   return conditions
 }
 
-function searchFields(raw: unknown): SearchFields {
+function searchFields(raw: unknown): SearchCriteria {
   const fields = parsed(raw)
   if (!object(fields) || Object.keys(fields).some((name) => !FIELDS.has(name)))
     throw new Error('Invalid search options.')

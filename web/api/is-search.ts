@@ -1,10 +1,10 @@
-import type { SearchFields } from '../../shared/mail.ts'
+import type { SearchCriteria } from '../../shared/mail.ts'
 
-export function hasSearchCriteria(criteria: SearchFields): boolean {
+export function hasSearchCriteria(criteria: SearchCriteria): boolean {
   return Object.values(criteria).some(Boolean)
 }
 
 /** Words or criteria look through all mail; without them a folder is listed. */
-export function isSearch(words: string, criteria: SearchFields): boolean {
+export function isSearch(words: string, criteria: SearchCriteria): boolean {
   return words.trim() !== '' || hasSearchCriteria(criteria)
 }

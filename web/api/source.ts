@@ -10,7 +10,14 @@ import type {
   SendStatus,
 } from '../../shared/drafts.ts'
 import type { IdentityActionResult, IdentityCreateAction, IdentitySaveAction } from '../../shared/identities.ts'
-import type { InlineImage, Mailbox, MessageFilter, QuotaItem, SearchFields, WritingOptions } from '../../shared/mail.ts'
+import type {
+  InlineImage,
+  Mailbox,
+  MessageFilter,
+  QuotaItem,
+  SearchCriteria,
+  WritingOptions,
+} from '../../shared/mail.ts'
 import type {
   ImageTrustAction,
   ImageTrustDocument,
@@ -165,7 +172,7 @@ export type FolderAction = MailboxAction & { originKey?: DraftScope }
 export interface MailQuery {
   mailboxId: string
   query: string
-  search: SearchFields
+  search: SearchCriteria
   filter: MessageFilter
   /** Oldest first. */
   reverse: boolean

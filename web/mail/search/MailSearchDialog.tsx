@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { SearchFields } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -30,7 +30,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
       setError(messageOf(failure, otherwise))
     }
   }
-  const apply = (words: string, criteria: SearchFields) => {
+  const apply = (words: string, criteria: SearchCriteria) => {
     mail.applySearch(words, criteria)
     onClose()
   }

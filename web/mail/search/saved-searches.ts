@@ -1,5 +1,5 @@
 import { object, text } from '../../../shared/json.ts'
-import type { SearchFields } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import { hasSearchCriteria } from '../../api/is-search.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
@@ -10,7 +10,7 @@ export interface SavedSearch {
   id: string
   name: string
   query: string
-  criteria: SearchFields
+  criteria: SearchCriteria
 }
 
 const KEY = 'tavro.saved-searches.v1'
@@ -22,7 +22,7 @@ const isShortText = (value: unknown) => value === '' || text(value, 1024)
 const isDate = (value: unknown) => typeof value === 'string' && !Number.isNaN(Date.parse(value))
 const isSwitch = (value: unknown) => typeof value === 'boolean'
 
-const CRITERIA: Record<keyof SearchFields, (value: unknown) => boolean> = {
+const CRITERIA: Record<keyof SearchCriteria, (value: unknown) => boolean> = {
   keyword: validTagKeyword,
   from: isShortText,
   to: isShortText,
@@ -71,6 +71,6 @@ function isSavedSearch(value: unknown): value is SavedSearch {
   return Object.entries(value.criteria).every(([name, criterion]) => isCriterion(name) && CRITERIA[name](criterion))
 }
 
-function isCriterion(name: string): name is keyof SearchFields {
+function isCriterion(name: string): name is keyof SearchCriteria {
   return Object.hasOwn(CRITERIA, name)
 }

@@ -1,4 +1,4 @@
-import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
+import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
 import type { MailFolder } from '../../api/source.ts'
 import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
 
@@ -18,7 +18,7 @@ export interface SearchForm {
 }
 
 /** The search as it stands. The filter of the list becomes a part of it: a search shows everything that it finds. */
-export function searchForm(query: string, criteria: SearchFields, filter: MessageFilter): SearchForm {
+export function searchForm(query: string, criteria: SearchCriteria, filter: MessageFilter): SearchForm {
   const { from = '', to = '', subject = '', mailboxId = '', keyword = '', after, before } = criteria
   return {
     words: query,
@@ -36,7 +36,7 @@ export function searchForm(query: string, criteria: SearchFields, filter: Messag
 }
 
 /** Throws what the dialog then says. */
-export function searchCriteria(form: SearchForm, folders: readonly MailFolder[]): SearchFields {
+export function searchCriteria(form: SearchForm, folders: readonly MailFolder[]): SearchCriteria {
   const after = searchDateToIso(form.firstDay)
   const before = searchDateToIso(form.lastDay, true)
   if (after && before && after >= before) throw new Error('Choose an end date on or after the start date.')

@@ -1,8 +1,8 @@
-import type { SearchFields } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 
 /** Whether a message meets every criterion that is set. */
-export function matchesSearchCriteria(message: MailMessage, criteria: SearchFields): boolean {
+export function matchesSearchCriteria(message: MailMessage, criteria: SearchCriteria): boolean {
   const { from, to, subject, mailboxId, keyword, after, before, unread, starred, attachments } = criteria
   const received = Date.parse(message.receivedAt)
   return (

@@ -1,4 +1,4 @@
-import type { SearchFields } from '../../../shared/mail.ts'
+import type { SearchCriteria } from '../../../shared/mail.ts'
 import type { MailSource } from '../../api/source.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
@@ -45,7 +45,7 @@ export function collapseSidebar(core: StoreCore): void {
   core.set(core.page.narrow() ? { sidebarShown: false } : { sidebarCollapsed: !core.state.sidebarCollapsed })
 }
 
-export function saveSearch({ source }: StoreCore, name: string, query: string, criteria: SearchFields): void {
+export function saveSearch({ source }: StoreCore, name: string, query: string, criteria: SearchCriteria): void {
   const scope = searchScope(source)
   const searches = withSavedSearch(readSavedSearches(scope), { name, query, criteria })
   if (!writeSavedSearches(scope, searches)) throw new Error('This browser could not save the search.')

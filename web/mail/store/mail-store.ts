@@ -1,4 +1,4 @@
-import type { MessageFilter, SearchFields } from '../../../shared/mail.ts'
+import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
 import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
@@ -179,7 +179,7 @@ function commandsOf(core: StoreCore) {
       const begins = query.trim() !== '' && core.state.query.trim() === ''
       core.set(begins ? { query, filter: 'all' } : { query })
     },
-    applySearch(query: string, searchCriteria: SearchFields) {
+    applySearch(query: string, searchCriteria: SearchCriteria) {
       reading.deselect(core)
       const words = query.trim().slice(0, LONGEST_SEARCH)
       core.set({ section: 'mail', query: words, searchCriteria, filter: 'all', sidebarShown: false })

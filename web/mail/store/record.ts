@@ -1,6 +1,6 @@
 import type { RefObject } from 'react'
 import type { IdentityCreateAction, IdentitySaveAction } from '../../../shared/identities.ts'
-import type { MessageFilter, SearchFields, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import type { MessageFilter, SearchCriteria, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
 import type { MembershipAction } from '../../../shared/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
@@ -64,7 +64,7 @@ interface ViewFields {
   folderName: string
   filter: MessageFilter
   query: string
-  searchCriteria: SearchFields
+  searchCriteria: SearchCriteria
   searching: boolean
   /** Where the search looks, as text. */
   searchLocation: string
@@ -85,7 +85,7 @@ interface ViewFields {
   setFilter(filter: MessageFilter): void
   setQuery(text: string): void
   setReverse(reverse: boolean): void
-  applySearch(query: string, criteria: SearchFields): void
+  applySearch(query: string, criteria: SearchCriteria): void
   /** Loads folders and list again, and keeps the selection. */
   retry(): void
   loadMore(): Promise<void>
@@ -247,7 +247,7 @@ interface LayoutFields {
 
 interface SavedSearchFields {
   savedSearches: SavedSearch[]
-  saveSearch(name: string, query: string, criteria: SearchFields): void
+  saveSearch(name: string, query: string, criteria: SearchCriteria): void
   removeSearch(id: string): void
 }
 
