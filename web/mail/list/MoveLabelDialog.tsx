@@ -31,7 +31,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const inside = candidates.filter(({ id }) => memberships.includes(id))
   const removable = inside.filter((box) => box.myRights.mayRemoveItems && box.role !== 'drafts')
 
-  const [from, setFrom] = useState(() => (bulk ? mail.folder : folderToLeave(mail, inside)))
+  const [from, setFrom] = useState(() => (bulk ? mail.folder : sourceFolderOf(mail, inside)))
   const [target, setTarget] = useState('')
   const [newLabel, setNewLabel] = useState<string | null>(null)
   const created = useRef({ name: '', id: '' })
@@ -135,7 +135,7 @@ function isTarget({ role, myRights }: MailFolder): boolean {
 }
 
 /** Where the user sees the message, else its place among the folders, else any label. */
-function folderToLeave({ folder }: MailController, inside: MailFolder[]): string {
+function sourceFolderOf({ folder }: MailController, inside: MailFolder[]): string {
   const from = inside.find(({ id }) => id === folder) ?? inside.find(({ role }) => role) ?? inside[0]
   return from?.id ?? ''
 }

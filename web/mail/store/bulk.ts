@@ -2,26 +2,26 @@ import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { threadMembersOf } from '../threads.ts'
+import { applyChangeResult } from './change-result.ts'
 import {
   BUSY,
-  exclusively,
   flagRequest,
-  folderToLeave,
   fromButton,
   hasFlag,
   inTurn,
   inverseOf,
   notify,
-  offerUndo,
   organizeRequest,
   placeOf,
+  recordUndo,
   roleMoveRequest,
+  runExclusive,
   sendWhenAllowed,
+  sourceFolderOf,
   tagRequest,
 } from './changes.ts'
-import { showConfirmed } from './confirmed-change.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { loadMore, refreshFolders } from './loading.ts'
+import { loadMore, refreshMailboxes } from './loading.ts'
 import type { BulkKind, BulkTagResult, ChangeRequest, ExportGroup, Flag, RoleMove, UndoChange } from './record.ts'
 import {
   canRoleMove,
@@ -114,9 +114,9 @@ export async function bulkOrganize(core: StoreCore, kind: 'move' | 'add', target
   const targets = rows.filter((row) => !isAnyDraft(row))
   // They leave the folder that is shown now, whatever is looked at meanwhile.
   const { state } = core
-  await exclusively(core, async () => {
+  await runExclusive(core, async () => {
     const outcome = await changeEach(core, targets, (row) => {
-      const sourceId = folderToLeave(state, row)
+      const sourceId = sourceFolderOf(state, row)
       const there = kind === 'move' ? sourceId === targetId : membershipsOf(row).includes(targetId)
       return there ? null : organizeRequest(row, kind, targetId, sourceId)
     })
@@ -142,13 +142,13 @@ export async function bulkTag(
     throw new Error('Some messages are no longer loaded. Close this window and review the selection.')
   const earlier = append ? (core.state.undoEntry?.changes ?? []) : []
 
-  return exclusively(core, async () => {
+  return runExclusive(core, async () => {
     const { changes, done, failed } = await changeEach(core, targets, (row) => {
       if (!mayTag(core, row)) throw new Error('Tag changes are not allowed for this message.')
       return (row.keywords[keyword] === true) === value ? null : tagRequest(row, keyword, value)
     })
     const text = `${done.length} of ${targets.length} tag changes confirmed.`
-    if (earlier.length || changes.length) offerUndo(core, text, [...earlier, ...changes], 'list')
+    if (earlier.length || changes.length) recordUndo(core, text, [...earlier, ...changes], 'list')
     else notify(core, text, 'list')
     if (failed.length)
       core.set({
@@ -214,7 +214,7 @@ async function changeEach(
     const request = requestFor(row)
     if (request) {
       const result = await sendWhenAllowed(core, request)
-      showConfirmed(core, row, result)
+      applyChangeResult(core, row, result)
       if (!result.unchanged) changes.push({ item: row, inverse: inverseOf(row, request, result), ...places[index]! })
     }
     done.push(row.id)
@@ -224,9 +224,9 @@ async function changeEach(
 }
 
 function report(core: StoreCore, { changes, failed, reason }: Outcome, summary: string): void {
-  if (changes.length) offerUndo(core, summary, changes, 'list')
+  if (changes.length) recordUndo(core, summary, changes, 'list')
   else notify(core, summary, 'list')
-  refreshFolders(core)
+  refreshMailboxes(core)
   if (core.state.rows.length === 0) loadMore(core)
   if (failed.length)
     core.set({

@@ -6,9 +6,9 @@ import { pause } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
-import { showConfirmed } from './confirmed-change.ts'
+import { applyChangeResult } from './change-result.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { refreshFolders } from './loading.ts'
+import { refreshMailboxes } from './loading.ts'
 import { unreadMembers } from './mark-read.ts'
 import type { ChangeRequest, Flag, RoleMove, ToastAnchor, UndoChange } from './record.ts'
 import {
@@ -18,7 +18,7 @@ import {
   organizationEnabled,
   ownerSource,
   permittedFlag,
-  preferenceScope,
+  prefScopeOf,
   roleMoveTargets,
 } from './rights.ts'
 import { viewKey } from './view.ts'
@@ -60,12 +60,12 @@ export function notify(core: StoreCore, notice: string, toastAnchor: ToastAnchor
   core.set({ notice, toastAnchor, undoEntry: null })
 }
 
-export function offerUndo(core: StoreCore, text: string, changes: UndoChange[], toastAnchor: ToastAnchor): void {
+export function recordUndo(core: StoreCore, text: string, changes: UndoChange[], toastAnchor: ToastAnchor): void {
   core.set({ toastAnchor, notice: '', undoEntry: { text, changes } })
 }
 
 /** One change at a time. A change refused for that reason, or failed, rejects, so that no dialog closes on it. */
-export async function exclusively<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
+export async function runExclusive<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
   if (core.state.actionBusy) throw new Error(BUSY)
   core.set({ actionBusy: true, actionError: '' })
   try {
@@ -80,14 +80,14 @@ export async function exclusively<T>(core: StoreCore, work: () => Promise<T>): P
 
 /** For buttons: the failure is shown in the toast, and a second press while a change runs does nothing. */
 export async function fromButton(core: StoreCore, work: () => Promise<unknown>): Promise<void> {
-  if (!core.state.actionBusy) await exclusively(core, work).catch(() => {})
+  if (!core.state.actionBusy) await runExclusive(core, work).catch(() => {})
 }
 
 export async function setFlag(core: StoreCore, keyword: Flag, value: boolean, id?: string): Promise<void> {
   const message = findMessage(core, id)
   if (!message || !permittedFlag(core, message, keyword)) return
   const conversation = keyword === '$seen' && value ? conversationOf(core, message) : null
-  if (conversation) return fromButton(core, () => markConversationRead(core, conversation))
+  if (conversation) return fromButton(core, () => markThreadRead(core, conversation))
   const current = hasFlag(message, keyword)
   if (current === value) return
   const words =
@@ -101,9 +101,9 @@ export async function moveToRole(core: StoreCore, role: RoleMove, id?: string): 
   const message = findMessage(core, id)
   if (!message || !canRoleMove(core, role, message)) return
   const conversation = conversationOf(core, message)
-  if (conversation) return fromButton(core, () => moveConversation(core, conversation, role))
+  if (conversation) return fromButton(core, () => moveThreadToRole(core, conversation, role))
   const request = roleMoveRequest(core, message, role)
-  await fromButton(core, () => changeFolders(core, message, request, `${ROLE_DONE_TEXTS[role]}.`, true))
+  await fromButton(core, () => changeMembership(core, message, request, `${ROLE_DONE_TEXTS[role]}.`, true))
 }
 
 export async function organize(
@@ -114,8 +114,8 @@ export async function organize(
 ): Promise<void> {
   const message = openMessage(core)
   if (!message || !organizationEnabled(core)) throw new Error('Select an available message.')
-  const request = organizeRequest(message, kind, targetId, sourceId ?? folderToLeave(core.state, message))
-  await exclusively(core, () => changeFolders(core, message, request, ORGANIZED[kind], kind === 'move'))
+  const request = organizeRequest(message, kind, targetId, sourceId ?? sourceFolderOf(core.state, message))
+  await runExclusive(core, () => changeMembership(core, message, request, ORGANIZED[kind], kind === 'move'))
 }
 
 export async function setTag(core: StoreCore, keyword: string, value: boolean, id?: string): Promise<void> {
@@ -124,7 +124,7 @@ export async function setTag(core: StoreCore, keyword: string, value: boolean, i
     throw new Error('This message does not permit that tag change.')
   const done = value ? 'Tag applied' : 'Tag removed'
   const words = { done: `${done}.`, unchanged: 'Tag already matches.' }
-  await exclusively(core, async () => {
+  await runExclusive(core, async () => {
     await change(core, message, tagRequest(message, keyword, value), words)
     if (core.source.mode === 'demo') notify(core, `${done} in the sample mailbox.`)
   })
@@ -137,11 +137,11 @@ export async function undoLastAction(core: StoreCore): Promise<void> {
   await fromButton(core, async () => {
     const changes = undoEntry.changes.toSorted((one, other) => one.index - other.index)
     const { failed, reason } = await inTurn(core, changes, 'Undo could not be confirmed.', async (undone) => {
-      showConfirmed(core, undone.item, await sendWhenAllowed(core, undone.inverse), { undone })
+      applyChangeResult(core, undone.item, await sendWhenAllowed(core, undone.inverse), { undone })
     })
-    await refreshFolders(core)
+    await refreshMailboxes(core)
     if (failed.length === 0) return notify(core, 'Undone.', core.state.toastAnchor)
-    offerUndo(core, `${failed.length} changes still need undo.`, failed, core.state.toastAnchor)
+    recordUndo(core, `${failed.length} changes still need undo.`, failed, core.state.toastAnchor)
     throw new Error(`${changes.length - failed.length} of ${changes.length} changes undone. ${reason}`)
   })
 }
@@ -186,7 +186,7 @@ export function organizeRequest(
 }
 
 /** The folder that a message is moved out of: the one shown, else one with a role, else its first. */
-export function folderToLeave({ folder, mailboxes }: MailState, message: MailMessage): string {
+export function sourceFolderOf({ folder, mailboxes }: MailState, message: MailMessage): string {
   if (message.mailboxIds[folder]) return folder
   const holding = mailboxes.filter(({ id }) => message.mailboxIds[id])
   return (holding.find(({ role }) => role) ?? holding[0])?.id ?? membershipsOf(message)[0] ?? ''
@@ -273,13 +273,13 @@ async function change(
   const item = core.state.rows.find(({ id }) => id === message.id) ?? message
   const result = await send(core, request)
   if (!core.running) return
-  showConfirmed(core, message, result, { next: nextRow() })
-  refreshFolders(core)
+  applyChangeResult(core, message, result, { next: nextRow() })
+  refreshMailboxes(core)
   if (result.unchanged) notify(core, `${words.unchanged} Message refreshed.`)
-  else offerUndo(core, words.done, [{ item, inverse: inverseOf(message, request, result), ...place }], 'actions')
+  else recordUndo(core, words.done, [{ item, inverse: inverseOf(message, request, result), ...place }], 'actions')
 }
 
-async function changeFolders(
+async function changeMembership(
   core: StoreCore,
   message: MailMessage,
   request: ChangeRequest,
@@ -293,8 +293,7 @@ async function changeFolders(
 /** The row below a selected message, when the account opens it after a move and the user did not go on meanwhile. */
 function rowToOpenAfter(core: StoreCore, message: MailMessage): () => string | undefined {
   const { rows, selected } = core.state
-  if (selected !== message.id || !readOpenNextAfterMove(preferenceScope(ownerSource(core, message))))
-    return () => undefined
+  if (selected !== message.id || !readOpenNextAfterMove(prefScopeOf(ownerSource(core, message)))) return () => undefined
   const next = rows[rows.findIndex(({ id }) => id === message.id) + 1]?.id
   const view = viewKey(core.state)
   const { selections } = core
@@ -310,7 +309,7 @@ function conversationOf({ state }: StoreCore, { id }: MailMessage): MailMessage 
   return row && threadMembersOf(row).length > 1 ? row : null
 }
 
-async function markConversationRead(core: StoreCore, row: MailMessage): Promise<void> {
+async function markThreadRead(core: StoreCore, row: MailMessage): Promise<void> {
   const unread = unreadMembers(core, row)
   if (unread.length === 0) return notify(core, 'Read status already matches.')
   await changeConversation(
@@ -323,7 +322,7 @@ async function markConversationRead(core: StoreCore, row: MailMessage): Promise<
 }
 
 /** The row's own message moves last, so that the row stays for as long as something of it can fail. */
-async function moveConversation(core: StoreCore, row: MailMessage, role: RoleMove): Promise<void> {
+async function moveThreadToRole(core: StoreCore, row: MailMessage, role: RoleMove): Promise<void> {
   const others = threadMembersOf(row).filter((member) => member !== row && canRoleMove(core, role, member))
   const done = ROLE_DONE_TEXTS[role]
   await changeConversation(
@@ -351,11 +350,11 @@ async function changeConversation(
       const request = requestFor(member)
       const result = await sendWhenAllowed(core, request)
       if (!core.running) return
-      showConfirmed(core, member, result, { next: member === row ? nextRow() : undefined })
+      applyChangeResult(core, member, result, { next: member === row ? nextRow() : undefined })
       if (!result.unchanged) changes.push({ item: member, inverse: inverseOf(member, request, result), ...place })
     }
   } finally {
-    refreshFolders(core)
-    if (changes.length) offerUndo(core, text(changes.length), changes, 'actions')
+    refreshMailboxes(core)
+    if (changes.length) recordUndo(core, text(changes.length), changes, 'actions')
   }
 }

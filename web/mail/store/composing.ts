@@ -5,7 +5,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { MailtoFields } from '../reader/mailto.ts'
 import { readSampleTexts, writeSampleTexts } from '../sample/sample-texts.ts'
-import { exclusively, fromButton, notify, openMessage } from './changes.ts'
+import { fromButton, notify, openMessage, runExclusive } from './changes.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { reload } from './loading.ts'
 import type { ComposeState, OtherSenders, QuickReply, ReplyMode } from './record.ts'
@@ -80,8 +80,8 @@ export function setComposeOpen(core: StoreCore, composeOpen: boolean): void {
   else core.checkMail()
 }
 
-export function newDraft(core: StoreCore, fields: Partial<ComposeState> = {}): void {
-  if (isCombined(core)) compose(core, undefined, fields)
+export function openCompose(core: StoreCore, fields: Partial<ComposeState> = {}): void {
+  if (isCombined(core)) retargetCompose(core, undefined, fields)
   else open(core, fields)
 }
 
@@ -92,15 +92,15 @@ export function composeEmailLink(core: StoreCore, mailtoDraft: MailtoFields): vo
   }
   const fields = { newRecipient: mailtoDraft.to, mailtoDraft }
   const message = openMessage(core)
-  if (isCombined(core) && message) compose(core, message.id, fields)
-  else newDraft(core, fields)
+  if (isCombined(core) && message) retargetCompose(core, message.id, fields)
+  else openCompose(core, fields)
 }
 
 export function composeWithAttachment(core: StoreCore, preparedAttachment: File, subject: string, body: string): void {
   const { writingOptions, actionBusy, composeOpen } = core.state
   if (!writingOptions?.draftsEnabled || actionBusy || composeOpen)
     throw new Error('Finish or close your current draft before sharing an attachment.')
-  newDraft(core, { preparedAttachment, mailtoDraft: { to: '', cc: '', bcc: '', subject, body } })
+  openCompose(core, { preparedAttachment, mailtoDraft: { to: '', cc: '', bcc: '', subject, body } })
 }
 
 export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
@@ -109,7 +109,7 @@ export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): v
   if (!message || message.isDraft || !replyEnabled(core) || core.state.actionBusy) return
   if (!isCombined(core)) open(core, { draftIntent: { mode, message, quick } })
   else
-    compose(core, message.id, async (source, id) => {
+    retargetCompose(core, message.id, async (source, id) => {
       // The account's own copy, with the ids that the account knows.
       return { draftIntent: { mode, message: await source.message(id), quick } }
     })
@@ -129,7 +129,7 @@ function respondInSample(core: StoreCore, mode: ReplyMode, { from, subject, body
 export function editDraft(core: StoreCore): void {
   const { selected } = core.state
   if (!selected || !replyEnabled(core)) return
-  if (isCombined(core)) compose(core, selected, (_, id) => ({ draftToEdit: id }))
+  if (isCombined(core)) retargetCompose(core, selected, (_, id) => ({ draftToEdit: id }))
   else open(core, { draftToEdit: selected })
 }
 
@@ -166,7 +166,7 @@ export async function refreshWritingOptions(core: StoreCore): Promise<WritingOpt
 export async function createIdentity(core: StoreCore, action: IdentityCreateAction): Promise<SenderIdentity> {
   const create = core.source.createIdentity
   if (!create || !mayEditSenders(core)) throw new Error(SETTINGS_BUSY)
-  return exclusively(core, async () => {
+  return runExclusive(core, async () => {
     const { id, unchanged } = await create(action)
     const identity = await storedIdentity(core, id)
     if (identity?.email !== action.email || identity.name !== action.name.trim()) throw new Error(OTHER_SETTINGS)
@@ -179,7 +179,7 @@ export async function createIdentity(core: StoreCore, action: IdentityCreateActi
 export async function saveIdentity(core: StoreCore, action: IdentitySaveAction): Promise<void> {
   const save = core.source.saveIdentity
   if (!save || !mayEditSenders(core)) throw new Error(SETTINGS_BUSY)
-  await exclusively(core, async () => {
+  await runExclusive(core, async () => {
     await save(action)
     const identity = await storedIdentity(core, action.id)
     const { name, textSignature, htmlSignature, replyTo, bcc } = action
@@ -208,7 +208,7 @@ function isCombined({ source }: StoreCore): boolean {
 type Fields = Partial<ComposeState>
 
 /** In the combined inbox the composer writes in the account that owns the message, else in the default one. */
-function compose(
+function retargetCompose(
   core: StoreCore,
   messageId: string | undefined,
   fields: Fields | ((source: LiveSource, id: string) => Fields | Promise<Fields>),

@@ -1,9 +1,9 @@
 import { text } from '../../../shared/json.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
-import { exclusively, notify, openMessage } from './changes.ts'
+import { notify, openMessage, runExclusive } from './changes.ts'
 import type { StoreCore } from './core.ts'
-import { refreshFolders } from './loading.ts'
+import { refreshMailboxes } from './loading.ts'
 import { allowsChanges } from './rights.ts'
 
 const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
@@ -23,7 +23,7 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
   if (!text(label, 255) || /\p{Cc}/u.test(label)) throw new Error('Enter a label name of 1 to 255 characters.')
   const known = core.source.mode === 'demo' ? sampleLabel(core, label) : undefined
   if (known) return known.id
-  return exclusively(core, async () => {
+  return runExclusive(core, async () => {
     const action: FolderAction = { kind: 'create', name: label, parentId: null }
     const id = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
     if (!id) throw new Error('The label could not be confirmed. Retry to check it before creating another.')
@@ -34,7 +34,7 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
 export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
   if (!mailboxManagementEnabled(core) || core.state.actionBusy)
     throw new Error('Folder management is unavailable while another change is in progress.')
-  await exclusively(core, () => manage(core, action))
+  await runExclusive(core, () => manage(core, action))
   notify(core, DONE[action.kind], 'nav')
 }
 
@@ -57,6 +57,6 @@ function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { orig
 async function manage(core: StoreCore, action: FolderAction): Promise<string | undefined> {
   const result = await core.source.manageMailbox?.(action)
   // Not read again, the folders are old, but the change is made.
-  await refreshFolders(core)
+  await refreshMailboxes(core)
   return result?.id
 }

@@ -5,7 +5,7 @@ import { pause, retryUntilAborted } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import type { ListPosition, MailState, StoreCore } from './core.ts'
 import { withoutRepeats, withRow } from './merge-first-page.ts'
-import { firstPageQuery, reuse, viewKey, withFolders, withLaterChanges } from './view.ts'
+import { applyOverlays, firstPageQuery, reuse, viewKey, withFolders } from './view.ts'
 
 const TYPING_PAUSE = 250
 /** A changed list is loaded again up to where it was, and one page further. */
@@ -74,7 +74,7 @@ function rememberSelection(core: StoreCore): void {
 }
 
 /** After a change the counts of the folders are asked for again; without an answer they stay. */
-export async function refreshFolders(core: StoreCore): Promise<void> {
+export async function refreshMailboxes(core: StoreCore): Promise<void> {
   const { source } = core
   const read = ++core.folderReads
   const folders = await source.mailboxes().catch(() => null)
@@ -123,7 +123,7 @@ async function loadFirstPage(core: StoreCore, signal: AbortSignal): Promise<void
   try {
     const answer = await core.source.page(firstPageQuery(core.state), signal)
     if (signal.aborted) return
-    const { items, total, queryState, nextPosition, sourceErrors = [] } = withLaterChanges(core, answer, asked)
+    const { items, total, queryState, nextPosition, sourceErrors = [] } = applyOverlays(core, answer, asked)
     const selection = selections === core.selections ? firstSelection(core, items[0]?.id) : {}
     core.pending = null
     core.set({ rows: items, total, list: { queryState, nextPosition }, sourceErrors, loading: false, ...selection })
@@ -143,7 +143,7 @@ async function nextPage(core: StoreCore, queryState: string, position: number): 
   const asked = new Map(core.confirmed)
   try {
     const page = await core.source.page({ ...firstPageQuery(core.state), position, queryState })
-    return withLaterChanges(core, page, asked)
+    return applyOverlays(core, page, asked)
   } catch (error) {
     if (isListChanged(error)) return null
     throw error
@@ -166,7 +166,7 @@ export async function reloadRows(core: StoreCore, length: number, stillShown: ()
   const asked = new Map(core.confirmed)
   const page = await readRows(core, length, stillShown)
   if (!stillShown()) return false
-  const { items, total, queryState, nextPosition, sourceErrors = [] } = withLaterChanges(core, page, asked)
+  const { items, total, queryState, nextPosition, sourceErrors = [] } = applyOverlays(core, page, asked)
   const list = { queryState, nextPosition }
   core.set({ ...withFreshRows(core.state, items), total, list, sourceErrors, loadingMore: false })
   return true

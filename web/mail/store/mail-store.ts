@@ -11,7 +11,7 @@ import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
 import { connect, keepLoaded, loadMore, reload } from './loading.ts'
 import { keepMarkingRead } from './mark-read.ts'
-import { keepFresh } from './polling.ts'
+import { pollMailState } from './polling.ts'
 import * as reading from './reading.ts'
 import type { MailController, WorkspaceSection } from './record.ts'
 import {
@@ -56,7 +56,7 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
   if (memory.saved) core.pending = { view: viewKey(core.state), id: memory.saved.selected }
 
   // Asks how the mail stands before the list is asked for, so that nothing comes unseen between the two.
-  keepFresh(core)
+  pollMailState(core)
   keepLoaded(core)
   reading.keepOpened(core)
   keepMarkingRead(core)
@@ -226,8 +226,8 @@ function commandsOf(core: StoreCore) {
 
     setReplyOpen: (replyOpen) => core.set({ replyOpen }),
     setComposeOpen: (open) => composing.setComposeOpen(core, open),
-    newDraft: () => composing.newDraft(core),
-    composeTo: (newRecipient) => composing.newDraft(core, { newRecipient }),
+    newDraft: () => composing.openCompose(core),
+    composeTo: (newRecipient) => composing.openCompose(core, { newRecipient }),
     composeEmailLink: (fields) => composing.composeEmailLink(core, fields),
     composeWithAttachment: (file, subject, body) => composing.composeWithAttachment(core, file, subject, body),
     respond: (mode, quick) => composing.respond(core, mode, quick),

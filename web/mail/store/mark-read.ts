@@ -1,10 +1,10 @@
 import type { MailMessage } from '../../api/message.ts'
 import { readMarkReadDelay } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
-import { showConfirmed } from './confirmed-change.ts'
+import { applyChangeResult } from './change-result.ts'
 import type { StoreCore } from './core.ts'
-import { refreshFolders } from './loading.ts'
-import { organizationEnabled, ownerSource, permittedFlag, preferenceScope } from './rights.ts'
+import { refreshMailboxes } from './loading.ts'
+import { organizationEnabled, ownerSource, permittedFlag, prefScopeOf } from './rights.ts'
 
 /** Marks an opened message read once it was open for as long as the account says. */
 export function keepMarkingRead(core: StoreCore): void {
@@ -26,7 +26,7 @@ export function keepMarkingRead(core: StoreCore): void {
       read = open?.unread ? undefined : open?.id
       if (!open || actionBusy || marked.has(open.id)) return undefined
       const unread = unreadMembers(core, core.state.rows.find(({ id }) => id === open.id) ?? open)
-      const delay = readMarkReadDelay(preferenceScope(ownerSource(core, open)))
+      const delay = readMarkReadDelay(prefScopeOf(ownerSource(core, open)))
       if (unread.length === 0 || delay < 0) return undefined
       return core.page.clock.after(delay * 1000, () => {
         marked.add(open.id)
@@ -53,10 +53,10 @@ async function markRead(core: StoreCore, messages: MailMessage[]): Promise<void>
       const action = { id: message.id, keyword: '$seen', value: true, expectedValue: false }
       const result = await source.flag?.(action)
       if (!result || !core.running || source !== core.source) return
-      showConfirmed(core, message, result, { automatic: true })
+      applyChangeResult(core, message, result, { automatic: true })
     }
   } catch {
     // It stays unread; nobody asked for the change.
   }
-  await refreshFolders(core)
+  await refreshMailboxes(core)
 }

@@ -1,13 +1,13 @@
 import type { StoreCore } from './core.ts'
-import { holdsFolder, listedRows, refreshFolders, reloadRows, withFreshRows } from './loading.ts'
+import { holdsFolder, listedRows, refreshMailboxes, reloadRows, withFreshRows } from './loading.ts'
 import { mergeFirstPage } from './merge-first-page.ts'
-import { firstPageQuery, withLaterChanges } from './view.ts'
+import { applyOverlays, firstPageQuery } from './view.ts'
 
 const VISIBLE_INTERVAL = 10_000
 const HIDDEN_INTERVAL = 60_000
 
 /** Asks now and then whether the account's mail changed, and only then for the list. */
-export function keepFresh(core: StoreCore): void {
+export function pollMailState(core: StoreCore): void {
   core.effect(
     () => [core.source, holdsFolder(core.state)],
     () => (core.source.mailState && holdsFolder(core.state) ? poll(core, core.source.mailState) : undefined),
@@ -63,11 +63,11 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
     // The mail of an account that failed for a while is missing all over the list.
     if (!(await reloadRows(core, state.rows.length, stillShown))) return false
   } else {
-    const fresh = withLaterChanges(core, answer, asked)
+    const fresh = applyOverlays(core, answer, asked)
     const held = { rows: listedRows(state), total: state.total ?? null, list }
     const merged = mergeFirstPage(held, fresh)
     core.set({ ...merged, ...withFreshRows(state, merged.rows), sourceErrors })
   }
-  refreshFolders(core)
+  refreshMailboxes(core)
   return true
 }

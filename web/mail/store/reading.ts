@@ -2,7 +2,7 @@ import { messageOf } from '../../lib/message-of.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { listedRows } from './loading.ts'
-import { withLaterChange } from './view.ts'
+import { applyOverlay } from './view.ts'
 
 /** Loads the selected message whenever another is selected. */
 export function keepOpened(core: StoreCore): void {
@@ -71,7 +71,7 @@ export async function expandMessage(core: StoreCore): Promise<void> {
   try {
     const message = await core.source.message(opened.id, load.signal, 'expanded')
     if (load.signal.aborted) return
-    core.set({ opened: withLaterChange(core, message, asked), bodyLoading: false })
+    core.set({ opened: applyOverlay(core, message, asked), bodyLoading: false })
   } catch (error) {
     if (load.signal.aborted) return
     core.set({
@@ -100,7 +100,7 @@ async function loadMessage(core: StoreCore, id: string, signal: AbortSignal): Pr
   const asked = new Map(core.confirmed)
   try {
     const message = await core.source.message(id, signal)
-    if (!signal.aborted) core.set({ opened: withLaterChange(core, message, asked), detailLoading: false })
+    if (!signal.aborted) core.set({ opened: applyOverlay(core, message, asked), detailLoading: false })
   } catch (error) {
     if (!signal.aborted)
       core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false })

@@ -16,7 +16,7 @@ export function accountSources(source: MailSource): LiveSource[] {
 }
 
 /** Names an account among the reading preferences. */
-export function preferenceScope(source: MailSource): string {
+export function prefScopeOf(source: MailSource): string {
   return source.mode === 'live' ? source.draftScope : `${source.username}:${source.accountName}`
 }
 

@@ -40,20 +40,20 @@ function liesInFolder(message: MailMessage, { folder, mailboxes }: MailState, so
  * A list answer may have been asked for before a change to one of its messages was confirmed. `asked` holds what was
  * confirmed by then; what came later is put in, and takes out what no longer belongs.
  */
-export function withLaterChanges(
+export function applyOverlays(
   core: StoreCore,
   page: MailPage,
   asked: ReadonlyMap<string, Partial<MailMessage>>,
 ): MailPage {
   const items = page.items.flatMap((item) => {
-    const message = withLaterChange(core, item, asked)
+    const message = applyOverlay(core, item, asked)
     return message === item || matchesView(message, core.state, core.source) ? [message] : []
   })
   const left = page.items.length - items.length
   return { ...page, items, total: page.total === null ? null : Math.max(0, page.total - left) }
 }
 
-export function withLaterChange(
+export function applyOverlay(
   core: StoreCore,
   message: MailMessage,
   asked: ReadonlyMap<string, Partial<MailMessage>>,

@@ -19,7 +19,7 @@ interface Circumstances {
 }
 
 /** Brings what the server confirmed about a message to its row, to the open message and to the total. */
-export function showConfirmed(
+export function applyChangeResult(
   core: StoreCore,
   item: MailMessage,
   result: MessageActionResult,
