@@ -3,7 +3,7 @@ import { CLASS } from '../ui/class-names.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
 import { useHeldWork } from '../ui/use-held-work.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
-import { TagDialog } from './dialogs.ts'
+import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
 import { useMail } from './use-mail.ts'
@@ -39,5 +39,5 @@ function TagEditorHost() {
   const editor = useMail((mail) => mail.tagEditor)
   const scope = useMail((mail) => mail.draftScope)
   if (!editor) return null
-  return <TagDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
+  return <TagCatalogDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
 }

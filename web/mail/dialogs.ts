@@ -16,5 +16,9 @@ export const MailSearchDialog = dialog(() =>
   import('./search/MailSearchDialog.tsx').then((part) => part.MailSearchDialog),
 )
 export const MoveLabelDialog = dialog(() => import('./list/MoveLabelDialog.tsx').then((part) => part.MoveLabelDialog))
-export const TagDialog = dialog(() => import('./tags/TagDialog.tsx').then((part) => part.TagDialog))
-export const TagEditor = dialog(() => import('./tags/TagEditor.tsx').then((part) => part.TagEditor))
+export const TagCatalogDialog = dialog(() =>
+  import('./tags/TagCatalogDialog.tsx').then((part) => part.TagCatalogDialog),
+)
+export const TagEditorPopover = dialog(() =>
+  import('./tags/TagEditorPopover.tsx').then((part) => part.TagEditorPopover),
+)

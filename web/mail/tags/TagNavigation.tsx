@@ -5,7 +5,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
-import { TagEditor } from '../dialogs.ts'
+import { TagEditorPopover } from '../dialogs.ts'
 import { NavigationHeading } from '../sidebar/NavigationHeading.tsx'
 import { visibleRows } from '../tree-rows.ts'
 import { useMail } from '../use-mail.ts'
@@ -17,7 +17,7 @@ const INDENT = 14
 const DEEPEST = 6
 
 const collapsedSection = storedPreference<'0' | '1'>('tavro.tag-navigation.collapsed.v2', oneOf(['0', '1'], '0'))
-const OLDER_KEY = 'tavro.tag-navigation.hidden'
+const TAG_NAVIGATION_HIDDEN_KEY = 'tavro.tag-navigation.hidden'
 
 /** The tags of the account in the sidebar. */
 export function TagNavigation() {
@@ -27,7 +27,7 @@ export function TagNavigation() {
   const { tags } = useAccountTags(scope)
   const collapsed = useStoredPreference(collapsedSection) === '1'
   const [edited, setEdited] = useState<string>()
-  useEffect(() => void store(OLDER_KEY, null), [])
+  useEffect(() => void store(TAG_NAVIGATION_HIDDEN_KEY, null), [])
 
   const shown = tags.filter(({ hidden, keyword }) => keyword === filter || (!hidden && !collapsed))
   const count = collapsed ? tags.length : 0
@@ -47,7 +47,12 @@ export function TagNavigation() {
         <p className="nav-note">Create a tag, or open tagged mail to discover existing tags.</p>
       )}
       {edited && (
-        <TagEditor key={`${scope} ${edited}`} scope={scope} keyword={edited} onClose={() => setEdited(undefined)} />
+        <TagEditorPopover
+          key={`${scope} ${edited}`}
+          scope={scope}
+          keyword={edited}
+          onClose={() => setEdited(undefined)}
+        />
       )}
     </>
   )

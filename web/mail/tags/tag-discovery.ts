@@ -1,7 +1,7 @@
 import { whole } from '../../../shared/json.ts'
 import { messageTagKeywords } from '../../../shared/mail-tags.ts'
 import type { LiveSource } from '../../api/source.ts'
-import type { TagCatalog } from './tag-catalog.ts'
+import type { TagCatalogStore } from './tag-catalog-store.ts'
 import { mergeTagKeywords } from './tag-list.ts'
 
 const PAGES_PER_RUN = 20
@@ -16,12 +16,12 @@ export interface ScanProgress {
   total: number | null
 }
 
-export const NOTHING_SCANNED: ScanProgress = { position: 0, checked: 0, total: null }
+export const emptyScanProgress: ScanProgress = { position: 0, checked: 0, total: null }
 
 /** Reads some pages of all mail and saves the tags found on them after each page, so that a stopped scan loses nothing. */
 export async function runTagDiscovery(
   { tagPage }: LiveSource,
-  catalog: TagCatalog,
+  catalog: TagCatalogStore,
   from: ScanProgress,
   signal: AbortSignal,
   onProgress: (progress: ScanProgress) => void,

@@ -5,17 +5,17 @@ import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
-import { TagCatalog } from './tag-catalog.ts'
+import { TagCatalogStore } from './tag-catalog-store.ts'
 import { mergeTagKeywords } from './tag-list.ts'
 
 const SAMPLE_SCOPE = 'sample'
-const catalogs = new Map<string, TagCatalog>()
+const catalogs = new Map<string, TagCatalogStore>()
 
 /** One for each account, whoever shows its tags. */
-function tagCatalogOf(scope: string, source?: LiveSource['tagCatalogSync']): TagCatalog {
+function tagCatalogOf(scope: string, source?: LiveSource['tagCatalogSync']): TagCatalogStore {
   const known = catalogs.get(scope)
   if (known && known.source === source) return known
-  const catalog = new TagCatalog(scope, source)
+  const catalog = new TagCatalogStore(scope, source)
   catalogs.set(scope, catalog)
   return catalog
 }
@@ -26,8 +26,8 @@ export function tagScope({ readOnly: live, workspaceScope = '' }: MailController
 }
 
 export interface AccountTags {
-  catalog: TagCatalog
-  state: ReturnType<TagCatalog['read']>
+  catalog: TagCatalogStore
+  state: ReturnType<TagCatalogStore['read']>
   /** With the tags that were only seen on loaded mail. */
   tags: TagDefinition[]
 }

@@ -7,7 +7,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSaving } from '../../ui/use-saving.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
-import { TagDiscovery } from './TagDiscovery.tsx'
+import { TagDiscoveryDialog } from './TagDiscoveryDialog.tsx'
 import { TagSyncPanel } from './TagSyncPanel.tsx'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import {
@@ -38,7 +38,7 @@ interface TagForm {
 const EMPTY: TagForm = { name: '', parent: '' }
 
 /** Puts tags on one message; without one it arranges the tags themselves. */
-export function TagDialog({ messageId }: { messageId?: string }) {
+export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const mail = useMail()
   const message = mail.message?.id === messageId ? mail.message : mail.rows.find(({ id }) => id === messageId)
   const scope = tagScope(mail, message)
@@ -123,7 +123,7 @@ export function TagDialog({ messageId }: { messageId?: string }) {
         onSubmit={submit}
       />
       {inCatalog && source?.tagPage && (
-        <TagDiscovery key={scope} source={source} catalog={catalog} disabled={catalog.locked} />
+        <TagDiscoveryDialog key={scope} source={source} catalog={catalog} disabled={catalog.locked} />
       )}
       <p className="note">
         Tag assignments are saved on the mail server.{' '}

@@ -2,18 +2,18 @@ import { useState } from 'react'
 import type { LiveSource } from '../../api/source.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import type { TagCatalog } from './tag-catalog.ts'
-import { NOTHING_SCANNED, runTagDiscovery, type ScanProgress } from './tag-discovery.ts'
+import type { TagCatalogStore } from './tag-catalog-store.ts'
+import { emptyScanProgress, runTagDiscovery, type ScanProgress } from './tag-discovery.ts'
 
-interface TagDiscoveryProps {
+interface TagDiscoveryDialogProps {
   source: LiveSource
-  catalog: TagCatalog
+  catalog: TagCatalogStore
   disabled: boolean
 }
 
 /** Finds the tags that only old mail carries. */
-export function TagDiscovery({ source, catalog, disabled }: TagDiscoveryProps) {
-  const [progress, setProgress] = useState(NOTHING_SCANNED)
+export function TagDiscoveryDialog({ source, catalog, disabled }: TagDiscoveryDialogProps) {
+  const [progress, setProgress] = useState(emptyScanProgress)
   const { busy, error, run, cancel } = useLatestRequest<void>('Existing tags could not be discovered.')
   const { checked, position } = progress
   const complete = position === null
@@ -44,7 +44,7 @@ export function TagDiscovery({ source, catalog, disabled }: TagDiscoveryProps) {
           </button>
         )}
         {!busy && (complete || checked > 0 || error) && (
-          <button type="button" disabled={disabled} onClick={() => scan(NOTHING_SCANNED)}>
+          <button type="button" disabled={disabled} onClick={() => scan(emptyScanProgress)}>
             Start new scan
           </button>
         )}

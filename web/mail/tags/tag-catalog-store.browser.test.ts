@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { TagCatalogAction, TagDefinition } from '../../../shared/organising.ts'
 import { readLocalTags, writeLocalTags } from './local-tags.ts'
-import { TagCatalog } from './tag-catalog.ts'
+import { TagCatalogStore } from './tag-catalog-store.ts'
 
 const SCOPE = 'ann'
 const CHANGED = 'Tag definitions changed. Reload and review them before saving.'
@@ -29,7 +29,7 @@ function server(tags: TagDefinition[] | null) {
 }
 
 test('without a server the device keeps the tags, up to 500', async () => {
-  const catalog = new TagCatalog(SCOPE)
+  const catalog = new TagCatalogStore(SCOPE)
   const stop = catalog.subscribe(() => {})
   await catalog.saveTags([tag('a')])
   expect(catalog.read()).toMatchObject({ mode: 'local', value: [{ keyword: 'a' }] })
@@ -41,7 +41,7 @@ test('without a server the device keeps the tags, up to 500', async () => {
 
 test('a save goes out while the list is read again; one that was based on an older list does not', async () => {
   const source = server([tag('a')])
-  const catalog = new TagCatalog(SCOPE, source)
+  const catalog = new TagCatalogStore(SCOPE, source)
   await catalog.refresh()
   const reading = catalog.refresh()
   expect(catalog.locked).toBe(false)
@@ -54,7 +54,7 @@ test('a save goes out while the list is read again; one that was based on an old
 
 test('sync takes the device’s tags to the account, and leaves a copy when it ends', async () => {
   writeLocalTags(SCOPE, [tag('a')])
-  const catalog = new TagCatalog(SCOPE, server(null))
+  const catalog = new TagCatalogStore(SCOPE, server(null))
   await catalog.refresh()
   const { value, revision: shown } = catalog.read()
   await catalog.enableSync(value, shown)
@@ -73,7 +73,7 @@ test.each([
     'The server returned an invalid tag hierarchy.',
   ],
 ])('refuses an answer with %s', async (_, tags, error) => {
-  const catalog = new TagCatalog(SCOPE, server(tags))
+  const catalog = new TagCatalogStore(SCOPE, server(tags))
   await catalog.refresh()
   expect(catalog.read()).toMatchObject({ mode: 'unavailable', error })
   expect(catalog.locked).toBe(true)

@@ -11,7 +11,7 @@ type TagCatalogSource = NonNullable<LiveSource['tagCatalogSync']>
 const CHANGED = 'Tag definitions changed. Reload and review them before saving.'
 
 /** How the tags of one account are shown: on all devices where its mail server keeps that, else on this one. */
-export class TagCatalog extends SyncedSetting<TagDefinition[]> {
+export class TagCatalogStore extends SyncedSetting<TagDefinition[]> {
   readonly scope: string
   readonly source?: TagCatalogSource
 

@@ -12,14 +12,14 @@ import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import { withTagAppearance } from './tag-list.ts'
 import { useAccountTags } from './use-tags.ts'
 
-interface TagEditorProps {
+interface TagEditorPopoverProps {
   scope: string
   keyword: string
   onClose(): void
 }
 
 /** Renames, recolours or deletes one tag, and finds its mail. */
-export function TagEditor({ scope, keyword, onClose }: TagEditorProps) {
+export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverProps) {
   const mail = useMail()
   const slots = useShellSlots()
   const { catalog, state, tags } = useAccountTags(scope)
