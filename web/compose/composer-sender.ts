@@ -3,8 +3,8 @@ import { wildcardIdentity } from '../../shared/mail-address.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { type Composer, isLocked } from './composer.ts'
 import { isSaveOpen } from './composer-files.ts'
-import { inTabDrafts } from './in-tab-drafts.ts'
-import { addressText, matchesIdentityAddress, typedAddresses } from './sender.ts'
+import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
+import { addressListText, matchesIdentityAddress, typedAddresses } from './sender.ts'
 import { replaceSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 
 export function senderOf({ state, options }: Composer): SenderIdentity | undefined {
@@ -30,7 +30,7 @@ export function changeSender(composer: Composer, id: string): void {
   const signed = formatted
     ? { body: draft.body, applied: null, review: true }
     : replaceSignature(draft.body, appliedSignature, signatureBlock(signatureText(sender)))
-  const follows = (field: 'bcc' | 'replyTo') => draft[field] === addressText(before?.[field] ?? [])
+  const follows = (field: 'bcc' | 'replyTo') => draft[field] === addressListText(before?.[field] ?? [])
   const keepsAddress = wildcardIdentity(sender) && matchesIdentityAddress(sender, draft.fromEmail)
   const notices = [
     signed.review &&
@@ -48,8 +48,8 @@ export function changeSender(composer: Composer, id: string): void {
         ...draft,
         identityId: id,
         body: signed.body,
-        bcc: follows('bcc') ? addressText(sender.bcc) : draft.bcc,
-        replyTo: follows('replyTo') ? addressText(sender.replyTo) : draft.replyTo,
+        bcc: follows('bcc') ? addressListText(sender.bcc) : draft.bcc,
+        replyTo: follows('replyTo') ? addressListText(sender.replyTo) : draft.replyTo,
         fromEmail: keepsAddress ? draft.fromEmail : undefined,
       },
     },
@@ -68,7 +68,7 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
     return
   }
   // The draft that waits there would be shown in the place of this text.
-  if (inTabDrafts.has(key)) {
+  if (IN_TAB_DRAFTS.has(key)) {
     composer.set({ error: KEPT_HERE, saveFailed: null })
     return
   }

@@ -9,7 +9,7 @@ import type { MailController } from '../mail/store/record.ts'
 import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { changeMailbox } from './composer-sender.ts'
-import { forgetInTabDrafts, inTabDrafts, isSaved } from './in-tab-drafts.ts'
+import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened } from './opening.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
@@ -39,7 +39,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  inTabDrafts.clear()
+  IN_TAB_DRAFTS.clear()
 })
 
 /** An open composer with a server that can be told to fail. */
@@ -219,7 +219,7 @@ test('an answer that comes after the sign-out touches nothing, and no text stays
   forgetInTabDrafts('mail', 'mira')
   await pass(5000)
   expect(composer.state.status).toBe('Saving to Drafts…')
-  expect(inTabDrafts.size).toBe(0)
+  expect(IN_TAB_DRAFTS.size).toBe(0)
 })
 
 test('a quick reply that meets an unfinished draft does not send it', async () => {
@@ -241,7 +241,7 @@ test('a quick reply that meets an unfinished draft does not send it', async () =
   expect(met.composer.state).toMatchObject({ title: 'Recovered draft', record: { draft: { subject: 'Not yet' } } })
   expect(met.mail.sendDraft).not.toHaveBeenCalled()
 
-  inTabDrafts.clear()
+  IN_TAB_DRAFTS.clear()
   const free = await openComposer({ draftIntent })
   await pass(5000)
   expect(free.mail.sendDraft).toHaveBeenCalledOnce()
@@ -255,7 +255,7 @@ test('another mailbox with a draft of its own leaves the text where it is', asyn
   const { composer } = await openComposer({ otherSenders, switchComposeAccount })
   composer.edit({ body: 'mine' })
   await pass(2000)
-  inTabDrafts.set(key, composer.state.record!)
+  IN_TAB_DRAFTS.set(key, composer.state.record!)
   await changeMailbox(composer, key, 'j')
   expect(switchComposeAccount).not.toHaveBeenCalled()
   expect(composer.state).toMatchObject({
@@ -272,7 +272,7 @@ test('text on its way to another mailbox is not lost when that never opens', asy
   await pass(2000)
   changeMailbox(composer, key, 'j')
   composer.end()
-  expect(inTabDrafts.get(SCOPE)?.draft.body).toBe('mine')
+  expect(IN_TAB_DRAFTS.get(SCOPE)?.draft.body).toBe('mine')
 })
 
 test.each([

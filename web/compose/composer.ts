@@ -5,7 +5,7 @@ import type { MailController } from '../mail/store/record.ts'
 import type { ReadableMailStore } from '../mail/use-mail.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
-import { composerGeneration, type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
+import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
 
 export interface ComposerState {
   /** The dialog is on the screen. */
@@ -168,7 +168,7 @@ export class Composer {
 
   /** Every change is kept for the account at once, so that no failure of the page's parts can lose text. */
   keep(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
-    if (!this.#isSignedOut()) inTabDrafts.set(this.scope, record)
+    if (!this.#isSignedOut()) IN_TAB_DRAFTS.set(this.scope, record)
     this.set({ ...changes, record })
   }
 

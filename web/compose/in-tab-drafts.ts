@@ -1,7 +1,7 @@
 import type { SavedDraft } from '../../shared/drafts.ts'
 import { connectionKey, type DraftScope, identityOf } from '../api/draft-scope.ts'
 import type { OpenWrite } from '../api/open-write.ts'
-import { forgetQuickReplies } from '../mail/quick-replies.ts'
+import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 
 /** What the composer works on. */
@@ -18,7 +18,7 @@ export interface InTabDraft {
 }
 
 /** One draft for each account, for as long as the page lives. Mail is never written to the browser's storage. */
-export const inTabDrafts = new Map<DraftScope, InTabDraft>()
+export const IN_TAB_DRAFTS = new Map<DraftScope, InTabDraft>()
 
 export function isSaved({ draft, saved, save }: InTabDraft): boolean {
   return !save.request && draftFingerprint(draft) === saved
@@ -26,7 +26,7 @@ export function isSaved({ draft, saved, save }: InTabDraft): boolean {
 
 /** When a sign-in ends, its draft waits here unseen for the next one: leaving the page would lose it. */
 export function warnOfWaitingDrafts(event: BeforeUnloadEvent): void {
-  if (![...inTabDrafts.values()].every(isSaved)) event.preventDefault()
+  if (![...IN_TAB_DRAFTS.values()].every(isSaved)) event.preventDefault()
 }
 
 const signOuts = new Map<string, number>()
@@ -40,6 +40,6 @@ export function composerGeneration(scope: DraftScope): number {
 export function forgetInTabDrafts(serverId: string, username: string): void {
   const identity = connectionKey({ serverId, username })
   signOuts.set(identity, (signOuts.get(identity) ?? 0) + 1)
-  for (const scope of inTabDrafts.keys()) if (identityOf(scope) === identity) inTabDrafts.delete(scope)
-  forgetQuickReplies(identity)
+  for (const scope of IN_TAB_DRAFTS.keys()) if (identityOf(scope) === identity) IN_TAB_DRAFTS.delete(scope)
+  forgetQuickReplyDrafts(identity)
 }

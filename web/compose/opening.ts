@@ -1,17 +1,17 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import { wildcardIdentity } from '../../shared/mail-address.ts'
 import { messageOf } from '../lib/message-of.ts'
-import { clearQuickReply } from '../mail/quick-replies.ts'
+import { clearQuickReplyDraft } from '../mail/quick-replies.ts'
 import type { MailController } from '../mail/store/record.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { textToHtml } from './composer-html.ts'
-import { type InTabDraft, inTabDrafts } from './in-tab-drafts.ts'
+import { IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
 import { buildReplyDraft } from './reply-draft.ts'
 import { newSave } from './saving.ts'
-import { addressText, typedAddresses } from './sender.ts'
+import { addressListText, typedAddresses } from './sender.ts'
 import { send } from './sending.ts'
 import { applySignature } from './signatures/signature-block.ts'
 import { hasSignatureImages } from './signatures/signature-html.ts'
@@ -36,7 +36,7 @@ export function keepOpened(composer: Composer): () => void {
 
 function open(composer: Composer): void {
   const { composeScope = '', composeNotice, draftIntent, draftToEdit } = composer.mail
-  const record = inTabDrafts.get(composeScope)
+  const record = IN_TAB_DRAFTS.get(composeScope)
   if (record) {
     recover(composer, record)
     return
@@ -94,7 +94,7 @@ async function begin(composer: Composer, unsigned: boolean): Promise<void> {
   composer.caret = draftIntent ? caret : null
   const suggestedSender = (options?.identityEditingEnabled && answer?.suggestedSender) || ''
   composer.keep(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })
-  if (composer.movedFrom) inTabDrafts.delete(composer.movedFrom)
+  if (composer.movedFrom) IN_TAB_DRAFTS.delete(composer.movedFrom)
   composer.movedFrom = null
 }
 
@@ -110,7 +110,7 @@ function newDraft(mail: MailController, { identities, draftMailboxes }: WritingO
   return {
     draftId: crypto.randomUUID(),
     identityId: identity.id,
-    replyTo: addressText(identity.replyTo),
+    replyTo: addressListText(identity.replyTo),
     mailboxId: folder?.id ?? '',
     to: mail.newRecipient,
     cc,
@@ -157,7 +157,7 @@ function withQuickReply(
 ): { draft: ComposerDraft; caret: number } {
   const { key, body } = draftIntent?.quick ?? { key: '', body: '' }
   if (!body.trim()) return { draft, caret: 0 }
-  clearQuickReply(key)
+  clearQuickReplyDraft(key)
   const html = draft.html === undefined ? undefined : textToHtml(body) + draft.html.replace(/^<p><\/p>/, '')
   return { draft: { ...draft, body: body + draft.body, ...(html !== undefined && { html }) }, caret: body.length }
 }

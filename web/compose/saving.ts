@@ -8,7 +8,7 @@ import { mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
-import { inTabDrafts, isSaved } from './in-tab-drafts.ts'
+import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { typedAddresses } from './sender.ts'
 
 const QUIET_TIME = 1000
@@ -190,7 +190,7 @@ export async function close(composer: Composer): Promise<void> {
 
 /** Closes without saving; what the server has stays there. */
 export function discard(composer: Composer): void {
-  inTabDrafts.delete(composer.scope)
+  IN_TAB_DRAFTS.delete(composer.scope)
   composer.end()
   composer.mail.setComposeOpen(false)
 }

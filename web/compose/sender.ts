@@ -12,7 +12,7 @@ export function senderName({ name, email }: Pick<SenderIdentity, 'name' | 'email
   return name ? `${name} <${email}>` : email
 }
 
-export function addressText(addresses: MailAddress[]): string {
+export function addressListText(addresses: MailAddress[]): string {
   return addresses.map(({ email }) => email).join(', ')
 }
 

@@ -9,30 +9,30 @@ interface Draft {
 }
 
 /** Replies begun under a message, for as long as the page lives; never written to the browser's storage. */
-const drafts = new Map<string, Draft>()
+const quickReplyDrafts = new Map<string, Draft>()
 
 export function quickReplyKey(scope: DraftScope, messageId: string): string {
   return JSON.stringify([scope, messageId])
 }
 
-export function readQuickReply(key: string): string {
-  return drafts.get(key)?.body ?? ''
+export function readQuickReplyDraft(key: string): string {
+  return quickReplyDrafts.get(key)?.body ?? ''
 }
 
-export function writeQuickReply(key: string, scope: DraftScope, body: string): void {
-  if (body) drafts.set(key, { scope, body })
-  else drafts.delete(key)
+export function writeQuickReplyDraft(key: string, scope: DraftScope, body: string): void {
+  if (body) quickReplyDrafts.set(key, { scope, body })
+  else quickReplyDrafts.delete(key)
 }
 
 /** The composer has taken the text. */
-export function clearQuickReply(key: string): void {
-  drafts.delete(key)
+export function clearQuickReplyDraft(key: string): void {
+  quickReplyDrafts.delete(key)
   window.dispatchEvent(new CustomEvent(CHANGED, { detail: key }))
 }
 
 /** `identity` as `connectionKey` gives it. */
-export function forgetQuickReplies(identity: string): void {
-  for (const [key, { scope }] of drafts) if (identityOf(scope) === identity) drafts.delete(key)
+export function forgetQuickReplyDrafts(identity: string): void {
+  for (const [key, { scope }] of quickReplyDrafts) if (identityOf(scope) === identity) quickReplyDrafts.delete(key)
   window.dispatchEvent(new CustomEvent(CHANGED))
 }
 

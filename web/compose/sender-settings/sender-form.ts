@@ -1,6 +1,6 @@
 import type { IdentitySaveAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
-import { addressText, parseAddressList } from '../sender.ts'
+import { addressListText, parseAddressList } from '../sender.ts'
 
 /** A sender as the dialog edits it. Addresses are text, separated by commas. */
 export interface SenderForm {
@@ -14,7 +14,7 @@ export interface SenderForm {
 export const EMPTY_FORM: SenderForm = { name: '', replyTo: '', bcc: '', textSignature: '', htmlSignature: '' }
 
 export function formOf({ name, replyTo, bcc, textSignature, htmlSignature }: SenderIdentity): SenderForm {
-  return { name, replyTo: addressText(replyTo), bcc: addressText(bcc), textSignature, htmlSignature }
+  return { name, replyTo: addressListText(replyTo), bcc: addressListText(bcc), textSignature, htmlSignature }
 }
 
 export function isChanged(identity: SenderIdentity, form: SenderForm): boolean {

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { onQuickReplyChange, quickReplyKey, readQuickReply, writeQuickReply } from '../quick-replies.ts'
+import { onQuickReplyChange, quickReplyKey, readQuickReplyDraft, writeQuickReplyDraft } from '../quick-replies.ts'
 import { readingPreferences, readQuickReplyEnabled } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 
@@ -16,7 +16,7 @@ export function QuickReplyBox({ message }: { message: MailMessage }) {
 
 function QuickReply({ message, scope }: { message: MailMessage; scope: string }) {
   const replyKey = quickReplyKey(scope, message.id)
-  const [body, setBody] = useState(() => readQuickReply(replyKey))
+  const [body, setBody] = useState(() => readQuickReplyDraft(replyKey))
   const [entered, setEntered] = useState(false)
   const open = entered || body !== ''
   const disabled = useMail((mail) => mail.actionBusy || mail.composeOpen)
@@ -29,7 +29,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
 
   useEffect(() => {
     return onQuickReplyChange(() => {
-      setBody(readQuickReply(replyKey))
+      setBody(readQuickReplyDraft(replyKey))
       if (document.activeElement !== field.current) setEntered(false)
     })
   }, [replyKey])
@@ -41,7 +41,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
 
   const write = (text: string) => {
     setBody(text)
-    writeQuickReply(replyKey, scope, text)
+    writeQuickReplyDraft(replyKey, scope, text)
   }
   const handOver = (send: boolean) => {
     if (!disabled && !(send && blank)) respond('reply', { key: replyKey, body, send })
