@@ -6,14 +6,14 @@ import { ApiError, reportExpiry } from './request.ts'
 const STALL_TIMEOUT = 30_000
 
 /**
- * Sends a file to an address of the local API and gives the server's receipt, once `accept` agrees that it covers the
- * whole file. There is no limit to the whole time; an upload ends when nothing moves.
+ * Sends a file to an address of the local API and gives the server's receipt, once `acceptReceipt` agrees that it covers
+ * the whole file. There is no limit to the whole time; an upload ends when nothing moves.
  */
 export function uploadWithProgress<Receipt>(
   url: string,
   file: Blob,
   csrf: string,
-  accept: (receipt: unknown) => receipt is Receipt,
+  acceptReceipt: (receipt: unknown) => receipt is Receipt,
   signal?: AbortSignal,
   onProgress?: (bytes: number) => void,
 ): Promise<Receipt> {
@@ -55,7 +55,7 @@ export function uploadWithProgress<Receipt>(
         text(receipt.message) ? receipt.message : 'The server could not accept this upload.',
       )
     }
-    if (!accept(receipt))
+    if (!acceptReceipt(receipt))
       return fail(502, 'INVALID_FILE_UPLOAD', 'The server did not confirm the complete file. Try again.')
     end()
     reportConnectionHealth(url, 'ready')

@@ -105,7 +105,7 @@ function MailboxRow({ connections, session }: PanelProps & { session: PublicSess
           type="button"
           disabled={state.busy}
           aria-label={`Switch to ${username}`}
-          onClick={() => connections.open(session)}
+          onClick={() => connections.openConnection(session)}
         >
           {health.state === 'expired' ? 'Reconnect' : 'Switch'}
         </button>

@@ -16,7 +16,7 @@ export function SavedConnections({ connections }: { connections: Connections }) 
             type="button"
             disabled={busy}
             aria-pressed={session === active}
-            onClick={() => connections.open(session)}
+            onClick={() => connections.openConnection(session)}
           >
             <strong>{session.username}</strong>
             <span>{serverLabel(state, session)}</span>

@@ -75,7 +75,7 @@ export class Connections {
     window.addEventListener('tavro-session-expired', notice, { signal })
     window.addEventListener('online', () => this.finishSignOuts(), { signal })
     window.addEventListener('online', () => this.#state.configFailed && this.loadConfig(), { signal })
-    this.#start(signal)
+    this.#startSession(signal)
     return () => {
       end.abort()
       clearTimeout(this.#repeat)
@@ -102,10 +102,10 @@ export class Connections {
   /** Signs in beside the mailboxes that are open already. */
   signIn(credentials: Credentials): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      this.#activate(await this.#postSignIn('login', credentials))
+      this.#activateSession(await this.#postSignIn('login', credentials))
       this.#set({ dialogOpen: false })
       // The new mailbox is open; the others can be listed at the next occasion.
-      await this.#list().catch(() => {})
+      await this.#refreshConnections().catch(() => {})
     })
   }
 
@@ -119,11 +119,11 @@ export class Connections {
   }
 
   /** Shows the mailbox of another connection, or asks to sign in to it again. */
-  async open(session: PublicSession): Promise<void> {
+  async openConnection(session: PublicSession): Promise<void> {
     if (this.#state.busy) return
     if (isExpired(this.#state, session)) return this.add('connections', session)
     await this.#alone('This connection could not open.', async () => {
-      this.#activate(await readSession(session.connectionId))
+      this.#activateSession(await readSession(session.connectionId))
       this.#set({ dialogOpen: false, allInboxes: false })
     })
   }
@@ -140,7 +140,9 @@ export class Connections {
   /** Asks the server again which connections there are. */
   async refresh(): Promise<void> {
     if (!this.#state.active) return
-    await this.#list().catch(() => this.#set({ signInError: 'Saved connections could not refresh. Try again.' }))
+    await this.#refreshConnections().catch(() =>
+      this.#set({ signInError: 'Saved connections could not refresh. Try again.' }),
+    )
   }
 
   async signOut(): Promise<void> {
@@ -244,7 +246,7 @@ export class Connections {
     }
   }
 
-  async #start(signal: AbortSignal): Promise<void> {
+  async #startSession(signal: AbortSignal): Promise<void> {
     if (this.#state.pendingSignOuts.length) this.#set({ idleNotice: SIGNED_OUT })
     // Whoever signed out must not see mail again, whatever the server missed.
     if (await this.finishSignOuts()) await this.#openFirst(signal)
@@ -262,9 +264,9 @@ export class Connections {
     const asked = addressed !== null || startup !== null
     try {
       const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
-      this.#activate(session, startupAccountFor(startup, session))
+      this.#activateSession(session, startupAccountFor(startup, session))
       this.#set(instead && asked ? { connectionError: OTHER_OPENED, dialogOpen: true } : { dialogOpen: false })
-      await this.#list(signal)
+      await this.#refreshConnections(signal)
     } catch (error) {
       if (signal.aborted) return
       const connect = addressParameter('connect') === '1'
@@ -286,7 +288,7 @@ export class Connections {
     else if (!this.#state.form.serverId) this.#set({ form: { serverId, username: '' } })
   }
 
-  #activate(session: PublicSession, accountId?: string): void {
+  #activateSession(session: PublicSession, accountId?: string): void {
     this.#openLate = undefined
     const remembered = accountMemory(session).saved?.accountId
     const account = accountId ?? session.accounts.find(({ id }) => id === remembered)?.id
@@ -306,7 +308,7 @@ export class Connections {
     if (active) accountMemory(active).save({ accountId })
   }
 
-  async #list(signal?: AbortSignal): Promise<void> {
+  async #refreshConnections(signal?: AbortSignal): Promise<void> {
     const items = await readConnections(signal)
     if (!signal?.aborted) this.#set(listed(this.#state, items))
   }

@@ -11,7 +11,7 @@ import { addFormatting } from './composer-signature.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { useComposer, useComposerState } from './use-composer.ts'
 
-const RichTextEditor = lazyPart(
+const RichTextEditorLazy = lazyPart(
   () => import('./editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
   'Opening formatting editor...',
 )
@@ -96,7 +96,7 @@ function FormattedBody() {
 
   return (
     <div className="composer-body">
-      <RichTextEditor
+      <RichTextEditorLazy
         ref={takeEditor}
         html={draft.html ?? ''}
         disabled={locked}

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { listenForShortcuts } from './keyboard.ts'
+import { mailKeyboardShortcuts } from './keyboard.ts'
 import type { MailController } from './store/record.ts'
 
 const mail = {
@@ -24,7 +24,7 @@ beforeEach(() => {
     <section class="inbox-pane"><ul><li class="message-row selected" tabindex="0">One</li></ul></section>
     <section class="reader-pane" hidden><article class="reading">Letter</article></section>
     <textarea></textarea>`
-  end = listenForShortcuts(() => mail as unknown as MailController)
+  end = mailKeyboardShortcuts(() => mail as unknown as MailController)
 })
 afterEach(() => {
   end()

@@ -6,7 +6,7 @@ import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from
 const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
 
 /** The shortcuts of the page; the result ends them. They act on the state of the moment. */
-export function listenForShortcuts(read: () => MailController): () => void {
+export function mailKeyboardShortcuts(read: () => MailController): () => void {
   const press = (event: KeyboardEvent) => {
     const mail = read()
     if (event.defaultPrevented || mail.composeOpen || inDialog(event)) return

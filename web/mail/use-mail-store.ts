@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
-import { listenForShortcuts } from './keyboard.ts'
+import { mailKeyboardShortcuts } from './keyboard.ts'
 import { markPage } from './page-markers.ts'
 import type { StorePage } from './store/core.ts'
 import { createMailStore, type MailStore } from './store/mail-store.ts'
@@ -18,7 +18,7 @@ export function useMailStore(source: MailSource, page: StorePage): MailStore {
   useEffect(() => {
     if (source.mode === 'live') forgetTakenSection()
   }, [source])
-  useEffect(() => listenForShortcuts(store.read), [store])
+  useEffect(() => mailKeyboardShortcuts(store.read), [store])
   useEffect(() => store.start(), [store])
   return store
 }

@@ -105,7 +105,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
 }
 
 function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
-  if (kind === 'folder') return <FolderDialog folderId={folderId} onClose={onClose} />
+  if (kind === 'folder') return <FolderDialog initialFolder={folderId} onClose={onClose} />
   return <SenderSettingsDialog senderId={senderId} startAdding={kind === 'add-sender'} onClose={onClose} />
 }
 

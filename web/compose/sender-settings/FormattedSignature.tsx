@@ -23,7 +23,7 @@ import {
   withSignatureFile,
 } from '../signatures/signature-html.ts'
 
-const RichTextEditor = lazyPart(
+const RichTextEditorLazy = lazyPart(
   () => import('../editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
   'Opening signature editor...',
 )
@@ -86,7 +86,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
         messages. Remote images and unsupported styling are omitted.
       </p>
       {edited ? (
-        <RichTextEditor
+        <RichTextEditorLazy
           ref={takeEditor}
           label="Formatted signature"
           html={edited.html}

@@ -23,16 +23,16 @@ import { FOLDER_SHARING } from './folder-sharing.ts'
 const SAVE_FAILED = 'The folder could not be saved.'
 
 interface FolderDialogProps {
-  folderId?: string
+  initialFolder?: string
   /** With one, the dialog is there for that alone and closes after it. */
   intent?: FolderIntent
   onClose(): void
 }
 
 /** Creates, renames, moves, deletes and shares folders and labels. */
-export function FolderDialog({ folderId, intent, onClose }: FolderDialogProps) {
+export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogProps) {
   const mail = useMail()
-  const [form, setForm] = useState<FolderForm>(() => openingForm(mail, folderId, intent))
+  const [form, setForm] = useState<FolderForm>(() => openingForm(mail, initialFolder, intent))
   const [deleting, setDeleting] = useState(intent === 'delete')
   const [sharing, setSharing] = useState(false)
   const { busy, error, save, setError } = useSaving()

@@ -17,9 +17,11 @@ interface InlineAttachmentPreviewProps {
   onClose(): void
 }
 
-const PdfPreview = lazyPart(() => import('./preview/PdfPreview.tsx').then((part) => part.default), 'Opening PDF...', {
-  seldom: true,
-})
+const PdfPreviewLazy = lazyPart(
+  () => import('./preview/PdfPreview.tsx').then((part) => part.default),
+  'Opening PDF...',
+  { seldom: true },
+)
 
 /** An image or a PDF document right below its attachment. */
 export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: InlineAttachmentPreviewProps) {
@@ -67,7 +69,7 @@ export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: 
 function Preview({ blob, name }: { blob?: Blob; name: string }) {
   const pdf = blob?.type === 'application/pdf'
   const url = useObjectUrl(pdf ? undefined : blob)
-  if (blob && pdf) return <PdfPreview blob={blob} />
+  if (blob && pdf) return <PdfPreviewLazy blob={blob} />
   if (!url) return <StatusLine busy>Loading attachment preview...</StatusLine>
   return <ImagePreview url={url} alt={`Preview of ${name}`} tooLarge="This image is too large to preview." />
 }

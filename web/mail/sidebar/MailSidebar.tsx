@@ -19,7 +19,7 @@ export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
   const inMail = useMail((mail) => mail.section === 'mail')
   const scope = useMail((mail) => mail.workspaceScope ?? 'sample')
   const tagged = useMail((mail) => mail.showAllTags)
-  const [managed, setManaged] = useState<{ folderId?: string; intent?: FolderIntent }>()
+  const [managed, setManaged] = useState<{ initialFolder?: string; intent?: FolderIntent }>()
   const inWorkbench = useShellSlots() !== null
   return (
     <ShellSlot area="navigation" active={inMail}>
@@ -28,7 +28,7 @@ export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
           key={scope}
           scope={scope}
           onAllInboxes={onAllInboxes}
-          onManageFolder={(folderId, intent) => setManaged({ folderId, intent })}
+          onManageFolder={(initialFolder, intent) => setManaged({ initialFolder, intent })}
         />
         {tagged && <TagNavigation />}
         <ScheduledEntry />

@@ -92,7 +92,7 @@ const CONTEXT_LABEL_ALIASES: Record<string, string> = {
 }
 
 /** These stand first in their group. */
-const FIRST = ['Move to Trash', 'Archive']
+const CONTEXT_ACTION_PRIORITY = ['Move to Trash', 'Archive']
 
 export interface DecoratedAction extends ContextMenuAction {
   group: ContextMenuGroup
@@ -127,6 +127,6 @@ export function menuSections(actions: ContextMenuAction[]): MenuSection[] {
 }
 
 function rank({ label }: DecoratedAction): number {
-  const place = FIRST.indexOf(normalizeActionLabel(label))
-  return place < 0 ? FIRST.length : place
+  const place = CONTEXT_ACTION_PRIORITY.indexOf(normalizeActionLabel(label))
+  return place < 0 ? CONTEXT_ACTION_PRIORITY.length : place
 }

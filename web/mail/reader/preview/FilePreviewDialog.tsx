@@ -22,9 +22,11 @@ interface FilePreviewDialogProps {
 
 type Decoded = Awaited<ReturnType<typeof decodePreviewBlob>>
 
-const PdfPreview = lazyPart(() => import('./PdfPreview.tsx').then((part) => part.default), 'Opening PDF viewer...', {
-  seldom: true,
-})
+const PdfPreviewLazy = lazyPart(
+  () => import('./PdfPreview.tsx').then((part) => part.default),
+  'Opening PDF viewer...',
+  { seldom: true },
+)
 const SavedEmailPreview = lazyPart(
   () => import('./SavedEmailPreview.tsx').then((part) => part.SavedEmailPreview),
   'Opening saved email...',
@@ -105,7 +107,7 @@ interface ContentProps {
 function Content({ file, format, decoded, formatted, onFormatted }: ContentProps) {
   const { kind } = format
   if (kind === 'email') return <SavedEmailPreview blob={decoded.blob} />
-  if (kind === 'pdf') return <PdfPreview blob={decoded.blob} />
+  if (kind === 'pdf') return <PdfPreviewLazy blob={decoded.blob} />
   if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
   return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
 }
