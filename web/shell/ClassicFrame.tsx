@@ -7,7 +7,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { GlobalSearch } from './GlobalSearch.tsx'
-import { SAMPLE_THEMES, useTheme, writeTheme } from './page-theme.ts'
+import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
 import { useGroundClick } from './use-ground-click.ts'
 
@@ -85,7 +85,7 @@ function ThemeBar() {
           type="button"
           className={id === theme ? 'active' : ''}
           aria-pressed={id === theme}
-          onClick={() => writeTheme(id)}
+          onClick={() => setTheme(id)}
         >
           <span>{index + 1}</span>
           {title}

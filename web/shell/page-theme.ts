@@ -1,5 +1,9 @@
 import { useSyncExternalStore } from 'react'
-import { readSampleRecord, SAMPLE_RECORD_KEY, writeSampleRecord } from '../mail/sample/sample-record.ts'
+import {
+  readSampleMailboxState,
+  SAMPLE_STATE_KEY,
+  writeSampleMailboxState,
+} from '../mail/sample/sample-mailbox-state.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
 /** The themes of the classic frame. */
@@ -14,16 +18,16 @@ type SampleTheme = (typeof SAMPLE_THEMES)[number]['id']
 const CHANGED = 'tavro-theme-changed'
 
 /** When the browser stores nothing, the theme before stays. */
-export function writeTheme(theme: SampleTheme): void {
-  writeSampleRecord({ theme })
+export function setTheme(theme: SampleTheme): void {
+  writeSampleMailboxState({ theme })
   window.dispatchEvent(new Event(CHANGED))
 }
 
 export function useTheme(): SampleTheme {
-  return useSyncExternalStore((listener) => onPreferenceChange(CHANGED, SAMPLE_RECORD_KEY, listener), readTheme)
+  return useSyncExternalStore((listener) => onPreferenceChange(CHANGED, SAMPLE_STATE_KEY, listener), readTheme)
 }
 
 function readTheme(): SampleTheme {
-  const { theme } = readSampleRecord()
+  const { theme } = readSampleMailboxState()
   return SAMPLE_THEMES.find(({ id }) => id === theme)?.id ?? 'blend'
 }

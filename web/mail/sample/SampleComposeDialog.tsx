@@ -1,7 +1,7 @@
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { useMail } from '../use-mail.ts'
-import { EMPTY_DRAFT, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
+import { emptySampleCompose, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
 import '../../compose/composer.css'
 
 /** A new message in the sample mailbox, which sends nothing. */
@@ -10,10 +10,10 @@ export function SampleComposeDialog() {
   const notify = useMail((mail) => mail.notify)
   const { compose, storageFailed } = useSampleTexts()
 
-  const write = (change: Partial<SampleDraft>) => writeSampleTexts({ compose: { ...compose, ...change } })
+  const updateCompose = (change: Partial<SampleDraft>) => writeSampleTexts({ compose: { ...compose, ...change } })
   const close = () => setOpen(false)
   const discard = () => {
-    writeSampleTexts({ compose: EMPTY_DRAFT })
+    writeSampleTexts({ compose: emptySampleCompose })
     close()
   }
   const footer = (
@@ -48,12 +48,16 @@ export function SampleComposeDialog() {
             aria-label="Recipient"
             placeholder="Recipient"
             value={compose.to}
-            onChange={(event) => write({ to: event.target.value })}
+            onChange={(event) => updateCompose({ to: event.target.value })}
           />
         </label>
         <label className="composer-field composer-subject">
           <span>Subject</span>
-          <input type="text" value={compose.subject} onChange={(event) => write({ subject: event.target.value })} />
+          <input
+            type="text"
+            value={compose.subject}
+            onChange={(event) => updateCompose({ subject: event.target.value })}
+          />
         </label>
       </div>
       <div className="composer-body">
@@ -61,7 +65,7 @@ export function SampleComposeDialog() {
           aria-label="Message body"
           placeholder="Write something…"
           value={compose.body}
-          onChange={(event) => write({ body: event.target.value })}
+          onChange={(event) => updateCompose({ body: event.target.value })}
         />
       </div>
     </Dialog>

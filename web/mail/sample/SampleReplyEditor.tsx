@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useMail } from '../use-mail.ts'
-import { useSampleTexts, writeSampleReply } from './sample-texts.ts'
+import { updateReply, useSampleTexts } from './sample-texts.ts'
 
 /** A reply under a sample message, which is sent nowhere. */
 export function SampleReplyEditor({ message }: { message: MailMessage }) {
@@ -17,8 +17,8 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
     element.current?.scrollIntoView({ block: 'nearest', behavior: still ? 'instant' : 'smooth' })
   }, [])
 
-  const discard = () => {
-    writeSampleReply(message.id, '')
+  const discardReply = () => {
+    updateReply(message.id, '')
     setOpen(false)
   }
   return (
@@ -32,7 +32,7 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
         placeholder="Write a reply…"
         rows={5}
         value={replies[message.id] ?? ''}
-        onChange={(event) => writeSampleReply(message.id, event.target.value)}
+        onChange={(event) => updateReply(message.id, event.target.value)}
       />
       <footer>
         <button
@@ -49,7 +49,7 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
         >
           Attach to reply
         </button>
-        <button type="button" className="quiet" onClick={discard}>
+        <button type="button" className="quiet" onClick={discardReply}>
           Discard reply
         </button>
         <span role="status">{storageFailed ? 'Kept in this tab only' : 'Saved on this device'}</span>

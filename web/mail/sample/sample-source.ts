@@ -8,7 +8,7 @@ import { randomId } from '../../lib/random-id.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
 import { matchesSearchCriteria } from '../search/search-match.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
-import { EMPTY_DRAFT, readSampleTexts, writeSampleTexts } from './sample-texts.ts'
+import { emptySampleCompose, readSampleTexts, writeSampleTexts } from './sample-texts.ts'
 
 const TRASH = 'Trash'
 const STARRED = 'Starred'
@@ -43,7 +43,7 @@ export function createSampleSource(): SampleSource {
     accountName: 'Personal',
     username: SAMPLE_USER.email,
     reset() {
-      writeSampleTexts({ compose: EMPTY_DRAFT, replies: {} })
+      writeSampleTexts({ compose: emptySampleCompose, replies: {} })
       folders = sampleMailboxes()
       rows = sampleRows(folders)
     },

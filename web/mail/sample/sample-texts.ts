@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { object } from '../../../shared/json.ts'
-import { readSampleRecord, writeSampleRecord } from './sample-record.ts'
+import { readSampleMailboxState, writeSampleMailboxState } from './sample-mailbox-state.ts'
 
 export interface SampleDraft {
   to: string
@@ -16,7 +16,7 @@ interface SampleTexts {
   storageFailed: boolean
 }
 
-export const EMPTY_DRAFT: SampleDraft = { to: '', subject: '', body: '' }
+export const emptySampleCompose: SampleDraft = { to: '', subject: '', body: '' }
 
 export function isEmptyDraft({ to, subject, body }: SampleDraft): boolean {
   return !to && !subject && !body
@@ -32,11 +32,11 @@ export function readSampleTexts(): SampleTexts {
 
 export function writeSampleTexts(changes: Partial<Pick<SampleTexts, 'compose' | 'replies'>>): void {
   const { compose, replies } = { ...readSampleTexts(), ...changes }
-  texts = { compose, replies, storageFailed: !writeSampleRecord({ compose, replies }) }
+  texts = { compose, replies, storageFailed: !writeSampleMailboxState({ compose, replies }) }
   for (const listener of listeners) listener()
 }
 
-export function writeSampleReply(id: string, text: string): void {
+export function updateReply(id: string, text: string): void {
   writeSampleTexts({ replies: { ...readSampleTexts().replies, [id]: text } })
 }
 
@@ -50,10 +50,10 @@ function subscribe(listener: () => void): () => void {
 }
 
 function storedTexts(): Omit<SampleTexts, 'storageFailed'> {
-  const { compose, replies } = readSampleRecord()
+  const { compose, replies } = readSampleMailboxState()
   const written = object(replies) ? Object.entries(replies).filter(([, text]) => typeof text === 'string') : []
   return {
-    compose: isDraft(compose) ? compose : EMPTY_DRAFT,
+    compose: isDraft(compose) ? compose : emptySampleCompose,
     replies: Object.fromEntries(written) as SampleTexts['replies'],
   }
 }
