@@ -6,7 +6,7 @@ import { textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import type { InTabDraft } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
-import { htmlBodyWithSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
+import { bodyHtmlWithSignature, signatureBlock, signatureText } from './signatures/signature-block.ts'
 import { hasSignatureImages, normalizeSignatureHtml, signatureHtmlToText } from './signatures/signature-html.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 
@@ -30,13 +30,13 @@ export async function addFormatting(composer: Composer): Promise<void> {
   composer.caret = composer.fields.body?.selectionStart ?? null
   const isOnce = !!applied && draft.body.split(applied).length === 2
   if (!sender || !isOnce || !hasSignatureImages(sender.htmlSignature)) {
-    composer.edit({ html: htmlBodyWithSignature(draft.body, applied, sender) })
+    composer.edit({ html: bodyHtmlWithSignature(draft.body, applied, sender) })
     return
   }
   await doFileWork(composer, 'Preparing signature...', WORDS, async (signal) => {
     const { attachments, signature } = await attachedSignature(composer, sender, signal)
     checkUnchanged(composer, record, { body: true })
-    const html = htmlBodyWithSignature(draft.body, applied, signature.identity, signature.images)
+    const html = bodyHtmlWithSignature(draft.body, applied, signature.identity, signature.images)
     composer.edit({ html, attachments })
   })
 }

@@ -47,7 +47,7 @@ export function replaceSignature(
 }
 
 /** A plain body as a formatted one, with the formatted signature in the place of the plain one. */
-export function htmlBodyWithSignature(
+export function bodyHtmlWithSignature(
   body: string,
   applied: string | null,
   identity: Signatures | undefined,

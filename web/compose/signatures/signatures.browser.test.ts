@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { applySignature, htmlBodyWithSignature, replaceSignature } from './signature-block.ts'
+import { applySignature, bodyHtmlWithSignature, replaceSignature } from './signature-block.ts'
 import {
   extractSignatureImages,
   hasSignatureImages,
@@ -109,12 +109,12 @@ test.each([
 })
 
 test('a plain body becomes a formatted one around its signature', () => {
-  expect(htmlBodyWithSignature('a<b\r\n[s]c', '[s]', rich)).toBe('<p>a&lt;b<br><br></p><p><b>Mira</b></p><p>c</p>')
-  expect(htmlBodyWithSignature('Hi\n\n  > you\n\n\n', null, rich)).toBe(
+  expect(bodyHtmlWithSignature('a<b\r\n[s]c', '[s]', rich)).toBe('<p>a&lt;b<br><br></p><p><b>Mira</b></p><p>c</p>')
+  expect(bodyHtmlWithSignature('Hi\n\n  > you\n\n\n', null, rich)).toBe(
     '<p>Hi</p><p>\u00a0 &gt; you</p><p><br><br></p>',
   )
-  expect(htmlBodyWithSignature('[s][s]', '[s]', rich)).toBe('<p>[s][s]</p>')
-  expect(htmlBodyWithSignature('a[s]', '[s]', plain)).toBe('<p>a[s]</p>')
+  expect(bodyHtmlWithSignature('[s][s]', '[s]', rich)).toBe('<p>[s][s]</p>')
+  expect(bodyHtmlWithSignature('a[s]', '[s]', plain)).toBe('<p>a[s]</p>')
 })
 
 test('preferences are kept for each account, and nothing unsound is read', () => {

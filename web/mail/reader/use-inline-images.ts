@@ -27,7 +27,7 @@ export function useInlineImages(
   const running = useRef<AbortController>(null)
   const missing = inlineImages.filter(({ cid }) => !images.has(cid))
 
-  const load = async () => {
+  const loadInlineImages = async () => {
     if (!fetchImage || !missing.length) return
     running.current?.abort()
     running.current = new AbortController()
@@ -50,7 +50,7 @@ export function useInlineImages(
     setError(failed ? failureText(failed) : '')
   }
 
-  const loadByItself = useEffectEvent(load)
+  const loadByItself = useEffectEvent(loadInlineImages)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another loader or another list of images is a new start
   useEffect(() => {
     if (trusted) loadByItself()
@@ -65,7 +65,7 @@ export function useInlineImages(
     loading,
     error,
     missing: missing.length,
-    load,
+    load: loadInlineImages,
     hide() {
       setImages(NONE)
       setError('')
