@@ -19,6 +19,7 @@ test('a message that is still prepared can be cancelled, and a refusal is told w
   await full!.click()
   await screen.getByRole('button', { name: 'Cancel download' }).click()
   expect(downloadOriginalMessage.mock.lastCall![1]!.aborted).toBe(true)
+  await expect.element(full!).toHaveFocus()
 
   downloadOriginalMessage.mockRejectedValue(new Error('Too large.'))
   await full!.click()

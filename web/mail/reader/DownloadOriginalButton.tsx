@@ -1,7 +1,9 @@
+import { useRef } from 'react'
 import { messageOf } from '../../lib/message-of.ts'
 import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useMail } from '../use-mail.ts'
 
@@ -19,6 +21,8 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
   const prepare = useMail((mail) => mail.downloadOriginalMessage)
   const notify = useMail((mail) => mail.notify)
   const { busy, error, run, cancel } = useLatestRequest<void>(FAILED)
+  const element = useRef<HTMLDivElement>(null)
+  useKeptFocus(element, busy, () => () => null)
   if (!prepare) return null
 
   const start = () =>
@@ -47,7 +51,7 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
     )
   }
   return (
-    <>
+    <div ref={element} className="original-download">
       <button type="button" disabled={busy} onClick={start}>
         <Icon name="download" />
         {busy ? 'Preparing original…' : LABEL}
@@ -58,6 +62,6 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
         </button>
       )}
       {error && <p role="alert">{error}</p>}
-    </>
+    </div>
   )
 }

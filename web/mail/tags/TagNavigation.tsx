@@ -5,6 +5,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
+import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { TagEditorPopover } from '../dialogs.ts'
 import { NavigationHeading } from '../sidebar/NavigationHeading.tsx'
 import { visibleRows } from '../tree-rows.ts'
@@ -42,7 +43,7 @@ export function TagNavigation() {
       >
         <IconButton name="plus" label="Manage message tags" onClick={() => editTags()} />
       </NavigationHeading>
-      <TagTree key={`${scope} ${filter}`} tags={shown} filter={filter} onEdit={setEdited} />
+      <TagTree scope={scope} tags={shown} filter={filter} onEdit={setEdited} />
       {!collapsed && tags.length === 0 && (
         <p className="nav-note">Create a tag, or open tagged mail to discover existing tags.</p>
       )}
@@ -59,14 +60,15 @@ export function TagNavigation() {
 }
 
 interface TagTreeProps {
+  scope: string
   tags: TagDefinition[]
   /** The tag that the list is searched for. */
   filter?: string
   onEdit(keyword: string): void
 }
 
-function TagTree({ tags, filter, onEdit }: TagTreeProps) {
-  const [folded, setFolded] = useState<string[]>([])
+function TagTree({ scope, tags, filter, onEdit }: TagTreeProps) {
+  const [folded, setFolded] = useScopedState<string[]>(scope, filter, [])
   const toggle = (keyword: string) =>
     setFolded(folded.includes(keyword) ? folded.filter((other) => other !== keyword) : [...folded, keyword])
 
