@@ -155,6 +155,7 @@ test('a reply written under a message leaves with what it answers', async ({ pag
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
   await expect(composer).toBeHidden()
   await expect(field).toHaveValue('')
+  await expect(page.locator('.message-row.selected')).toBeFocused()
   const [received] = await folder(mail, JONAS, 'Inbox')
   expect(received?.subject).toBe('Re: Ladder')
   expect(received?.text).toMatch(/^The long one\.\s+On .* wrote:\n> Long or short\?/)

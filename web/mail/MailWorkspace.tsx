@@ -7,7 +7,7 @@ import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
 import { useMail } from './use-mail.ts'
-import { followMessage, placeBeside } from './workspace-focus.ts'
+import { followMessage, placeBeside, placeInList } from './workspace-focus.ts'
 
 /** The list of messages and the open one. */
 export function MailWorkspace() {
@@ -15,6 +15,7 @@ export function MailWorkspace() {
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore)
   const open = useMail((mail) => mail.mailOpen)
+  const composing = useMail((mail) => mail.composeOpen)
   const reader = useMail((mail) => mail.readerScroll)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -24,6 +25,13 @@ export function MailWorkspace() {
   useEffect(() => {
     if (open && reader.current) followMessage(reader.current)
   }, [open, reader])
+  // What opened the composer was disabled or has gone by then: the quick reply, the draft that was sent.
+  useEffect(() => {
+    if (!composing) return
+    return () => {
+      if (document.activeElement === document.body) placeInList()?.focus({ preventScroll: true })
+    }
+  }, [composing])
   useHeldWork(useMail((mail) => mail.bulkProgress !== ''))
   return (
     <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
