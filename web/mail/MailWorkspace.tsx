@@ -30,8 +30,9 @@ export function MailWorkspace() {
     if (!composing) return
     return () => {
       if (document.activeElement === document.body) placeInList()?.focus({ preventScroll: true })
+      if (reader.current) followMessage(reader.current)
     }
-  }, [composing])
+  }, [composing, reader])
   useHeldWork(useMail((mail) => mail.bulkProgress !== ''))
   return (
     <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
