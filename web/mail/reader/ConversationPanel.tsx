@@ -3,6 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { MailConversationPage } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useMail } from '../use-mail.ts'
 
@@ -21,8 +22,10 @@ function Conversation({ id }: { id: string }) {
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.message?.id)
   const [expanded, setExpanded] = useState(false)
+  const section = useRef<HTMLElement>(null)
   const toggle = useRef<HTMLButtonElement>(null)
   const chosen = useRef<string>(null)
+  useKeptFocus(section, busy, () => () => toggle.current)
   // The button that was pressed has gone with the list.
   useEffect(() => {
     if (reading !== chosen.current || expanded) return
@@ -37,7 +40,7 @@ function Conversation({ id }: { id: string }) {
     setExpanded(false)
   }
   return (
-    <section className="conversation-panel" aria-label="Conversation">
+    <section ref={section} className="conversation-panel" aria-label="Conversation">
       <button
         ref={toggle}
         type="button"

@@ -8,6 +8,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { imageScopeOf } from '../image-scope.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
+import { focusReader } from '../workspace-focus.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import type { FailedImages } from './frame-layout.ts'
 import { linkifyText } from './linkify-text.tsx'
@@ -31,6 +32,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const trustSource = useMail((mail) => mail.imageTrustForScope(scope))
   const fetchImage = useMail((mail) => mail.loadInlineImage)
   const compose = useMail((mail) => mail.composeEmailLink)
+  const reader = useMail((mail) => mail.readerScroll)
   const [textSize] = useMessageTextSize()
   const plain = useReadingPreference(readPreferPlainText, scope) || !message.html
 
@@ -56,6 +58,8 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const offersRemote = useMemo(() => !plain && hasRemoteImages(html), [plain, html])
 
   const alwaysShow = async () => {
+    // The button goes with its question, and reading goes on.
+    if (reader.current) focusReader(reader.current)
     try {
       await trust.change('sender', message.email, true)
       setRemoteChoice(undefined)
