@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useRef, useState } from 'react'
 import type { ImageTrustRules } from '../../shared/organising.ts'
 import { imageScopeOf } from '../mail/image-scope.ts'
 import { normalizeImageDomain } from '../mail/reader/image-trust-lists.ts'
@@ -101,6 +101,7 @@ function SavedPermissions({ trust, editable, attempt }: ListProps) {
 
 function DomainForm({ trust, editable, attempt, initialDomain }: ListProps & { initialDomain: string }) {
   const [typed, setTyped] = useState(initialDomain)
+  const field = useRef<HTMLInputElement>(null)
   const allow = async (event: FormEvent) => {
     event.preventDefault()
     const allowed = await attempt(async () => {
@@ -108,7 +109,9 @@ function DomainForm({ trust, editable, attempt, initialDomain }: ListProps & { i
       if (!domain) throw new Error(`Enter a domain such as ${EXAMPLE}, without a URL or wildcard.`)
       await trust.change('domain', domain, true)
     })
-    if (allowed) setTyped('')
+    if (!allowed) return
+    setTyped('')
+    field.current?.focus()
   }
   return (
     <form className="settings-row settings-domain" onSubmit={allow}>
@@ -118,6 +121,7 @@ function DomainForm({ trust, editable, attempt, initialDomain }: ListProps & { i
       </span>
       <span className="settings-control">
         <input
+          ref={field}
           type="text"
           aria-label="Trusted sender domain"
           placeholder={EXAMPLE}
