@@ -16,6 +16,8 @@ test.each([
   ['verified', ['spf=fail smtp.mailfrom=x@shop.example', 'dkim=pass header.i="@shop.example"']],
   ['unverified', ['spf=fail', 'dkim=pass header.d=other.example']],
   ['unverified', ['spf=softfail smtp.helo=shop.example']],
+  ['unverified', ['spf=pass smtp.mailfrom="ada@shop.example"@other.example']],
+  ['unverified', ['dkim=pass header.d=other.example reason="no header.d=shop.example"']],
   ['failed', ['dkim=permerror']],
 ])('%s: %j', (verdict, checks, email = 'ada@shop.example') => {
   expect(summary(results(...checks), email)?.verdict).toBe(verdict)

@@ -22,8 +22,11 @@ const RESULTS = new Map<string, AuthenticationCheck['result']>([
 ])
 
 const RESULT = /^([a-z\d-]+)(?:\/\d+)?\s*=\s*([a-z]+)\b(.*)$/is
-/** The look-behind only spares a long run of letters from being tried at each of them. */
-const PROPERTY = /(?<![a-z])([a-z]+\.[a-z\d_-]+)\s*=\s*("(?:\\.|[^"\\])*"|[^\s;]+)/gis
+/**
+ * Quoted text is part of a value, as in `smtp.mailfrom="ada@shop.example"@other.example`, or passed over:
+ * senders choose what stands in it. The look-behind only spares a long run of letters from being tried at each.
+ */
+const PROPERTY = /"(?:\\.|[^"\\])*"?|(?<![a-z])([a-z]+\.[a-z\d_-]+)\s*=\s*((?:"(?:\\.|[^"\\])*"?|[^\s;"])+)/gis
 const PIECE = /(?:"(?:\\.|[^"\\])*"?|[^";])+/gs
 const DOMAIN = /^(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.)+[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/i
 
