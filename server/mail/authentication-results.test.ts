@@ -18,6 +18,7 @@ test.each([
   ['unverified', ['spf=softfail smtp.helo=shop.example']],
   ['unverified', ['spf=pass smtp.mailfrom="ada@shop.example"@other.example']],
   ['unverified', ['dkim=pass header.d=other.example reason="no header.d=shop.example"']],
+  ['unverified', ['dkim=pass header.d=other.example'], 'ada@shop.example\u200b'],
   ['failed', ['dkim=permerror']],
 ])('%s: %j', (verdict, checks, email = 'ada@shop.example') => {
   expect(summary(results(...checks), email)?.verdict).toBe(verdict)

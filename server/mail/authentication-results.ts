@@ -55,8 +55,8 @@ function verdict(checks: AuthenticationCheck[], fromDomain: string): Authenticat
   if (dmarc === 'pass') return 'verified'
   if (dmarc === 'fail') return 'failed'
   const others = checks.filter(({ method }) => method !== 'dmarc')
-  if (others.some(({ result, domain = '' }) => result === 'pass' && (!fromDomain || aligned(domain, fromDomain))))
-    return 'verified'
+  // A sender whose domain cannot be read is not the one that passed, however much it looks like it.
+  if (others.some(({ result, domain = '' }) => result === 'pass' && aligned(domain, fromDomain))) return 'verified'
   const failed = others.some(({ result }) => result === 'fail' || result === 'permerror')
   return failed && !checks.some(({ result }) => result === 'pass') ? 'failed' : 'unverified'
 }
