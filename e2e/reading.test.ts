@@ -218,6 +218,16 @@ describe('a message', () => {
     expect([refused.body.code, unsubscribed]).toEqual(['UNSUBSCRIBE_BLOCKED', ['shop.example']])
   })
 
+  test('is not verified by what its sender writes into an address', async () => {
+    const address = '=?utf-8?q?x=40shop.example=3B_dmarc=3Dpass=3B?=@evil.example'
+    const header = `Authentication-Results: mx.tavro.test; spf=pass smtp.mailfrom=${address}\r\n`
+    const { id } = mail.deliver(ben.login, letter('Your account', header))
+    const { read } = await signIn(ben)
+    expect(await read('api/message', { id })).toMatchObject({
+      authentication: { verdict: 'unverified', checks: [{ method: 'spf', domain: 'evil.example' }] },
+    })
+  })
+
   test('and its files download whole or not at all', async () => {
     const { file, part } = await richMessage()
     const original = await file('api/message-original', {})

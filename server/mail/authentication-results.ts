@@ -1,7 +1,8 @@
 import type { AuthenticationCheck, AuthenticationSummary, AuthenticationVerdict } from '../../shared/authentication.ts'
 import { object } from '../../shared/json.ts'
 
-export const AUTH_HEADER = 'header:Authentication-Results:asText:all'
+/** As it was written: read as text, encoded words would be decoded, and senders could write results into their address. */
+export const AUTH_HEADER = 'header:Authentication-Results:all'
 
 const LONGEST_HEADER = 8192
 const MOST_READ = 12
