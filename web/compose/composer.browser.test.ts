@@ -11,7 +11,7 @@ import type { DraftRequest } from './composer-draft.ts'
 import { changeMailbox } from './composer-sender.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
-import { keepOpened } from './opening.ts'
+import { keepOpened, load } from './opening.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
 import { send } from './sending.ts'
 import { pastedAddresses } from './use-address-input.ts'
@@ -272,6 +272,9 @@ test('text on its way to another mailbox is not lost when that never opens', asy
   await pass(2000)
   changeMailbox(composer, key, 'j')
   composer.end()
+  // Not even when another message is written there.
+  composer.scope = key
+  await load(composer)
   expect(IN_TAB_DRAFTS.get(SCOPE)?.draft.body).toBe('mine')
 })
 

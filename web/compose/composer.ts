@@ -163,6 +163,7 @@ export class Composer {
 
   end(): void {
     this.#end()
+    this.movedFrom = null
     this.set(CLOSED)
   }
 
