@@ -37,9 +37,9 @@ async function open(html: string, props: Partial<RichTextEditorProps> = {}) {
   }
 }
 
-function paste(target: Element, html: string): void {
+function paste(target: Element, content: string, type = 'text/html'): void {
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/html', html)
+  clipboardData.setData(type, content)
   target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
@@ -76,6 +76,14 @@ test('empty lines and spaces at the end arrive, and are the same when the messag
   await again.text.click()
   await userEvent.keyboard('{Control>}{End}{/Control}c')
   expect(again.onChange).toHaveBeenLastCalledWith('<p>a&nbsp;</p><p><br></p><p>b<br>c</p>', 'a \n\n\n\nb\nc')
+})
+
+test('tabs and the space that begins a line within a paragraph keep their place', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  paste(text.element(), 'Oak\t4 m', 'text/plain')
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift} Ash')
+  expect(written()).toBe('<p>Oak&nbsp;&nbsp;&nbsp; 4 m<br>&nbsp;Ash</p>')
 })
 
 test('a pasted web table keeps its formatting, and nothing of it is fetched', async () => {

@@ -56,18 +56,23 @@ function withoutTrailer(blocks: readonly DocumentNode[]): readonly DocumentNode[
   return isTrailer ? blocks.slice(0, -1) : blocks
 }
 
-/** Of several spaces in a row HTML shows one, and none where a line begins or ends. */
+/** Of several spaces in a row HTML shows one, as it does for a tab, and none where a line begins or ends. */
 function keepSpaces(fragment: DocumentFragment): void {
-  const texts = inert.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) {
-    const text = texts.currentNode
-    if (!text.parentElement?.closest('pre')) text.nodeValue = text.nodeValue!.replace(/ (?= )/g, '\u00a0')
-  }
   for (const block of fragment.querySelectorAll(LINES)) {
-    const [first, last] = [edgeOf(block, 'firstChild'), edgeOf(block, 'lastChild')]
-    if (first.nodeValue) first.nodeValue = first.nodeValue.replace(/^ /, '\u00a0')
-    if (last.nodeValue) last.nodeValue = last.nodeValue.replace(/ $/, '\u00a0')
+    const pieces = textsAndBreaks(block)
+    const written = pieces.map((piece) => piece.nodeValue?.replaceAll('\t', '    ') ?? '\n')
+    const kept = written.join('').replace(/^ | (?= )| $/gm, '\u00a0')
+    let end = 0
+    for (const [index, piece] of pieces.entries()) {
+      const start = end
+      end += written[index]!.length
+      if (piece.nodeValue) piece.nodeValue = kept.slice(start, end)
+    }
   }
+}
+
+function textsAndBreaks(node: Node): Node[] {
+  return node.nodeValue || node.nodeName === 'BR' ? [node] : Array.from(node.childNodes).flatMap(textsAndBreaks)
 }
 
 /** Mail programs show no empty line without a break in it, nor the one after a break that ends a paragraph. */
@@ -93,7 +98,7 @@ function textOf(node: DocumentNode): string {
 
 /** Takes back what `keepSpaces` did to a text that was opened again: nobody wants that in code or addresses. */
 function plainSpaces(text: string): string {
-  return text.replace(/\u00a0+(?= )|^\u00a0|\u00a0$/gm, (run) => ' '.repeat(run.length))
+  return text.replace(/\u00a0+(?= )|^\u00a0+|\u00a0+$/gm, (run) => ' '.repeat(run.length))
 }
 
 function rowText(row: DocumentNode): string {
