@@ -77,6 +77,9 @@ test('every setting survives a reload', async ({ page, tavro }) => {
   const remove = (await openSection(page, 'Privacy')).getByRole('button', { name: /permission shop.example$/ })
   await remove.click()
   await expect(remove).toBeHidden()
+  const writing = await openSection(page, 'Writing')
+  await choose(writing, 'Undo send', 'Off')
+  await expectChosen(writing, 'Undo send', 'Off')
 })
 
 test('a browser that stores nothing is told, not hidden', async ({ page, tavro }) => {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useReducer } from 'react'
 import { readUndoSendSeconds, writeUndoSendSeconds } from '../mail/reading-preferences.ts'
 import { useMail } from '../mail/use-mail.ts'
 
@@ -11,13 +11,13 @@ export interface UndoSend {
 
 export function useUndoSend(): UndoSend {
   const scope = useMail((mail) => mail.composeScope ?? '')
-  const [, setChosen] = useState(0)
+  const [, showStored] = useReducer((choices: number) => choices + 1, 0)
   return {
     seconds: readUndoSendSeconds(scope),
     choose(seconds) {
       const stored = writeUndoSendSeconds(scope, seconds)
       // Nothing else tells that it changed.
-      if (stored) setChosen(seconds)
+      if (stored) showStored()
       return stored
     },
   }
