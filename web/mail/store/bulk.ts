@@ -145,7 +145,8 @@ export async function bulkTag(
   return runExclusive(core, async () => {
     const { changes, done, failed } = await changeEach(core, targets, (row) => {
       if (!mayTag(core, row)) throw new Error('Tag changes are not allowed for this message.')
-      return (row.keywords[keyword] === true) === value ? null : tagRequest(row, keyword, value)
+      // Also when the row has it already: what is counted as confirmed is what the server says.
+      return tagRequest(row, keyword, value)
     })
     const text = `${done.length} of ${targets.length} tag changes confirmed.`
     if (earlier.length || changes.length) recordUndo(core, text, [...earlier, ...changes], 'list')

@@ -288,6 +288,16 @@ test('many changes stop when the sign-in has ended', async () => {
   expect([requests, mail().undoEntry?.changes.length]).toEqual([6, 4])
 })
 
+test('a tag counts as applied when the server says so, not when a row that may be old shows it', async () => {
+  const server = new TestServer(2)
+  const { mail } = await openMailbox(server)
+  await mail().setTag('work', true, 'm1')
+  server.before.tag = () => {
+    throw new ApiError(409, 'MESSAGE_CHANGED', 'The message changed in another session.')
+  }
+  expect(await mail().bulkTag('work', true, ['m1'])).toEqual({ completed: 0, failed: ['m1'] })
+})
+
 test('a conversation is archived whole, and comes back whole', async () => {
   const server = new TestServer(4)
   server.arrive(9, 't3')

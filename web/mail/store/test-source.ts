@@ -1,4 +1,4 @@
-import type { MessageActionResult } from '../../../shared/organising.ts'
+import type { KeywordAction, MessageActionResult } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { stateOf } from '../../api/message-state.ts'
 import { ApiError } from '../../api/request.ts'
@@ -97,11 +97,8 @@ export class TestServer {
       writingOptions: () => this.#answer('writingOptions', () => ({ mailActionsEnabled: true }) as never),
       page: (query) => this.#answer('page', () => this.#page(query)),
       message: (id) => this.#answer('message', () => this.#find(id)),
-      flag: ({ id, keyword, value }) =>
-        this.#answer('flag', () => {
-          const { [keyword]: _, ...others } = this.#find(id).keywords
-          return this.#save(id, stateOf(value ? { ...others, [keyword]: true } : others))
-        }),
+      flag: (action) => this.#answer('flag', () => this.#setKeyword(action)),
+      tag: (action) => this.#answer('tag', () => this.#setKeyword(action)),
       membership: (action) =>
         this.#answer('membership', () => {
           const places = membershipAfter(this.#find(action.id), action)
@@ -120,6 +117,11 @@ export class TestServer {
     const found = this.messages.find((one) => one.id === id)
     if (!found) throw new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.')
     return found
+  }
+
+  #setKeyword({ id, keyword, value }: KeywordAction): MessageActionResult {
+    const { [keyword]: _, ...others } = this.#find(id).keywords
+    return this.#save(id, stateOf(value ? { ...others, [keyword]: true } : others))
   }
 
   #save(id: string, patch: Partial<MailMessage>): MessageActionResult {
