@@ -118,7 +118,7 @@ export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): v
 /** Nothing leaves the sample mailbox: a reply is written under its message, a forwarded one in a dialog. */
 function respondInSample(core: StoreCore, mode: ReplyMode, { from, subject, body }: MailMessage): void {
   if (mode !== 'forward') {
-    core.set({ replyOpen: true })
+    core.set({ replyOpen: true, mailOpen: true })
     return
   }
   const text = ['', `From: ${from}`, ...body].join('\n\n')
