@@ -118,20 +118,21 @@ async function openMailbox(source: LiveSource) {
 }
 
 test('an account that was away comes back by itself, at the start and later', async () => {
-  const { source, work } = twoAccounts()
+  const { peers, work } = twoAccounts()
   const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))
   const leave = () => Object.assign(work.before, { mailState: away, mailboxes: away, page: away })
   const comeBack = () => {
     work.before = {}
   }
   leave()
-  const { store, clock } = await openMailbox(source)
+  const { store, clock } = await openMailbox(createUnifiedSource(peers, 'Work'))
   const accounts = () => new Set(store.read().rows.map(({ origin }) => origin?.name))
-  expect([accounts(), store.read().sourceErrors.length]).toEqual([new Set(['Home']), 1])
+  const mayWrite = () => store.read().writingOptions?.draftsEnabled
+  expect([accounts(), store.read().sourceErrors.length, mayWrite()]).toEqual([new Set(['Home']), 1, false])
 
   comeBack()
   await clock.pass(20_000)
-  expect([accounts(), store.read().sourceErrors]).toEqual([new Set(['Home', 'Work']), []])
+  expect([accounts(), store.read().sourceErrors, mayWrite()]).toEqual([new Set(['Home', 'Work']), [], true])
   while (store.read().rows.length < 200) await store.read().loadMore()
   const before = store.read().rows.map(({ id }) => id)
   leave()

@@ -1,3 +1,4 @@
+import { refreshWritingOptions } from './composing.ts'
 import type { StoreCore } from './core.ts'
 import { holdsFolder, listedRows, refreshMailboxes, reloadRows, withFreshRows } from './loading.ts'
 import { mergeFirstPage } from './merge-first-page.ts'
@@ -62,6 +63,8 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
   if (sourceErrors.length < state.sourceErrors.length) {
     // The mail of an account that failed for a while is missing all over the list.
     if (!(await reloadRows(core, state.rows.length, stillShown))) return false
+    // Nor was it known what can be written there.
+    refreshWritingOptions(core).catch(() => {})
   } else {
     const fresh = applyOverlays(core, answer, asked)
     const held = { rows: listedRows(state), total: state.total ?? null, list }

@@ -94,7 +94,8 @@ export class TestServer {
       username: 'nora',
       mailState: () => this.#answer('mailState', () => String(this.#state)),
       mailboxes: () => this.#answer('mailboxes', () => FOLDERS),
-      writingOptions: () => this.#answer('writingOptions', () => ({ mailActionsEnabled: true }) as never),
+      writingOptions: () =>
+        this.#answer('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
       page: (query) => this.#answer('page', () => this.#page(query)),
       message: (id) => this.#answer('message', () => this.#find(id)),
       flag: (action) => this.#answer('flag', () => this.#setKeyword(action)),
