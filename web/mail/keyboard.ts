@@ -58,7 +58,8 @@ function leave(mail: MailController, inMail: boolean): void {
   }
   mail.clearChecked()
   if (inMail) closeMessage(mail.deselect)
-  if (mail.sidebarShown) mail.toggleSidebar()
+  // Toggled, it would fold where the window has become wide meanwhile. Going to the section that is shown only closes it.
+  if (mail.sidebarShown) mail.changeSection(mail.section)
 }
 
 function focusSearch({ section, searchInput }: MailController): boolean {
