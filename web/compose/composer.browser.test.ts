@@ -14,6 +14,7 @@ import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened, load } from './opening.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
 import { send } from './sending.ts'
+import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { pastedAddresses } from './use-address-input.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
@@ -212,6 +213,25 @@ test('a draft that was changed elsewhere can go on as a copy', async () => {
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
+test('a logo whose upload the server has forgotten is uploaded again for the next message', async () => {
+  const uploadDraftFile = vi.fn(async ({ name, type, size }: File) => ({
+    blobId: 'b',
+    uploadId: 'u',
+    name,
+    type,
+    size,
+  }))
+  const { composer, failures } = await openComposer({ uploadDraftFile })
+  const signed = { htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
+  const attach = () => uploadSignatureImages(signed, uploadDraftFile, composer.opening)
+  await attach()
+  failures.push(refused(409, 'ATTACHMENT_CHANGED'))
+  composer.edit({ body: 'one' })
+  await pass(1200)
+  await attach()
+  expect(uploadDraftFile).toHaveBeenCalledTimes(2)
+})
+
 test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {
   const { composer } = await openComposer()
   composer.edit({ body: 'secret' })
@@ -271,6 +291,7 @@ test('text on its way to another mailbox is not lost when that never opens', asy
   composer.edit({ body: 'mine' })
   await pass(2000)
   changeMailbox(composer, key, 'j')
+  await pass(0)
   composer.end()
   // Not even when another message is written there.
   composer.scope = key

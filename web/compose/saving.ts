@@ -10,6 +10,7 @@ import { type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { typedAddresses } from './sender.ts'
+import { forgetUploads } from './signatures/signature-uploads.ts'
 
 const QUIET_TIME = 1000
 /** Mail that arrives during a save, or another tab that saves, makes it fail; nothing is wrong then. */
@@ -133,6 +134,7 @@ function showFailure(composer: Composer, error: unknown): void {
     return
   }
   if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
+  if (code === 'ATTACHMENT_CHANGED') forgetUploads(composer.mail.uploadDraftFile)
   composer.set({
     busy: false,
     closing: false,

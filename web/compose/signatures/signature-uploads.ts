@@ -56,6 +56,11 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
   }
 }
 
+/** For when the server no longer knows them: after its restart the sign-in goes on, but its uploads are gone. */
+export function forgetUploads(upload: UploadImage | undefined): void {
+  if (upload) uploaded.delete(upload)
+}
+
 /** Names each image by what it shows, and keeps one of those that are the same. */
 async function namedByContent(set: SignatureImageSet, signal: AbortSignal): Promise<SignatureImageSet> {
   const named: SignatureImageSet = { html: set.html, images: [], files: new Map(), data: new Map() }
