@@ -19,10 +19,10 @@ export function LiveComposer() {
 }
 
 function startComposer(composer: Composer): () => void {
+  window.addEventListener('beforeunload', warnOfWaitingDrafts)
   const stopSaving = keepSaved(composer)
   const stopFollowing = keepOpened(composer)
   return () => {
-    window.addEventListener('beforeunload', warnOfWaitingDrafts)
     stopFollowing()
     composer.end()
     stopSaving()
