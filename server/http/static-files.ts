@@ -40,7 +40,8 @@ const held = new Map<string, { changed: number; content: Buffer }>()
 /** Holds each file once: whoever asks for one a thousand times and takes none must not fill the memory. */
 function contentOf(file: string): Buffer {
   try {
-    const changed = statSync(file).mtimeMs
+    // When it came here, not the date it carries: builds that can be repeated give all their files the same one.
+    const changed = statSync(file).ctimeMs
     const known = held.get(file)
     if (known?.changed === changed) return known.content
     const content = readFileSync(file)
