@@ -185,7 +185,7 @@ describe('an upload', () => {
     const { server, url } = await listen(answer)
     const size = 20_000_000
     const source = Readable.from(Array.from({ length: size / chunk.length }, () => chunk))
-    const options = { authorization: '', size, limit: size, mediaType: 'text/plain', idleMs: 300 }
+    const options = { authorization: '', size, limit: size, mediaType: 'text/plain', idleMs: 1_000 }
     await expect(streamFileUpload(server, url, source, options, fetch)).rejects.toMatchObject(failure)
   })
 })
