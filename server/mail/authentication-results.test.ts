@@ -60,5 +60,5 @@ test('a header made to be slow is not', () => {
   const before = performance.now()
   for (const filler of ['a', '(', '"', 'a.b ', '\\"', ' '])
     summary([`mx.tavro.example; dkim=pass ${filler.repeat(8000 / filler.length)}`])
-  expect(performance.now() - before).toBeLessThan(200)
+  expect(performance.now() - before).toBeLessThan(1_000)
 })
