@@ -89,8 +89,9 @@ function inlineImage({ part, type }: BodyPart): string | undefined {
   return `<p><img src="cid:${encodeURIComponent(bodyImageCid(part))}" alt="${name}"></p>`
 }
 
+/** The class keeps the spaces: where the message is shown, only few inline styles are left. */
 function textAsHtml(text: string): string {
-  return `<div style="white-space: pre-wrap">${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</div>`
+  return `<div class="tavro-text">${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</div>`
 }
 
 function escapeHtml(text: string): string {

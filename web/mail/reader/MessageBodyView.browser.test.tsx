@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { buildMessageBody } from '../../api/message-body.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 import { HOSTILE } from './test-hostile-message.ts'
@@ -58,6 +59,17 @@ test('a sender who is always shown needs no bar, and has 8 embedded images fetch
   await expect.poll(() => loadInlineImage).toHaveBeenCalledTimes(10)
   await screen.getByRole('button', { name: 'Hide embedded images' }).click()
   await expect.element(screen.getByRole('button', { name: 'Show embedded images' })).toBeVisible()
+})
+
+test('plain text between pictures keeps its columns', async () => {
+  const parts = [
+    { partId: '1', type: 'text/plain' },
+    { partId: '2', type: 'image/png', size: 9 },
+  ]
+  const body = buildMessageBody({ textBody: parts, htmlBody: parts, bodyValues: { 1: { value: 'Tea    2' } } })
+  const screen = await render(withMail({}, <MessageBodyView message={testMessage(body)} />))
+  const frame = await frameOf(screen.container)
+  expect(getComputedStyle(frame.contentDocument!.querySelector('div')!).whiteSpace).toBe('pre-wrap')
 })
 
 test('plain text has safe links, which write through the composer', async () => {

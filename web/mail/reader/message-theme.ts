@@ -26,7 +26,7 @@ body {
 :where(ul, ol) { margin: 0 0 1em; padding-inline-start: 1.6em }
 :where(li > ul, li > ol) { margin-bottom: 0 }
 :where(hr) { margin: 1.5em 0; border: 0; border-top: 1px solid color-mix(in srgb, currentColor 25%, transparent) }
-pre { white-space: pre-wrap }
+pre, .tavro-text { white-space: pre-wrap }
 :where(pre, code) { font-family: ui-monospace, "SF Mono", Menlo, Consolas, monospace; font-size: .92em }
 :where(blockquote) {
   margin: 1em 0;
