@@ -42,4 +42,7 @@ test('leaving hides everything and keeps what the server has to confirm, without
   const left = leftAll(signedIn)
   expect(left).toMatchObject({ active: null, sessions: [] })
   expect(left.pendingSignOuts).toEqual([expiryOf(jonas), expiryOf(mira)])
+  // The shown mailbox was signed out in another tab: what this one keeps of it goes, too.
+  const unlisted = listed(signedIn, [jonas])
+  expect(leftAll(unlisted).pendingSignOuts).toEqual(left.pendingSignOuts)
 })

@@ -88,6 +88,11 @@ export function connectionList({ active, sessions }: ConnectionState): PublicSes
   return active ? [...sessions.filter(({ connectionId }) => connectionId !== active.connectionId), active] : []
 }
 
+/** The mailboxes that the page holds something of: also the shown one when the server lists it no longer. */
+export function everySession({ active, sessions }: ConnectionState): PublicSession[] {
+  return active && !sessions.includes(active) ? [...sessions, active] : sessions
+}
+
 /** With only one account there is nothing to show together. */
 export function showsAllInboxes(state: ConnectionState): boolean {
   return state.allInboxes && connectionList(state).flatMap(({ accounts }) => accounts).length > 1
@@ -139,7 +144,10 @@ export function signedOut(state: ConnectionState, session: PublicSession): Conne
 
 /** Hides all mail at once; what the server has not confirmed yet stays to be repeated. */
 export function leftAll(state: ConnectionState): ConnectionState {
-  const leaving = state.sessions.map(({ connectionId, connectionVersion }) => ({ connectionId, connectionVersion }))
+  const leaving = everySession(state).map(({ connectionId, connectionVersion }) => ({
+    connectionId,
+    connectionVersion,
+  }))
   return {
     ...withSessions(state, []),
     active: null,

@@ -12,6 +12,7 @@ import { logOut, readConnections, readSession } from './connection-requests.ts'
 import {
   type ConnectionState,
   EMPTY_FORM,
+  everySession,
   initialState,
   isExpired,
   leftAll,
@@ -163,7 +164,7 @@ export class Connections {
 
   /** Signs out everybody on this device: because the user said so, or because nobody was there for the chosen time. */
   async signOutAll(manual = false): Promise<void> {
-    const { sessions } = this.#state
+    const sessions = everySession(this.#state)
     if (!sessions.length) return
     const minutes = manual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
@@ -318,7 +319,7 @@ export class Connections {
     // Another tab found nobody here and signed out first.
     const idle = idlePhase(Date.now(), readLastActivity(), readIdleMinutes()).name === 'expired'
     if (!notice.status && idle && this.#state.sessions.length) return void this.signOutAll()
-    const ended = notice.status ? [] : this.#state.sessions.filter((session) => concerns(notice, session))
+    const ended = notice.status ? [] : everySession(this.#state).filter((session) => concerns(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
     const state = noticed(this.#state, notice)
     if (state !== this.#state) this.#set(state)
