@@ -54,6 +54,10 @@ function ServerForm({ connections, config }: ServerFormProps) {
     await connections.signIn({ serverId: server.id, remember, username, password })
     setPassword('')
   }
+  const signInWithBrowser = async () => {
+    await connections.signInWithBrowser({ serverId: server.id, remember })
+    setPassword('')
+  }
   const chooseServer = (id: string) => {
     setChosen(id)
     connections.clearSignInError()
@@ -99,7 +103,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
           type="button"
           className={server.password ? 'button' : 'primary'}
           disabled={busy}
-          onClick={() => connections.signInWithBrowser({ serverId: server.id, remember })}
+          onClick={signInWithBrowser}
         >
           {server.password ? 'Sign in with your browser' : 'Continue to server sign-in'}
         </button>
