@@ -40,6 +40,18 @@ test('two mailboxes stay signed in: switched, restored after a reload, and found
   await expect(account(page)).toContainText('mira@tavro.test')
 })
 
+test('among all inboxes, the mailbox whose sign-in has ended can be signed in again', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+  await page.getByRole('button', { name: 'All inboxes' }).click()
+  await page.context().clearCookies()
+  await account(page).click()
+  await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
+  await signIn(page, 'jonas@tavro.test')
+  await expect(page.locator('.message-row').first()).toBeVisible()
+})
+
 test('the keyboard alone signs in, and shows where it is', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await expect(page.getByLabel('Email or username')).toBeFocused()

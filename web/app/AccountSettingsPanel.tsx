@@ -98,7 +98,7 @@ function MailboxRow({ connections, session }: PanelProps & { session: PublicSess
           </span>
         </small>
       </span>
-      {session === state.active ? (
+      {session === state.active && health.state !== 'expired' ? (
         <span className="settings-tag">Current</span>
       ) : (
         <button
