@@ -121,7 +121,7 @@ function respondInSample(core: StoreCore, mode: ReplyMode, { from, subject, body
     core.set({ replyOpen: true, mailOpen: true })
     return
   }
-  const text = ['', `From: ${from}`, ...body].join('\n\n')
+  const text = ['', `From: ${from}`, ...body].join('\n\n').replace(/<\/?strong>/g, '')
   writeSampleTexts({ compose: { to: '', subject: `Fwd: ${subject}`, body: text } })
   core.set({ composeOpen: true })
 }
