@@ -40,6 +40,25 @@ test('two mailboxes stay signed in: switched, restored after a reload, and found
   await expect(account(page)).toContainText('mira@tavro.test')
 })
 
+test('a mailbox that was signed out does not come back with a list from before', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const signedOut = Promise.withResolvers<void>()
+  await page.route('**/api/connections*', async (route) => {
+    const response = await route.fetch()
+    await signedOut.promise
+    await route.fulfill({ response })
+  })
+  const list = page.waitForResponse('**/api/connections*')
+  await account(page).click()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await expect(page.getByLabel('Email or username')).toBeVisible()
+  signedOut.resolve()
+  await (await list).finished()
+  await page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 100)))
+  await expect(mailbox(page, 'mira@tavro.test')).toBeHidden()
+})
+
 test('among all inboxes, the mailbox whose sign-in has ended can be signed in again', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

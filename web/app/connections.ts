@@ -310,8 +310,10 @@ export class Connections {
   }
 
   async #refreshConnections(signal?: AbortSignal): Promise<void> {
+    const { active } = this.#state
     const items = await readConnections(signal)
-    if (!signal?.aborted) this.#set(listed(this.#state, items))
+    // A list from before a sign-in or a sign-out would undo it here.
+    if (!signal?.aborted && this.#state.active === active) this.#set(listed(this.#state, items))
   }
 
   #notice(notice: HealthNotice | null): void {
