@@ -12,11 +12,12 @@ import { fetchJson, REQUEST_TIMEOUT } from '../jmap/protocol.ts'
 import { inServerTurn } from '../jmap/turns.ts'
 import { fillTemplate } from '../jmap/url-template.ts'
 import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } from './draft-file-list.ts'
+import { shownAttachments } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
+import { PART_FILE_PROPERTIES } from './stored-files.ts'
 
 const MOST_UPLOADS = 100
 const MOST_EVIDENCE = 200
-const SOURCE_PROPERTIES = ['id', 'attachments', 'textBody', 'htmlBody']
 
 /** What is known of a file's bytes. */
 export interface FileEvidence {
@@ -142,13 +143,15 @@ export class DraftFiles extends ReadOnlyJmap {
     if (!isId(sourceId) || !isId(partId)) throw unavailable()
     const parts = sources.get(sourceId) ?? (await this.#files(accountId, sourceId))
     sources.set(sourceId, parts)
-    const part = parts.find((each) => each.partId === partId)
-    if (!part || !sameFile(file, part)) throw unavailable()
+    if (!parts.some((part) => part.partId === partId && sameFile(file, part))) throw unavailable()
     return this.fileEvidence(accountId, { ...file, sourceId, partId })
   }
 
+  /** The files of a message as it has them, and as the page lists them: an invitation without a name has one there. */
   async #files(accountId: string, sourceId: string): Promise<MailFilePart[]> {
-    return messageFiles((await this.email(accountId, sourceId, { properties: SOURCE_PROPERTIES })) ?? {})
+    const email = (await this.email(accountId, sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
+    const files = messageFiles(email)
+    return [...files, ...shownAttachments({ ...email, attachments: files })]
   }
 
   #memory(): FileMemory {

@@ -6,6 +6,7 @@ import { SEND_PENDING } from '../../shared/mail-tags.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
+import { messageRecord } from './message-record.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const PNG = bytes('89504e470d0a1a0a', 'hex')
@@ -229,6 +230,23 @@ describe('files of drafts', () => {
     const [file] = saved.attachments
     const kept = await drafts().attachment(accountId, saved.id, file!.partId!)
     expect(kept.bytes.toString()).toBe(content)
+  })
+
+  test('can be an invitation that stands nameless in the body of another message', async () => {
+    const event = 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'
+    const parts = ['text/plain\r\n\r\nCome!', `text/calendar; method=REQUEST\r\n\r\n${event}`]
+    const body = parts.map((part) => `--x\r\nContent-Type: ${part}\r\n`).join('')
+    const invitation = mail.deliver(
+      anna.login,
+      `From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary=x\r\n\r\n${body}--x--\r\n`,
+    )
+    const [shown] = messageRecord(await drafts().message(accountId, invitation.id)).attachments!
+    const { partId, blobId, name, type, size } = shown!
+    const file = { sourceId: invitation.id, partId: partId!, blobId: blobId!, name: name!, type: type!, size: size! }
+    const saved = await save(written({ attachments: [file] }))
+    expect(saved.attachments).toMatchObject([{ name: 'Invitation.ics', type: 'text/calendar' }])
+    const kept = await drafts().attachment(accountId, saved.id, saved.attachments[0]!.partId!)
+    expect(kept.bytes.toString()).toBe(event)
   })
 
   test('have to be the own ones, and images have to be images', async () => {

@@ -60,7 +60,7 @@ export function messageRecord(message: StoredMessage): MessageRecord {
   const authentication = authenticationSummary(message)
   return {
     ...record,
-    attachments: withCalendarFiles(message.attachments ?? [], calendar),
+    attachments: shownAttachments(message),
     calendarParts: calendar.map(({ partId, name }) => ({
       partId,
       name: typeof name === 'string' ? name.slice(0, LONGEST_NAME) : 'Calendar invitation',
@@ -70,7 +70,10 @@ export function messageRecord(message: StoredMessage): MessageRecord {
   }
 }
 
-function withCalendarFiles(attachments: MailFilePart[], calendar: MailFilePart[]): MailFilePart[] {
+/** The attachments as the page lists them: with the calendar files that stand in the body, which often have no name. */
+export function shownAttachments(message: { attachments?: MailFilePart[]; bodyStructure?: unknown }): MailFilePart[] {
+  const attachments = message.attachments ?? []
+  const calendar: MailFilePart[] = calendarParts(message)
   const listed = new Set(attachments.map(({ partId }) => partId))
   const calendarIds = new Set(calendar.map(({ partId }) => partId))
   return [...attachments, ...calendar.filter(({ partId }) => !listed.has(partId))].map((part) =>
