@@ -46,9 +46,12 @@ test('a list row names its people and folders and misses no body', () => {
   expect(normalizeMessage(bare, [])).toMatchObject({ ...expected, unread: false })
 })
 
-test('an image belongs to the HTML that can show it, and is a file otherwise', () => {
-  const rich = record({ textBody: [text], htmlBody: [html], attachments: [photo] })
+test('an image belongs to the HTML that shows it, and is a file otherwise', () => {
+  const bodyValues = { 1: { value: 'Plain' }, 2: { value: 'Look: <img src="cid:photo">' } }
+  const rich = record({ textBody: [text], htmlBody: [html], attachments: [photo], bodyValues })
   expect(rich).toMatchObject({ body: ['Plain'], files: [], inlineImages: [{ cid: 'photo', partId: '3' }] })
+  const beside = record({ textBody: [text], htmlBody: [html], attachments: [photo] })
+  expect(beside).toMatchObject({ inlineImages: [], files: [{ partId: '3' }] })
   const plain = record({ textBody: [text], htmlBody: [], attachments: [photo] })
   expect(plain).toMatchObject({ html: undefined, inlineImages: [], files: [{ name: 'a"b.png', size: '2 KB' }] })
 })

@@ -2,6 +2,8 @@ import { whole } from '../../shared/json.ts'
 import type { MailAddress, MailFilePart, MessageRecord, MessageSummary } from '../../shared/mail.ts'
 import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
+import { contentIdOf } from './content-id.ts'
+import { parseHtml } from './html-sanitizer.ts'
 import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
@@ -25,7 +27,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
   const bodyMedia = new Set(bodyMediaParts(email).map(({ partId }) => partId))
   const standsInBody = ({ partId }: MailFilePart) => bodyMedia.has(partId)
   const files = messageFiles(email).map((part) => (standsInBody(part) ? { ...part, cid: bodyImageCid(part) } : part))
-  const inline = body.html === undefined ? [] : files.filter(isInlineCandidate)
+  const inline = body.html === undefined ? [] : shownIn(body.html, files.filter(isInlineCandidate))
   return {
     id: email.id,
     threadId: email.threadId,
@@ -82,6 +84,14 @@ function bareAddresses(addresses: MailAddress[] | null | undefined): string[] {
 
 function isInlineCandidate(part: MailFilePart): boolean {
   return Boolean(part.cid && part.partId) && isInlineImage(part)
+}
+
+/** Some mail programs give every attachment a Content-ID: only what the HTML names is seen there, and is no file. */
+function shownIn(html: string, candidates: MailFilePart[]): MailFilePart[] {
+  if (!candidates.length) return []
+  const named = new Set<string | null | undefined>()
+  for (const image of parseHtml(html).querySelectorAll('img')) named.add(contentIdOf(image.getAttribute('src') ?? ''))
+  return candidates.filter(({ cid }) => named.has(cid))
 }
 
 function fileRecord({ name, size, partId, type }: MailFilePart): MessageFile {

@@ -1,3 +1,4 @@
+import { contentIdOf } from '../../api/content-id.ts'
 import { parseHtml, sanitizeToFragment } from '../../api/html-sanitizer.ts'
 import { withoutAccentPiles } from '../../api/message-text.ts'
 import { webAddress } from '../../api/web-address.ts'
@@ -175,8 +176,7 @@ function rewriteImage(image: HTMLImageElement, inlineImages: InlineImages, remot
 }
 
 function embeddedImage(source: string, inlineImages: InlineImages): string | null {
-  if (!/^cid:/i.test(source)) return null
-  const id = decode(source.slice('cid:'.length))?.replace(/^<|>$/g, '')
+  const id = contentIdOf(source)
   const data = id && inlineImages.get(id)
   return data && data.length < EMBEDDED_IMAGE_LIMIT && EMBEDDED_IMAGE.test(data) ? data : null
 }
