@@ -60,6 +60,13 @@ test.each([
   expect(body(given).html).toBe(expected)
 })
 
+test.each([
+  ['a button that is hidden from Outlook alone', '<a style="mso-hide:all"><b style="mso-hide:all">Go</b></a>'],
+  ['text with a size of its own', '<div style="font-size:0"><p style="font:14px Arial">Go</p></div>'],
+])('keeps %s', (_, given) => {
+  expect(body(given).parsed.body.textContent).toBe('Go')
+})
+
 test('links show where they lead, and stay inside the message when they point there', () => {
   const { parsed } = body(
     '<a href="https://example.org/a b">web</a><a href="mailto:ann@example.org?subject=Hi">mail</a><a href="#part%20two">no</a>' +

@@ -129,14 +129,23 @@ function filterStyleRule(rule: CSSStyleRule, keepColors: boolean, scale: number)
 }
 
 export function isHiddenElement(element: Element, style: CSSStyleDeclaration): boolean {
-  if (isInvisible(style) || /(?:^|;)\s*mso-hide\s*:\s*all\b/i.test(element.getAttribute('style') ?? '')) return true
+  if (isInvisible(style) || isOutlookPreview(element)) return true
   const clipped = [style.overflowX, style.overflowY].some((value) => value === 'hidden' || value === 'clip')
   if (clipped && [style.height, style.maxHeight, style.width, style.maxWidth].some(isZero)) return true
   return isZero(style.fontSize) && Boolean(element.textContent?.trim()) && !element.querySelector(RESIZED_CONTENT)
 }
 
+/**
+ * Only Outlook obeys this mark: newsletters hide their buttons from it and give it others in their place. Mere text that
+ * carries it is a preview for the list.
+ */
+function isOutlookPreview(element: Element): boolean {
+  if (!/(?:^|;)\s*mso-hide\s*:\s*all\b/i.test(element.getAttribute('style') ?? '')) return false
+  return !element.closest('a') && !element.querySelector('a, img, table')
+}
+
 /** What can be seen inside an element whose own text has no size. */
-const RESIZED_CONTENT = 'img, table, [style*="font-size" i], [class]'
+const RESIZED_CONTENT = 'img, table, [style*="font-size" i], [style*="font:" i], [class]'
 
 export function isInvisible(style: CSSStyleDeclaration): boolean {
   return style.display === 'none' || style.visibility === 'hidden' || isZero(style.opacity)
