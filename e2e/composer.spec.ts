@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { test as base, expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { signIn } from './page.ts'
+import { account, signIn } from './page.ts'
 import { startTavro, testServer } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -293,4 +293,17 @@ test('text outlives the sign-in that ended under it', async ({ page, mail, compo
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
   expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+})
+
+test('text that could not be saved outlives the sign-out of an idle device', async ({ page, composer }) => {
+  await page.clock.install()
+  await account(page).click()
+  await page.getByLabel('Sign out when idle').selectOption('After 15 minutes')
+  await page.keyboard.press('Escape')
+  await write(page, composer)
+  await composer.getByLabel('Recipient').fill('jonas@')
+  await page.clock.runFor('15:01')
+  await signIn(page, MIRA)
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
 })

@@ -169,7 +169,8 @@ export class Connections {
     const minutes = manual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)
-      forgetInTabDrafts(serverId, username)
+      // Who only went away finds the text that was not saved yet when signing in again.
+      if (manual) forgetInTabDrafts(serverId, username)
     }
     this.#set({ ...leftAll(this.#state), idleNotice: minutes ? idleNotice(minutes) : SIGNED_OUT })
     keepPendingSignOuts(this.#state.pendingSignOuts)
