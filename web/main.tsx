@@ -5,8 +5,10 @@ import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { isSecurePage } from './lib/page-address.ts'
 import { takeSectionFromUrl } from './mail/taken-section.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
+import { enablePressFocus } from './ui/press-focus.ts'
 
 enableBackdropClose()
+enablePressFocus()
 takeSectionFromUrl()
 // Nobody can sign in over an open network; there is mail to look at all the same.
 if (isSecurePage()) show()
