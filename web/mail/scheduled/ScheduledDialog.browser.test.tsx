@@ -107,3 +107,18 @@ test('a list that changed keeps what it shows', async () => {
   expect(source.scheduled.mock.lastCall).toEqual([{ status: 'pending', position: 1, queryState: 's' }])
   await expect.element(row('Subject a')).toBeVisible()
 })
+
+test('the keyboard stays on "Refresh" while the list loads', async () => {
+  const { source, getByRole, row } = await open([item('a')])
+  const refresh = getByRole('button', { name: 'Refresh' })
+  await expect.element(refresh).toBeEnabled()
+  let answer = (_: ScheduledPage) => {}
+  source.scheduled.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await refresh.click()
+  await expect.element(refresh).toBeDisabled()
+  // The browser takes the focus from a disabled button when it draws next.
+  await vi.waitUntil(() => document.activeElement === document.body)
+  answer({ items: [item('b')], queryState: 's', nextPosition: null })
+  await expect.element(row('Subject b')).toBeVisible()
+  await expect.element(refresh).toHaveFocus()
+})

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
 import type { LiveSource, ScheduledQuery } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -6,6 +6,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import './scheduled.css'
 
@@ -28,6 +29,8 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const [restored, setRestored] = useState(new Map<string, boolean>())
   /** What an action works on: an item, or the next page. */
   const [target, setTarget] = useState('')
+  const refresh = useRef<HTMLSpanElement>(null)
+  useKeptFocus(refresh, loading, () => () => null)
 
   const renew = (change: () => void) => {
     change()
@@ -77,13 +80,15 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       footer={
         <>
           <small>Times shown in {sendTime.resolvedOptions().timeZone}.</small>
-          <button
-            type="button"
-            disabled={loading || target !== ''}
-            onClick={() => renew(() => setRefreshes(refreshes + 1))}
-          >
-            Refresh
-          </button>
+          <span ref={refresh}>
+            <button
+              type="button"
+              disabled={loading || target !== ''}
+              onClick={() => renew(() => setRefreshes(refreshes + 1))}
+            >
+              Refresh
+            </button>
+          </span>
         </>
       }
     >
