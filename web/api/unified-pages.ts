@@ -66,6 +66,7 @@ export class UnifiedPages {
 
     const more = working.some(({ buffer, next }) => buffer.length > 0 || next !== null)
     const sourceErrors = errorsOf(cursor.queues)
+    for (const { account, failed } of cursor.queues) if (failed ?? account.warning) this.#accounts.miss(account)
     const total = sourceErrors.length ? null : sum(cursor.queues.map((queue) => queue.total))
     return { items, queryState: key, nextPosition: more ? cursor.position : null, total, sourceErrors }
   }

@@ -143,6 +143,21 @@ test('an account that was away comes back by itself, at the start and later', as
   expect(store.read().rows.map(({ id }) => id)).toEqual(before)
 })
 
+test('the mail of an account that failed for one request is soon back, although nothing changed', async () => {
+  const { source, work, home } = twoAccounts()
+  const { store, clock } = await openMailbox(source)
+  const before = store.read().rows
+  work.before.page = () => {
+    work.before = {}
+    throw new ApiError(503, 'CONNECTION_FAILED', 'No way.')
+  }
+  home.change((messages) => messages)
+  await clock.pass(10_000)
+  expect(store.read().sourceErrors).toMatchObject([{ name: 'Work' }])
+  await clock.pass(10_000)
+  expect(store.read()).toMatchObject({ sourceErrors: [], rows: before })
+})
+
 test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
   const { source, home, work } = twoAccounts()
   const { store, clock } = await openMailbox(source)
