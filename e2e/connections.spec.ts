@@ -153,6 +153,26 @@ test('a mailbox that could not open without a network opens when there is one', 
   await expect(page.getByRole('dialog')).toBeHidden()
 })
 
+test('a mailbox that could not open leaves the one alone that was signed in to meanwhile', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const late = Promise.withResolvers<void>()
+  let requests = 0
+  await page.route('**/api/session*', async (route) => {
+    if (++requests > 2) await late.promise
+    await route.fulfill({ status: 502, json: { code: 'UPSTREAM_UNAVAILABLE', message: 'No answer.' } })
+  })
+  await page.reload()
+  await expect(page.getByText('Your mailbox could not open.')).toBeVisible()
+  await signIn(page, 'jonas@tavro.test')
+  const answered = page.waitForResponse(/session\?refresh=1$/)
+  late.resolve()
+  await (await answered).finished()
+  await page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 100)))
+  await expect(page.getByRole('dialog')).toBeHidden()
+  await expect(account(page)).toContainText('jonas@tavro.test')
+})
+
 test('who signs in on the mail server’s own page comes back to the mailbox, which stays the one to start with', async ({
   context,
   page,

@@ -264,13 +264,18 @@ export class Connections {
     const startup = addressed === null ? this.#state.startupMailbox : null
     const wanted = addressed ?? startup?.connectionId ?? readStored(LAST_CONNECTION_KEY)
     const asked = addressed !== null || startup !== null
+    let shown: PublicSession | null = null
+    // Whoever signed in while an answer was awaited stays there.
+    const overtaken = () => signal.aborted || this.#state.active !== shown
     try {
       const { session, instead } = await firstSession(isConnectionId(wanted) ? wanted : undefined, signal)
+      if (overtaken()) return
       this.#activateSession(session, startupAccountFor(startup, session))
+      shown = this.#state.active
       this.#set(instead && asked ? { connectionError: OTHER_OPENED, dialogOpen: true } : { dialogOpen: false })
       await this.#refreshConnections(signal)
     } catch (error) {
-      if (signal.aborted) return
+      if (overtaken()) return
       const connect = addressParameter('connect') === '1'
       const { status, code } = error instanceof ApiError ? error : {}
       const nobody = status === 401 || (code === 'NOT_CONFIGURED' && !connect)
