@@ -158,6 +158,15 @@ test('the mail of an account that failed for one request is soon back, although 
   expect(store.read()).toMatchObject({ sourceErrors: [], rows: before })
 })
 
+test('a message starred in a search of all inboxes stays among what was found', async () => {
+  const { store } = await openMailbox(twoAccounts(3).source)
+  store.read().applySearch('', { mailboxId: UNIFIED_INBOX_ID })
+  await settled()
+  expect(store.read().searchLocation).toBe('All inboxes')
+  await store.read().setFlag('$flagged', true, store.read().rows[2]!.id)
+  expect(store.read().rows.map(({ star }) => star)).toEqual([false, false, true, false, false, false])
+})
+
 test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
   const { source, home, work } = twoAccounts()
   const { store, clock } = await openMailbox(source)

@@ -21,6 +21,8 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
   const [name, setName] = useState('')
   const [error, setError] = useState('')
   const fields = useRef<HTMLFormElement>(null)
+  // All inboxes are searched from their menu.
+  const unlisted = mail.mailboxes.find(({ id }) => id === form.mailboxId)
 
   const attempt = (run: () => void, otherwise: string) => {
     setError('')
@@ -36,7 +38,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
   }
   const search = (saveAs?: string) =>
     attempt(() => {
-      const criteria = searchCriteria(form, folders)
+      const criteria = searchCriteria(form, mail.mailboxes)
       if (saveAs !== undefined) mail.saveSearch(saveAs, form.words, criteria)
       apply(form.words, criteria)
     }, 'Search options could not be applied.')
@@ -123,7 +125,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
             >
               <option value="">All folders</option>
               {form.mailboxId && !folders.some(({ id }) => id === form.mailboxId) && (
-                <option value={form.mailboxId}>Unavailable folder</option>
+                <option value={form.mailboxId}>{unlisted?.name ?? 'Unavailable folder'}</option>
               )}
               {mail.folderAccounts.length > 0
                 ? mail.folderAccounts.map((account) => (

@@ -296,7 +296,7 @@ function derivedFields(core: StoreCore) {
       folderName: state.mailboxes.find(({ id }) => id === state.folder)?.name ?? 'Mail',
       searching: isSearching(state),
       searchLocation: mailboxId
-        ? (mailboxes.find(({ id }) => id === mailboxId)?.name ?? 'Unavailable folder')
+        ? (state.mailboxes.find(({ id }) => id === mailboxId)?.name ?? 'Unavailable folder')
         : 'All folders',
       viewKey: viewKey(state),
       hasMore: state.list !== null && state.list.nextPosition !== null,
