@@ -84,11 +84,10 @@ export class ShareDirectory {
   #directory(): Directory {
     const { capabilities, accountCapabilities, principalAccounts } = this.#connection.session
     const owner = accountCapabilities[this.#accountId]?.[`${PRINCIPALS}:owner`]
-    const account = object(owner)
-      ? principalAccounts.find(({ id }) => id === owner.accountIdForPrincipal)
-      : principalAccounts.length === 1
-        ? principalAccounts[0]
-        : undefined
+    const only = principalAccounts.length === 1 ? principalAccounts[0]?.id : undefined
+    // Some servers offer the one directory in every account that the user can reach.
+    const wanted = object(owner) ? owner.accountIdForPrincipal : (only ?? this.#accountId)
+    const account = principalAccounts.find(({ id }) => id === wanted)
     if (!account || !capabilities.includes(PRINCIPALS))
       throw new Failure(403, this.#code('UNAVAILABLE'), this.#words.unavailable)
     return {

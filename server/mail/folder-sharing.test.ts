@@ -1,5 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../mailserver/server.ts'
+import { mailboxRights } from '../../mailserver/store/account.ts'
+import { allRights } from '../../mailserver/store/sharing.ts'
 import type { ShareDetail } from '../../shared/sharing.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { MailboxSharing } from './folder-sharing.ts'
@@ -11,6 +13,8 @@ const [anna, ben, cleo] = ['anna', 'ben', 'cleo'].map((name) => ({
   displayName: name,
 }))
 const mail = await startMailServer({ accounts: [anna!, ben!, cleo!], rateLimits: false })
+// Whoever has access to somebody else's mail has several accounts, each with the one directory.
+mail.account(cleo!.login).mailboxAt('Club').shareWith.set(mail.account(anna!.login).id, allRights(mailboxRights))
 const service = await serviceFor(mail, anna!)
 const accountId = mail.account(anna!.login).id
 beforeEach(() => mail.faults.clear())
