@@ -115,9 +115,8 @@ function checkParent(parentId: string | null, folders: Mailbox[], moved?: Mailbo
     if (visited.has(id))
       throw new Failure(400, 'MAILBOX_CYCLE', 'A folder cannot be placed inside itself or its descendants.')
     visited.add(id)
-    const folder = byId.get(id)
-    if (!folder) throw changed()
-    id = folder.parentId ?? null
+    // Shared folders can lie in some that are not shared, and so not listed.
+    id = byId.get(id)?.parentId ?? null
   }
 }
 

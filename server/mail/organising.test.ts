@@ -1,14 +1,20 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../mailserver/faults.ts'
 import { startMailServer } from '../../mailserver/server.ts'
+import { mailboxRights } from '../../mailserver/store/account.ts'
 import type { Message } from '../../mailserver/store/messages.ts'
+import { allRights } from '../../mailserver/store/sharing.ts'
 import type { MembershipAction } from '../../shared/organising.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailActions } from './mail-actions.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+/** Shared with Anna, unlike the folder around it. */
+const plans = mail.account(ben.login).mailboxAt('Team/Plans')
+plans.shareWith.set(mail.account(anna.login).id, allRights(mailboxRights))
 const service = await serviceFor(mail, anna)
 const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
@@ -203,6 +209,13 @@ describe('folders', () => {
     ] as const)
       await expect(manage(action), JSON.stringify(action)).rejects.toMatchObject({ code })
     expect(writes('Mailbox/set')).toBe(before)
+  })
+
+  test('can be renamed where the folder around them is not shared', async () => {
+    const { id, name, parentId } = plans
+    const rename = { kind: 'update', id, name: 'Ideas', parentId, expectedName: name, expectedParentId: parentId }
+    expect(await new MailboxActions(...service).manage(mail.account(ben.login).id, rename)).toEqual({ id })
+    expect(plans).toMatchObject({ name: 'Ideas', parentId })
   })
 
   test('are renamed by one of two tabs', async () => {
