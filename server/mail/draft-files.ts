@@ -184,7 +184,7 @@ function sameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: 
   return JSON.stringify(fileInfo(file)) === JSON.stringify(known)
 }
 
-function unavailable(): Failure {
+export function unavailable(): Failure {
   return changed('An attachment is unavailable or changed. Remove it and attach it again.')
 }
 

@@ -8,7 +8,7 @@ import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
 import { guardedWrite } from '../jmap/method-call.ts'
 import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
-import { DraftFiles } from './draft-files.ts'
+import { DraftFiles, unavailable } from './draft-files.ts'
 import { type DraftInput, type DraftPlace, draftInput, draftPlace } from './draft-input.ts'
 import { draftMessage } from './draft-message.ts'
 import { draftRevisions, type Revisions } from './draft-revisions.ts'
@@ -111,6 +111,9 @@ export class DraftJmap extends DraftFiles {
     const files = await this.resolveFiles(accountId, draft.attachments, options)
     const message = draftMessage(draft, place, files)
     const answer = await this.set(accountId, { ifInState: state, create: { [NEXT]: message } })
+    const refusal = outcomeOf(answer, 'notCreated', NEXT)?.value
+    // Mail servers keep uploads for an hour or so when no message has them.
+    if (object(refusal) && refusal.type === 'blobNotFound') throw unavailable()
     const created = outcomeOf(answer, 'created', NEXT)?.value
     if (!object(created) || !text(created.id))
       throw new Failure(

@@ -249,6 +249,12 @@ describe('files of drafts', () => {
     expect(kept.bytes.toString()).toBe(event)
   })
 
+  test('have to be attached again when the mail server has thrown them away meanwhile', async () => {
+    const file = await upload('pond.png', 'image/png', PNG)
+    mail.clock.advance(2 * 60 * 60_000)
+    await expect(save(written({ attachments: [file] }))).rejects.toMatchObject({ code: 'ATTACHMENT_CHANGED' })
+  })
+
   test('have to be the own ones, and images have to be images', async () => {
     const file = await upload('pond.png', 'image/png', PNG)
     const fake = await upload('pond.png', 'image/png', bytes('<svg>'))
