@@ -46,8 +46,9 @@ const known: Record<string, Check> = {
   maxBodyValueBytes: count,
 }
 
-/** Times are in UTC, or local ones without a zone where the type has those. */
-const time: Check = (value) => typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z?$/.test(value)
+/** Times are in UTC, or local ones without a zone where the type has those. A fraction of a second is never zero. */
+const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d*[1-9]\d*)?Z?$/
+const time: Check = (value) => typeof value === 'string' && timeForm.test(value)
 
 const conditions: Record<string, Check> = {
   ...Object.fromEntries(['before', 'after', 'sentBefore', 'sentAfter'].map((name) => [name, time])),

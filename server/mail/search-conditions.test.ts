@@ -18,7 +18,7 @@ test('the form becomes conditions in a fixed order, without its empty fields', (
     { from: 'ada' },
     { inMailbox: 'a' },
     { after: '2026-01-31T23:59:59.999Z' },
-    { before: '2026-02-01T00:00:00.000Z' },
+    { before: '2026-02-01T00:00:00Z' },
     { notKeyword: '$seen' },
     { hasAttachment: true },
   ])

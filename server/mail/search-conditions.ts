@@ -25,7 +25,8 @@ export function searchConditions(raw: unknown): JsonObject[] {
     const value = fields[name]?.trim()
     if (value) conditions.push({ [name === 'mailboxId' ? 'inMailbox' : name]: value })
   }
-  for (const name of DATE_FIELDS) if (fields[name]) conditions.push({ [name]: fields[name] })
+  // JMAP has no fraction of a second that is zero (RFC 8620, section 1.4).
+  for (const name of DATE_FIELDS) if (fields[name]) conditions.push({ [name]: fields[name].replace('.000Z', 'Z') })
   for (const name of FLAG_FIELDS) if (fields[name]) conditions.push(FLAGS[name])
   return conditions
 }
