@@ -76,6 +76,7 @@ describe('requests', () => {
   })
 
   test.each([
+    [402, { status: 401, code: 'AUTH_REQUIRED' }],
     [403, { status: 401, code: 'AUTH_REQUIRED' }],
     [429, { status: 429, code: 'RATE_LIMITED' }],
     [404, { status: 502, code: 'UPSTREAM_ERROR', upstreamStatus: 404 }],

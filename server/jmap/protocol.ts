@@ -153,7 +153,9 @@ async function readAnswer(response: Response, limit: number): Promise<Buffer> {
 }
 
 function refusal(status: number): Failure {
-  if (status === 401 || status === 403) return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
+  // By 402, Stalwart asks for a second factor: an app password needs none.
+  if (status === 401 || status === 402 || status === 403)
+    return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
   if (status === 429) return new Failure(429, 'RATE_LIMITED', 'The mail server is busy. Wait before trying again.')
   const failure = new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
   failure.upstreamStatus = status
