@@ -84,6 +84,19 @@ test('mail that came before the server could tell its state is not missed', asyn
   expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
 })
 
+test('mail that the server lists only a moment after it told of a change is not missed', async () => {
+  const server = new TestServer(3)
+  const { clock, ids } = await openMailbox(server)
+  const before = server.messages
+  server.arrive(9)
+  const { messages } = server
+  server.messages = before
+  await clock.pass(10_000)
+  server.messages = messages
+  await clock.pass(10_000)
+  expect(ids()).toEqual(['m9', 'm1', 'm2', 'm3'])
+})
+
 test('the first message is selected but not opened, and stays unread', async () => {
   const server = new TestServer(3, true)
   const { clock, mail } = await openMailbox(server)

@@ -19,6 +19,7 @@ function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<strin
   const { page } = core
   const ended = new AbortController()
   let known: string | undefined
+  let last: string | undefined
   let checking = false
   let cancelNext = () => {}
 
@@ -28,13 +29,13 @@ function poll(core: StoreCore, mailState: (signal: AbortSignal) => Promise<strin
     cancelNext()
     try {
       const state = await mailState(ended.signal)
-      // A list that came before the first state may be older than that.
-      const isFirst = known === undefined && core.state.list === null
+      // Some mail servers tell of new mail a moment before their lists have it, so each change is looked at twice.
+      const isSecond = last === state
+      last = state
       // A change that the list could not take yet is one for the next check.
-      if (isFirst || known === state || (await refreshList(core, ended.signal))) known = state
+      if (known !== state) known = (await refreshList(core, ended.signal)) && isSecond ? state : undefined
     } catch {
-      // The next check asks again, and for the list too: what came since it was loaded is not known.
-      known ??= ''
+      // The next check asks again.
     }
     checking = false
     if (!ended.signal.aborted) cancelNext = page.clock.after(page.visible() ? VISIBLE_INTERVAL : HIDDEN_INTERVAL, check)
