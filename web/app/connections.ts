@@ -23,7 +23,14 @@ import {
   signedOut,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
-import { keepPendingSignOuts, type PendingSignOut, readPendingSignOuts } from './pending-sign-outs.ts'
+import {
+  dropPendingSignOut,
+  isSignInOf,
+  keepPendingSignOuts,
+  othersThan,
+  type PendingSignOut,
+  readPendingSignOuts,
+} from './pending-sign-outs.ts'
 import {
   isConnectionId,
   readStartupMailbox,
@@ -179,10 +186,11 @@ export class Connections {
 
   /** Repeats the sign-outs that the server has not confirmed. True when none is left. */
   async finishSignOuts(sessions?: PublicSession[]): Promise<boolean> {
-    const { pendingSignOuts } = this.#state
+    const own = this.#state.pendingSignOuts
+    const pendingSignOuts = sessions ? own : [...own, ...othersThan(own)]
     if (!pendingSignOuts.length) return true
     clearTimeout(this.#repeat)
-    this.#set({ connectionError: '' })
+    this.#set({ connectionError: '', pendingSignOuts })
     const live = sessions ?? (await readConnections().catch(() => null))
     if (live) await Promise.all(pendingSignOuts.map((pending) => this.#finishSignOut(pending, live)))
     const done = this.#state.pendingSignOuts.length === 0
@@ -351,7 +359,7 @@ export class Connections {
       return
     }
     this.#set({ pendingSignOuts: this.#state.pendingSignOuts.filter((one) => !isSignInOf(pending, one)) })
-    keepPendingSignOuts(this.#state.pendingSignOuts)
+    dropPendingSignOut(pending)
   }
 }
 
@@ -367,10 +375,6 @@ async function firstSession(wanted: string | undefined, signal: AbortSignal) {
     if (!wanted || !(error instanceof ApiError) || ![401, 502, 503, 504].includes(error.status)) throw error
     return { session: await readSession(undefined, signal), instead: true }
   }
-}
-
-function isSignInOf(one: PendingSignOut, other: PendingSignOut): boolean {
-  return one.connectionId === other.connectionId && one.connectionVersion === other.connectionVersion
 }
 
 /** The account that was shown last, when a mailbox has several. */

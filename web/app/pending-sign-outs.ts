@@ -10,13 +10,31 @@ export interface PendingSignOut {
 
 const KEY = 'tavro:pending-sign-outs'
 
+export function isSignInOf(one: PendingSignOut, other: PendingSignOut): boolean {
+  return one.connectionId === other.connectionId && one.connectionVersion === other.connectionVersion
+}
+
 /** They outlive the page: a reload must not bring back mail that the user signed out of. */
 export function readPendingSignOuts(): PendingSignOut[] {
   return readStoredList(KEY).filter(isPendingSignOut)
 }
 
-/** Where the browser refuses, they are still repeated while this page is open. */
+/** Beside those of other tabs, which may know other mailboxes. */
 export function keepPendingSignOuts(pending: PendingSignOut[]): void {
+  write([...pending, ...othersThan(pending)])
+}
+
+export function dropPendingSignOut(done: PendingSignOut): void {
+  write(othersThan([done]))
+}
+
+/** What only other tabs know of. One of them may have gone before the server confirmed its sign-outs. */
+export function othersThan(known: PendingSignOut[]): PendingSignOut[] {
+  return readPendingSignOuts().filter((one) => !known.some((other) => isSignInOf(one, other)))
+}
+
+/** Where the browser refuses, they are still repeated while this page is open. */
+function write(pending: PendingSignOut[]): void {
   store(KEY, pending.length ? JSON.stringify(pending) : null)
 }
 
