@@ -47,7 +47,10 @@ test('a hostile message runs nothing, asks for nothing and stays in its frame, u
 test('a sender who is always shown needs no bar, and has 8 embedded images fetched at a time', async () => {
   const inlineImages = Array.from({ length: 10 }, (_, i) => ({ cid: `image${i}`, partId: String(i) }))
   const html = `<img src="https://a.invalid/a.png">${inlineImages.map(({ cid }) => `<img src="cid:${cid}">`).join('')}`
-  const loadInlineImage = vi.fn(async (_: string, partId: string) => ({ cid: `image${partId}`, dataUrl: PIXEL }))
+  const loadInlineImage = vi.fn(async (_: string, partId: string) => {
+    await new Promise(requestAnimationFrame)
+    return { cid: `image${partId}`, dataUrl: PIXEL }
+  })
   const message = testMessage({ html, inlineImages })
   const screen = await render(withMail({ loadInlineImage }, <MessageBodyView message={message} />))
   expect(loadInlineImage).not.toHaveBeenCalled()
@@ -58,7 +61,9 @@ test('a sender who is always shown needs no bar, and has 8 embedded images fetch
   await screen.getByRole('button', { name: 'Load remaining embedded images' }).click()
   await expect.poll(() => loadInlineImage).toHaveBeenCalledTimes(10)
   await screen.getByRole('button', { name: 'Hide embedded images' }).click()
-  await expect.element(screen.getByRole('button', { name: 'Show embedded images' })).toBeVisible()
+  const show = screen.getByRole('button', { name: 'Show embedded images' })
+  await show.click()
+  await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toHaveFocus()
 })
 
 test('plain text between pictures keeps its columns', async () => {

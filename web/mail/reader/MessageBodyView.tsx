@@ -1,10 +1,11 @@
-import { type CSSProperties, type ReactNode, useMemo, useState } from 'react'
+import { type CSSProperties, type ReactNode, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { imageScopeOf } from '../image-scope.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
@@ -57,9 +58,15 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   )
   const offersRemote = useMemo(() => !plain && hasRemoteImages(html), [plain, html])
 
-  const alwaysShow = async () => {
-    // The button goes with its question, and reading goes on.
+  const displayTools = useRef<HTMLFieldSetElement>(null)
+  useKeptFocus(displayTools, embedded.loading, () => () => null)
+
+  /** For a button that goes with its question. */
+  const readOn = () => {
     if (reader.current) focusReader(reader.current)
+  }
+  const alwaysShow = async () => {
+    readOn()
     try {
       await trust.change('sender', message.email, true)
       setRemoteChoice(undefined)
@@ -70,7 +77,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   }
   const settled = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
   const tools = !plain && (
-    <fieldset className="message-display-tools" aria-label="Message display">
+    <fieldset ref={displayTools} className="message-display-tools" aria-label="Message display">
       <ColorTool original={originalColors} onChange={setOriginalColors} />
       {wide && <FitTool fit={fit} onChange={setFit} />}
       {fetchImage && message.inlineImages.length > 0 && <EmbeddedImagesTool embedded={embedded} />}
@@ -105,7 +112,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
         </Bar>
       )}
       <StatusLine error={trustError || embedded.error} />
-      {!plain && <RemainingImages embedded={embedded} />}
+      {!plain && <RemainingImages embedded={embedded} readOn={readOn} />}
       {!plain && failed.count > 0 && <FailedImagesNotice failed={failed} onRetry={() => setAttempt(attempt + 1)} />}
       <BodyNotice message={message} />
       {plain ? (
@@ -177,14 +184,19 @@ function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { emb
   )
 }
 
-function RemainingImages({ embedded: { images, missing, loading, load } }: { embedded: EmbeddedImages }) {
+function RemainingImages({ embedded, readOn }: { embedded: EmbeddedImages; readOn(): void }) {
+  const { images, missing, loading, load } = embedded
   if (!images.size || !missing) return null
+  const loadMore = () => {
+    readOn()
+    load()
+  }
   return (
     <Bar>
       <p>
         {missing} embedded {missing === 1 ? 'image' : 'images'} remaining.
       </p>
-      <button type="button" disabled={loading} onClick={load}>
+      <button type="button" disabled={loading} onClick={loadMore}>
         {loading ? 'Loading images…' : 'Load remaining embedded images'}
       </button>
     </Bar>
