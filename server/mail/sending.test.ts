@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Fault } from '../../mailserver/faults.ts'
 import { startMailServer } from '../../mailserver/server.ts'
+import { mailboxRights } from '../../mailserver/store/account.ts'
+import { allRights } from '../../mailserver/store/sharing.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../shared/drafts.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { serviceFor } from '../jmap/testing.ts'
@@ -160,6 +162,15 @@ describe('sending', () => {
     for (const [settings, code] of restrictions)
       await expect(sender(settings).send(accountId, draft)).rejects.toMatchObject({ code })
     expect(writes()).toBe(before)
+  })
+
+  test('is refused where somebody shares all mail but not the right to send it', async () => {
+    const owner = mail.account(ben.login)
+    for (const { shareWith } of owner.mailboxes.all()) shareWith.set(accountId, allRights(mailboxRights))
+    const guest = new ScheduledJmap(...(await serviceFor(mail, anna)))
+    const draftId = randomUUID()
+    const { id } = mail.deliver(ben.login, `X-Tavro-Draft-Id: ${draftId}\r\n\r\nFrogs`, 'Drafts')
+    await expect(guest.send(owner.id, { id, draftId })).rejects.toMatchObject({ code: 'SENDING_DISABLED' })
   })
 })
 

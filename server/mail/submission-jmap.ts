@@ -42,13 +42,14 @@ export class SubmissionJmap extends DraftJmap {
 
   sendingEnabled(accountId: unknown): asserts accountId is string {
     this.enabled(accountId)
-    if (this.server.sending !== true || !this.offers(accountId, SUBMISSION))
-      throw new Failure(403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.')
+    if (this.server.sending !== true || !this.offers(accountId, SUBMISSION)) throw sendingDisabled()
   }
 
   /** The answer to one submission method. */
   async submissionCall(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
     const outcome = methodOutcome(await this.#post(method, accountId, args), method, accountId, SUBMISSION_CALL)
+    // Somebody else's mail may be shared with all but its sending.
+    if (outcome.kind === 'error' && outcome.type === 'forbidden') throw sendingDisabled()
     if (outcome.kind !== 'answer') throw sendUncertain()
     return outcome.args
   }
@@ -212,6 +213,10 @@ export class SubmissionJmap extends DraftJmap {
 function overtaken(error: unknown): Failure {
   if (error instanceof Failure && OVERTAKEN.includes(error.code)) return error
   throw error
+}
+
+function sendingDisabled(): Failure {
+  return new Failure(403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.')
 }
 
 export function isDraftId(value: unknown): value is string {
