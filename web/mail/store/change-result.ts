@@ -40,13 +40,15 @@ export function applyChangeResult(
 
   const before = row ?? item
   const changed = { ...item, ...patch }
+  // By then the row may know of a move from the answer to another change.
+  const moved = [before, item].some((one) => places(one) !== places(changed))
   if (belongs(changed)) {
     const returns = !row && undone?.view === viewKey(state)
     core.set({
       opened,
       ...(returns ? withRowBack(state, changed, undone.index) : withRowChanged(state, item.id, patch)),
     })
-  } else if (state.selected === item.id && (automatic || (!belongs(before) && places(before) === places(changed)))) {
+  } else if (state.selected === item.id && (automatic || (!belongs(before) && !moved))) {
     // A star closes no message that was open although the list does not have it, as one that was just read.
     core.set({ opened, ...withRowKept(state, item.id, patch) })
   } else {

@@ -132,6 +132,25 @@ test('a message read in the list of unread mail stays until another is selected'
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
 })
 
+test('a message that is archived while it is being marked read leaves the list', async () => {
+  const server = new TestServer(3, true)
+  const { clock, mail, ids } = await openMailbox(server)
+  const marking = Promise.withResolvers<void>()
+  server.before.flag = () => marking.promise
+  mail().select('m2')
+  await clock.pass(1)
+  // The answer about the mark comes first, and knows of the move.
+  server.before.membership = async () => {
+    server.change((messages) =>
+      messages.map((one) => (one.id === 'm2' ? { ...one, mailboxIds: { archive: true } } : one)),
+    )
+    marking.resolve()
+    await settled()
+  }
+  await mail().moveToRole('archive')
+  expect([ids(), mail().selected]).toEqual([['m1', 'm3'], null])
+})
+
 test('an open message follows what happens to it elsewhere, and stays unread when somebody wants it so', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
