@@ -1,3 +1,4 @@
+import { object } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from './failure.ts'
 
@@ -9,7 +10,19 @@ export const USER_AGENT = 'TavroMail/0.2'
 const DEFAULT_LIMIT = 10_485_760
 export const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MOST_REDIRECTS = 4
+const LONGEST_PROBLEM = 32_768
+const BUSY = 'The mail server is busy. Wait before trying again.'
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
+
+/**
+ * The mail server answers only so many requests of one user at once, and other programs ask too.
+ * It has done nothing of this one (RFC 8620, section 3.6.1).
+ */
+export class Crowded extends Failure {
+  constructor() {
+    super(429, 'RATE_LIMITED', BUSY)
+  }
+}
 
 /** The one way out of the server: the platform's `fetch`, or the bridge in front of it. */
 export type Fetcher = (url: string, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
@@ -132,10 +145,22 @@ function redirectTarget(server: ServerEntry, response: Response, from: string, m
 }
 
 async function readAnswer(response: Response, limit: number): Promise<Buffer> {
-  if (!response.ok) {
-    discard(response)
-    throw refusal(response.status)
+  if (response.ok) return readBody(response, limit)
+  if (response.status === 400 && (await asksTooMuchAtOnce(response))) throw new Crowded()
+  discard(response)
+  throw refusal(response.status)
+}
+
+async function asksTooMuchAtOnce(response: Response): Promise<boolean> {
+  try {
+    const problem: unknown = JSON.parse(String(await readBody(response, LONGEST_PROBLEM)))
+    return object(problem) && problem.limit === 'maxConcurrentRequests'
+  } catch {
+    return false
   }
+}
+
+async function readBody(response: Response, limit: number): Promise<Buffer> {
   if (!response.body) throw new Failure(502, 'EMPTY_RESPONSE', 'The server returned no data.')
   const chunks: Uint8Array[] = []
   let size = 0
@@ -156,7 +181,7 @@ function refusal(status: number): Failure {
   // By 402, Stalwart asks for a second factor: an app password needs none.
   if (status === 401 || status === 402 || status === 403)
     return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
-  if (status === 429) return new Failure(429, 'RATE_LIMITED', 'The mail server is busy. Wait before trying again.')
+  if (status === 429) return new Failure(429, 'RATE_LIMITED', BUSY)
   const failure = new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
   failure.upstreamStatus = status
   return failure

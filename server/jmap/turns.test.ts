@@ -1,4 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { startMailServer } from '../../mailserver/server.ts'
+import { MAIL } from './capabilities.ts'
+import { JmapConnection } from './connection.ts'
+import { callMethod } from './method-call.ts'
+import { serviceFor } from './testing.ts'
 import { inTurn } from './turns.ts'
 
 test('twenty pieces of work on a server that takes four: never five at once, all done, also after one fails', async () => {
@@ -14,4 +19,15 @@ test('twenty pieces of work on a server that takes four: never five at once, all
   const done = await Promise.allSettled(Array.from({ length: 20 }, (_, index) => inTurn('user', 4, () => work(index))))
   expect(most).toBe(4)
   expect(done.filter((result) => result.status === 'fulfilled')).toHaveLength(19)
+})
+
+test('a request that finds the mail server busy with other programs of the user is answered a moment later', async () => {
+  const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+  const mail = await startMailServer({ accounts: [anna] })
+  onTestFinished(() => mail.close())
+  const connection = new JmapConnection(...(await serviceFor(mail, anna)))
+  mail.faults.switches.mostRequests = 0
+  setTimeout(() => mail.faults.clear(), 100)
+  const call = { method: 'Mailbox/get', accountId: mail.account(anna.login).id, using: [MAIL], callId: 'test' }
+  expect(await callMethod(connection, call)).toMatchObject({ kind: 'answer' })
 })

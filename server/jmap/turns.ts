@@ -1,7 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { whole } from '../../shared/json.ts'
 import type { JmapConnection } from './connection.ts'
+import { Crowded } from './protocol.ts'
 
 const MOST_AT_ONCE = 4
+/** Milliseconds before each further try. */
+const PAUSES = [50, 200, 500]
 
 interface Line {
   running: number
@@ -34,7 +38,20 @@ export function inServerTurn<T>(
   send: (authorization: string) => Promise<T>,
 ): Promise<T> {
   const limit = session.coreLimits.maxConcurrentRequests
-  return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, async () =>
-    send(await authorization()),
+  return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, () =>
+    afterOthers(async () => send(await authorization())),
   )
+}
+
+/** Sends again what was refused only because other programs of the user kept the mail server busy. */
+async function afterOthers<T>(send: () => Promise<T>): Promise<T> {
+  for (const pause of PAUSES) {
+    try {
+      return await send()
+    } catch (error) {
+      if (!(error instanceof Crowded)) throw error
+      await sleep(pause)
+    }
+  }
+  return send()
 }
