@@ -45,7 +45,6 @@ export function unifiedId(key: DraftScope, id: string): string {
 /** The accounts whose mail is shown together, and whose is what. */
 export class UnifiedAccounts {
   all: UnifiedAccount[]
-  readonly #misses = new Map<DraftScope, number>()
   #load?: Promise<void>
   #nextLoad?: Promise<void>
 
@@ -118,15 +117,6 @@ export class UnifiedAccounts {
     return this.all.map(({ error }) => error !== undefined)
   }
 
-  /** Notes that something of an account is missing on the page, although it may answer again at once. */
-  miss({ key }: UnifiedAccount): void {
-    this.#misses.set(key, this.misses(key) + 1)
-  }
-
-  misses(key: DraftScope): number {
-    return this.#misses.get(key) ?? 0
-  }
-
   describe(defaultKey: DraftScope): FolderAccount[] {
     return this.all.map(({ key, name, username, source, options, error, warning }) => ({
       key,
@@ -141,9 +131,7 @@ export class UnifiedAccounts {
   #begin(): Promise<void> {
     const loaded = new Map<DraftScope, UnifiedAccount>()
     const load = runWithConcurrency(this.all, async (account) => {
-      const fresh = await loadAccount(account)
-      if (fresh.error ?? fresh.warning) this.miss(account)
-      loaded.set(account.key, fresh)
+      loaded.set(account.key, await loadAccount(account))
     }).then(() => {
       if (this.#load === load) this.all = this.all.map((account) => loaded.get(account.key) ?? account)
     })

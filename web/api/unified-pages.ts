@@ -1,5 +1,6 @@
 import { messageOf } from '../lib/message-of.ts'
 import { randomId } from '../lib/random-id.ts'
+import type { DraftScope } from './draft-scope.ts'
 import { isSearch } from './is-search.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError, isListChanged } from './request.ts'
@@ -39,6 +40,10 @@ export class UnifiedPages {
   readonly #accounts: UnifiedAccounts
   readonly #pageSize: number
   #cursors = new Map<string, Cursor>()
+  /** The accounts that the last list lacked something of. */
+  readonly #lacking = new Set<DraftScope>()
+  /** Rises when an account begins to be missing. One lost request is no change of the mail, but worth another look. */
+  gaps = 0
 
   constructor(accounts: UnifiedAccounts, pageSize: number) {
     this.#accounts = accounts
@@ -66,9 +71,19 @@ export class UnifiedPages {
 
     const more = working.some(({ buffer, next }) => buffer.length > 0 || next !== null)
     const sourceErrors = errorsOf(cursor.queues)
-    for (const { account, failed } of cursor.queues) if (failed ?? account.warning) this.#accounts.miss(account)
+    this.#noteGaps(cursor.queues)
     const total = sourceErrors.length ? null : sum(cursor.queues.map((queue) => queue.total))
     return { items, queryState: key, nextPosition: more ? cursor.position : null, total, sourceErrors }
+  }
+
+  #noteGaps(queues: Queue[]): void {
+    for (const { account, failed } of queues) {
+      if ((failed ?? account.warning) === undefined) this.#lacking.delete(account.key)
+      else if (!this.#lacking.has(account.key)) {
+        this.#lacking.add(account.key)
+        this.gaps++
+      }
+    }
   }
 
   #begin(view: MailQuery): Cursor {

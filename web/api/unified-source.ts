@@ -49,13 +49,10 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     async mailState(signal) {
       const { failed } = accounts
       const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
-      // What is missing of an account that answers is asked for again, although nothing changed there.
-      const answers = states.map((state, index) =>
-        state.status === 'fulfilled' ? `${state.value}:${accounts.misses(keys[index]!)}` : 'unavailable',
-      )
+      const answers = states.map((state) => (state.status === 'fulfilled' ? state.value : 'unavailable'))
       // An account that answers again is loaded again, so that the next look finds it changed.
       if (states.some(({ status }, index) => failed[index] && status === 'fulfilled')) accounts.reload()
-      return answers.map((answer, index) => (failed[index] ? 'unavailable' : answer)).join('|')
+      return [...answers.map((answer, index) => (failed[index] ? 'unavailable' : answer)), pages.gaps].join('|')
     },
     async mailboxes(signal) {
       await accounts.reload(signal)
