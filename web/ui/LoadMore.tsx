@@ -20,8 +20,9 @@ export function LoadMore({ busy, disabled = false, count, scroller, onLoad, chil
   useEffect(() => {
     const root = scroller?.current
     if (!root || !idle || !button.current || !('IntersectionObserver' in window)) return
-    const near = ([entry]: IntersectionObserverEntry[]) => {
-      if (entry?.isIntersecting && root.scrollTop > 0) load()
+    // A busy page learns of several moments at once; the last is how it stands now.
+    const near = (moments: IntersectionObserverEntry[]) => {
+      if (moments.at(-1)?.isIntersecting && root.scrollTop > 0) load()
     }
     const observer = new IntersectionObserver(near, { root, rootMargin: '0px 0px 400px' })
     observer.observe(button.current)
