@@ -66,6 +66,8 @@ class ScrollKeeper {
   /** The place to come back to. It stays until the user moves, because the rows above it may still grow. */
   #target: ScrollMemoryRecord | undefined
   #placed = 0
+  /** In order; looked for again once the contents changed. */
+  #rows: ArrayLike<HTMLElement> | undefined
   readonly #end = new AbortController()
   readonly #sizes = new ResizeObserver(() => this.#return())
   readonly #contents = new MutationObserver(() => this.#contentsChanged())
@@ -156,7 +158,8 @@ class ScrollKeeper {
     }
     if (!this.#measurable()) return
     const edge = this.#element.getBoundingClientRect().top
-    const first = firstBelow(this.#element, edge)
+    this.#rows ??= this.#element.querySelectorAll<HTMLElement>('[data-scroll-id]')
+    const first = firstBelow(this.#rows, edge)
     this.#memory.save({
       key: this.#key,
       top: this.#element.scrollTop,
@@ -184,6 +187,7 @@ class ScrollKeeper {
   }
 
   #contentsChanged(): void {
+    this.#rows = undefined
     this.#sizes.disconnect()
     if (!this.#target) return
     const { firstElementChild, lastElementChild } = this.#element
@@ -202,14 +206,19 @@ class ScrollKeeper {
 }
 
 /** Rows lie in order, so that halving finds the one at the edge without measuring a thousand at every scroll. */
-function firstBelow(scroller: HTMLElement, edge: number): HTMLElement | undefined {
-  const rows = scroller.querySelectorAll<HTMLElement>('[data-scroll-id]')
+function firstBelow(rows: ArrayLike<HTMLElement>, edge: number): HTMLElement | undefined {
   let from = 0
   let to = rows.length
   while (from < to) {
     const middle = (from + to) >> 1
-    if (rows[middle]!.getBoundingClientRect().bottom > edge) to = middle
+    if (bottomOf(rows[middle]!) > edge) to = middle
     else from = middle + 1
   }
   return rows[from]
+}
+
+/** A row in a part that the browser leaves out is where that part is: to measure the row itself would lay it out. */
+function bottomOf(row: HTMLElement): number {
+  const shown = row.checkVisibility({ contentVisibilityAuto: true }) ? row : row.parentElement!
+  return shown.getBoundingClientRect().bottom
 }

@@ -14,8 +14,6 @@ import { type Organize, rowActions } from './row-actions.ts'
 
 interface MessageRowProps {
   message: MailMessage
-  /** Its day, where it is the first of one. */
-  day?: string
   selected: boolean
   checked: boolean
   selectable: boolean
@@ -28,7 +26,7 @@ interface MessageRowProps {
 
 /** A list can hold thousands of rows: each renders only when something of its own changes. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, day, selected, checked, selectable, search, tagsFor, onOrganize } = props
+  const { message, selected, checked, selectable, search, tagsFor, onOrganize } = props
   const read = useMailReader()
   const { id, from, subject, preview, origin } = message
   const unread = threadHasUnread(message)
@@ -50,52 +48,49 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   }
   const contextMenu = (event: MouseEvent) => openContextMenu(event, rowActions(read(), message, onOrganize))
   return (
-    <>
-      {day !== undefined && <div className={CLASS.dayLabel}>{day}</div>}
-      {/* biome-ignore lint/a11y/useSemanticElements: the list scrolls itself and holds more than rows */}
-      <div
-        role="listitem"
-        className={classes.filter(Boolean).join(' ')}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter opens the message
-        tabIndex={0}
-        data-id={id}
-        data-scroll-id={id}
-        aria-label={`${from}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
-        aria-description={unread ? 'Unread' : undefined}
-        aria-current={selected || undefined}
-        onClick={() => read().select(id)}
-        onKeyDown={keyDown}
-        onContextMenu={contextMenu}
-      >
-        {selectable && <RowCheck message={message} checked={checked} />}
-        {unread && <span className="unread-dot" />}
-        <span className="row-sender">
-          <span>{from}</span>
-          {count > 0 && (
-            <span className="thread-count" title={`${count} messages in this conversation`}>
-              {count}
-            </span>
-          )}
-        </span>
-        <span className="row-subject">
-          <HighlightedText text={subject} terms={terms} />
-        </span>
-        <span className="row-preview">
-          <HighlightedText text={preview} terms={terms} />
-        </span>
-        {search && (
-          <span className="row-folder">
-            <Icon name="folder" />
-            {read().messageFolderName(message)}
+    // biome-ignore lint/a11y/useSemanticElements: the list scrolls itself and holds more than rows
+    <div
+      role="listitem"
+      className={classes.filter(Boolean).join(' ')}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter opens the message
+      tabIndex={0}
+      data-id={id}
+      data-scroll-id={id}
+      aria-label={`${from}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
+      aria-description={unread ? 'Unread' : undefined}
+      aria-current={selected || undefined}
+      onClick={() => read().select(id)}
+      onKeyDown={keyDown}
+      onContextMenu={contextMenu}
+    >
+      {selectable && <RowCheck message={message} checked={checked} />}
+      {unread && <span className="unread-dot" />}
+      <span className="row-sender">
+        <span>{from}</span>
+        {count > 0 && (
+          <span className="thread-count" title={`${count} messages in this conversation`}>
+            {count}
           </span>
         )}
-        {origin && <span className="message-source">{origin.name}</span>}
-        <RowExtras message={message} labels={read().messageLabels(message)} />
-        <StarButton message={message} />
-        <time className="row-time">{message.time}</time>
-        {tags.length > 0 && <TagChips tags={tags} />}
-      </div>
-    </>
+      </span>
+      <span className="row-subject">
+        <HighlightedText text={subject} terms={terms} />
+      </span>
+      <span className="row-preview">
+        <HighlightedText text={preview} terms={terms} />
+      </span>
+      {search && (
+        <span className="row-folder">
+          <Icon name="folder" />
+          {read().messageFolderName(message)}
+        </span>
+      )}
+      {origin && <span className="message-source">{origin.name}</span>}
+      <RowExtras message={message} labels={read().messageLabels(message)} />
+      <StarButton message={message} />
+      <time className="row-time">{message.time}</time>
+      {tags.length > 0 && <TagChips tags={tags} />}
+    </div>
   )
 })
 

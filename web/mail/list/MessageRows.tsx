@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react'
 import type { MailMessage } from '../../api/message.ts'
+import { CLASS } from '../../ui/class-names.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
@@ -28,18 +29,22 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
     <fieldset role="none" disabled={busy}>
       {/* Chromium lays out all children of a fieldset anew when one of them changes. */}
       <div>
-        {rows.map((row, index) => (
-          <MessageRow
-            key={row.id}
-            message={row}
-            day={row.day === rows[index - 1]?.day ? undefined : row.day}
-            selected={row.id === selected}
-            checked={chosen.has(row.id)}
-            selectable={selectable}
-            search={search}
-            tagsFor={showTags ? tagsFor : undefined}
-            onOrganize={onOrganize}
-          />
+        {[...Map.groupBy(rows, ({ day }) => day)].map(([day, ofDay]) => (
+          <div key={day} className="message-day" style={{ '--rows': ofDay.length } as object}>
+            <div className={CLASS.dayLabel}>{day}</div>
+            {ofDay.map((row) => (
+              <MessageRow
+                key={row.id}
+                message={row}
+                selected={row.id === selected}
+                checked={chosen.has(row.id)}
+                selectable={selectable}
+                search={search}
+                tagsFor={showTags ? tagsFor : undefined}
+                onOrganize={onOrganize}
+              />
+            ))}
+          </div>
         ))}
       </div>
     </fieldset>
