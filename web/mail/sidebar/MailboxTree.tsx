@@ -23,7 +23,8 @@ export function MailboxTree({ folders, icon, collapsed, onCollapse, onManage }: 
   const toggle = (id: string) =>
     onCollapse(collapsed.includes(id) ? collapsed.filter((other) => other !== id) : [...collapsed, id])
 
-  return rows.map((row, index) => {
+  // In one list all keys stand side by side: a row that moves up stays the same row.
+  return rows.flatMap((row, index) => {
     const { box, depth, hasChildren } = row
     const folded = collapsed.includes(box.id)
     const begins = box.originKey !== undefined && box.originKey !== rows[index - 1]?.box.originKey
