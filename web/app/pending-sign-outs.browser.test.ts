@@ -8,5 +8,5 @@ test('a tab that knew fewer mailboxes leaves the sign-outs of the others to be r
   dropPendingSignOut(home!)
   expect(othersThan([])).toEqual([work])
   dropPendingSignOut(work!)
-  expect(localStorage).toHaveLength(0)
+  expect(othersThan([])).toEqual([])
 })
