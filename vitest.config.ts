@@ -1,7 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { draftHtml } from './server/mail/draft-html.ts'
+import { draftHtml } from './server/mail/drafts/draft-html.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
 const ignored = ['**/node_modules/**', 'web/dist/**']

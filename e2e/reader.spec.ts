@@ -1,5 +1,5 @@
 import { expect, type Page } from '@playwright/test'
-import { HOSTILE } from '../web/mail/reader/test-hostile-message.ts'
+import { HOSTILE } from '../web/safe-html/test-hostile-message.ts'
 import { signIn, test } from './page.ts'
 
 const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '

@@ -6,7 +6,7 @@ import type { AppConfig } from './config.ts'
 import type { Attempts } from './http/attempts.ts'
 import type { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
-import type { UnsubscribeTransport } from './mail/unsubscribe.ts'
+import type { UnsubscribeTransport } from './mail/reading/unsubscribe.ts'
 import type { SessionVault } from './vault/session-store.ts'
 
 /** What lives as long as the application and is shared by its requests. */

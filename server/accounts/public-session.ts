@@ -1,7 +1,7 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { customRecord } from '../bridge/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
-import { keepsPrivateDocuments } from '../mail/inbox-document.ts'
+import { keepsPrivateDocuments } from '../mail/organising/inbox-document.ts'
 import type { SignInSession } from './session-types.ts'
 
 /** What the page may know of a connection: whose it is, and which features it switches on. */

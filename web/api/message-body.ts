@@ -2,8 +2,8 @@ import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/image-bytes.ts'
 import { whole } from '../../shared/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail-body-files.ts'
-import { htmlSanitizer, parseHtml } from './html-sanitizer.ts'
-import { htmlToPlainText, withoutAccentPiles } from './message-text.ts'
+import { htmlSanitizer, parseHtml } from '../safe-html/html-sanitizer.ts'
+import { htmlToPlainText, withoutAccentPiles } from '../safe-html/message-text.ts'
 
 interface MessageBody {
   body: string[]

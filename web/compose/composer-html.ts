@@ -1,6 +1,6 @@
 import { validContentId } from '../../shared/image-bytes.ts'
 import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
-import { sanitizeToFragment } from '../api/html-sanitizer.ts'
+import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 

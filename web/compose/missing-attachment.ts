@@ -1,4 +1,4 @@
-import { sanitizeToFragment } from '../api/html-sanitizer.ts'
+import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 
 const BLOCKS = ['p', 'div', 'br', 'li', 'pre', 'h2', 'h3']

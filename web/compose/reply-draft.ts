@@ -1,10 +1,10 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import { validAddress, wildcardIdentity } from '../../shared/mail-address.ts'
-import { sanitizeToFragment } from '../api/html-sanitizer.ts'
-import { htmlText } from '../api/html-text.ts'
 import type { MailMessage } from '../api/message.ts'
-import { webAddress } from '../api/web-address.ts'
 import type { DraftIntent } from '../mail/store/record.ts'
+import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
+import { htmlText } from '../safe-html/html-text.ts'
+import { webAddress } from '../safe-html/web-address.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
 

@@ -6,7 +6,7 @@ const dialog = <Props extends object>(load: () => Promise<ComponentType<Props>>)
 
 export const BulkTagDialog = dialog(() => import('./tags/BulkTagDialog.tsx').then((part) => part.BulkTagDialog))
 export const FilePreviewDialog = dialog(() =>
-  import('./reader/preview/FilePreviewDialog.tsx').then((part) => part.FilePreviewDialog),
+  import('../preview/FilePreviewDialog.tsx').then((part) => part.FilePreviewDialog),
 )
 export const FolderDialog = dialog(() => import('./folders/FolderDialog.tsx').then((part) => part.FolderDialog))
 export const MailExportDialog = dialog(() =>

@@ -1,5 +1,5 @@
 import { richAttributeNames, richColor, richTags } from '../../../shared/rich-text.ts'
-import { sanitizeToFragment } from '../../api/html-sanitizer.ts'
+import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { keepAllowed, markupOf } from '../composer-html.ts'
 import { isLight } from './text-style.ts'
 

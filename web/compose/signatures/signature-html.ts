@@ -5,8 +5,8 @@ import {
   type SignatureImage,
   signatureImageData,
 } from '../../../shared/signature-images.ts'
-import { sanitizeToFragment } from '../../api/html-sanitizer.ts'
-import { htmlText, withoutGaps } from '../../api/html-text.ts'
+import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
+import { htmlText, withoutGaps } from '../../safe-html/html-text.ts'
 import { contentId } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, imageCid, markupOf, sanitizeComposerHtml } from '../composer-html.ts'

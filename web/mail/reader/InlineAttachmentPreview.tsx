@@ -1,14 +1,14 @@
 import { type MouseEvent, useEffect } from 'react'
 import type { MessageFile } from '../../api/message.ts'
-import { decodePreviewBlob } from '../../api/preview.ts'
+import { ImagePreview } from '../../preview/ImagePreview.tsx'
+import { decodePreviewBlob } from '../../preview/preview.ts'
+import { useObjectUrl } from '../../preview/use-object-url.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useMail } from '../use-mail.ts'
 import { attachmentFormat, attachmentPreviewFile } from './attachment-files.ts'
-import { ImagePreview } from './preview/ImagePreview.tsx'
-import { useObjectUrl } from './preview/use-object-url.ts'
 
 interface InlineAttachmentPreviewProps {
   file: MessageFile
@@ -18,7 +18,7 @@ interface InlineAttachmentPreviewProps {
 }
 
 const PdfPreviewLazy = lazyPart(
-  () => import('./preview/PdfPreview.tsx').then((part) => part.default),
+  () => import('../../preview/PdfPreview.tsx').then((part) => part.default),
   'Opening PDF...',
   { seldom: true },
 )

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { buildMessageBody } from '../../api/message-body.ts'
+import { HOSTILE } from '../../safe-html/test-hostile-message.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
-import { HOSTILE } from './test-hostile-message.ts'
 
 beforeEach(() => localStorage.clear())
 

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
+import { parseMailtoUrl } from '../../safe-html/mailto.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
-import { parseMailtoUrl } from './mailto.ts'
 
 interface Method {
   title(name: string): string

@@ -1,9 +1,9 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import type { MessageFile } from '../../api/message.ts'
-import { type PreviewFormat, previewFormatOf } from '../../api/preview.ts'
 import type { TnefFile } from '../../api/source.ts'
 import { wholeKilobytes } from '../../lib/format-bytes.ts'
-import type { PreviewFile } from './preview/FilePreviewDialog.tsx'
+import type { PreviewFile } from '../../preview/FilePreviewDialog.tsx'
+import { type PreviewFormat, previewFormatOf } from '../../preview/preview.ts'
 
 export function attachmentPreviewFile({ name, bytes, mediaType, partId }: MessageFile): PreviewFile {
   // Without a size there is nothing to check the bytes against.

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { buildMessageDocument } from '../../safe-html/message-document.ts'
 import { testMessage } from '../test-mail.ts'
-import { buildMessageDocument } from './message-document.ts'
 import { buildPrintDocument } from './print-message.ts'
 
 test('prints the document that is shown, with a header that cannot break out', () => {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
-import type { InlineImages } from './message-document.ts'
+import type { InlineImages } from '../../safe-html/message-document.ts'
 
 const BATCH = 8
 const NONE: InlineImages = new Map()

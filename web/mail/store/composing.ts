@@ -3,7 +3,7 @@ import type { MailAddress, SenderIdentity, WritingOptions } from '../../../share
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
-import type { MailtoFields } from '../reader/mailto.ts'
+import type { MailtoFields } from '../../safe-html/mailto.ts'
 import { readSampleTexts, writeSampleTexts } from '../sample/sample-texts.ts'
 import { fromButton, notify, openMessage, runExclusive } from './changes.ts'
 import type { MailState, StoreCore } from './core.ts'

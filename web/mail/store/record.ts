@@ -12,8 +12,8 @@ import type {
   MailFolder,
   SourceError,
 } from '../../api/source.ts'
+import type { MailtoFields } from '../../safe-html/mailto.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
-import type { MailtoFields } from '../reader/mailto.ts'
 import type { SavedSearch } from '../search/saved-searches.ts'
 
 /**

@@ -1,0 +1,119 @@
+import { type DeliveryOptions, defaultDelivery } from '../../../shared/delivery.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { deliveryCapabilities } from '../../jmap/submission-limits.ts'
+
+export const deliveryHeader = 'header:X-Tavro-Delivery-Options:asText'
+export const receiptHeader = 'header:Disposition-Notification-To:asAddresses'
+
+const LONGEST_HEADER = 512
+/** The events that RFC 3461 notifies of. */
+const NOTIFY = {
+  default: undefined,
+  failure: 'FAILURE',
+  'failure-delay': 'FAILURE,DELAY',
+  all: 'SUCCESS,FAILURE,DELAY',
+  never: 'NEVER',
+}
+
+export type SmtpParameters = Record<string, string | null>
+
+/** What a request asks for; the defaults when it says nothing. */
+export function deliveryOptions(input?: unknown): DeliveryOptions {
+  if (input === undefined) return { ...defaultDelivery }
+  const valid =
+    object(input) &&
+    Object.keys(input).every((name) => Object.hasOwn(defaultDelivery, name)) &&
+    text(input.notifications) &&
+    Object.hasOwn(NOTIFY, input.notifications) &&
+    typeof input.requireTls === 'boolean' &&
+    typeof input.readReceipt === 'boolean'
+  if (!valid) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
+  const { notifications, requireTls, readReceipt } = input as unknown as DeliveryOptions
+  return { notifications, requireTls, readReceipt }
+}
+
+/** What a stored draft asks for. A draft that says it in two ways that disagree is not safe to send. */
+export function storedDelivery(email: JsonObject): DeliveryOptions {
+  const options = parsedHeader(email[deliveryHeader])
+  const receipts = email[receiptHeader] ?? []
+  const sender = Array.isArray(email.from) && object(email.from[0]) ? email.from[0].email : undefined
+  const matches =
+    options &&
+    Array.isArray(receipts) &&
+    (options.readReceipt
+      ? receipts.length === 1 && object(receipts[0]) && text(receipts[0].email) && receipts[0].email === sender
+      : receipts.length === 0)
+  if (!matches)
+    throw new Failure(
+      409,
+      'UNSUPPORTED_DRAFT',
+      'The saved delivery options or receipt address changed. This message cannot be edited or sent safely.',
+    )
+  return options
+}
+
+/** The properties that keep the options on a new draft. */
+export function deliveryHeaders(options: DeliveryOptions, sender: string): JsonObject {
+  const stored = JSON.stringify(deliveryOptions(options))
+  return {
+    ...(stored !== JSON.stringify(defaultDelivery) && { [deliveryHeader]: stored }),
+    ...(options.readReceipt && { [receiptHeader]: [{ email: sender }] }),
+  }
+}
+
+/** The SMTP parameters that ask for the options; the read receipt is a header of the message instead. */
+export function deliveryEnvelope(
+  session: JmapDiscovery,
+  accountId: string,
+  { notifications, requireTls }: DeliveryOptions,
+): { mail: SmtpParameters; recipient: SmtpParameters } {
+  const notify = NOTIFY[notifications]
+  const offered = deliveryCapabilities(session, accountId)
+  if ((requireTls && !offered.requireTls) || (notify && !offered.dsn))
+    throw new Failure(
+      403,
+      'DELIVERY_OPTION_UNAVAILABLE',
+      'The server no longer supports a selected delivery option. Review the draft options before sending.',
+    )
+  return {
+    mail: { ...(requireTls && { REQUIRETLS: null }), ...(notify && { RET: 'HDRS' }) },
+    recipient: notify ? { NOTIFY: notify } : {},
+  }
+}
+
+/** Whether a submission, as the mail server reports it, asks for what the options say. */
+export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOptions, envelope: unknown): boolean {
+  const { mailFrom, rcptTo }: JsonObject = object(envelope) ? envelope : {}
+  const sender = parameters(mailFrom)
+  if (requireTls && sender.get('REQUIRETLS') !== null) return false
+  const notify = NOTIFY[notifications]
+  if (!notify) return true
+  return (
+    String(sender.get('RET')).toUpperCase() === 'HDRS' &&
+    Array.isArray(rcptTo) &&
+    rcptTo.length > 0 &&
+    rcptTo.every((recipient) => events(parameters(recipient).get('NOTIFY')) === events(notify))
+  )
+}
+
+function parsedHeader(header: unknown): DeliveryOptions | undefined {
+  if (header === undefined || header === null) return { ...defaultDelivery }
+  if (typeof header !== 'string' || header.length > LONGEST_HEADER) return undefined
+  try {
+    return deliveryOptions(JSON.parse(header))
+  } catch {
+    return undefined
+  }
+}
+
+/** SMTP reads the names of parameters without regard to case. */
+function parameters(address: unknown): Map<string, unknown> {
+  const given = object(address) && object(address.parameters) ? address.parameters : {}
+  return new Map(Object.entries(given).map(([name, value]) => [name.toUpperCase(), value]))
+}
+
+function events(notify: unknown): string {
+  return String(notify).toUpperCase().split(',').sort().join()
+}

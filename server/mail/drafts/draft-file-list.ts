@@ -1,0 +1,94 @@
+import { hash } from 'node:crypto'
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { INLINE_IMAGE_LIMIT, rasterTypes, validContentId } from '../../../shared/image-bytes.ts'
+import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { attachmentName } from '../../jmap/attachment-name.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+
+/** The header with the fingerprint of a draft's files as the mail server keeps them. */
+export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'
+/** The header with the fingerprint of what is in them. */
+export const contentManifest = 'header:X-Tavro-Attachment-Content:asText'
+
+const LONGEST_NAME = 1024
+const MOST_FILES = 20
+const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
+const DIGEST = /^[0-9a-f]{64}$/
+
+/** One file of a draft, with its members always in this order: fingerprints are made of its text. */
+export interface DraftFile {
+  blobId: string
+  size: number
+  name: string
+  type: string
+  /** Makes it an image inside the message. */
+  cid?: string
+}
+
+export interface DigestedFile extends DraftFile {
+  /** SHA-256 of its bytes. */
+  contentDigest: string
+}
+
+export function isDigest(value: unknown): value is string {
+  return typeof value === 'string' && DIGEST.test(value)
+}
+
+export function fileInfo(file: unknown): DraftFile {
+  const { blobId, size, name, type, cid }: JsonObject = object(file) ? file : {}
+  const valid =
+    isId(blobId) &&
+    whole(size, 0, ATTACHMENT_LIMIT) &&
+    typeof name === 'string' &&
+    name.length <= LONGEST_NAME &&
+    typeof type === 'string' &&
+    MEDIA_TYPE.test(type)
+  if (!valid)
+    throw new Failure(
+      400,
+      'INVALID_ATTACHMENT',
+      'An attachment is invalid or too large. Remove it and attach it again.',
+    )
+  const info = { blobId, size, name: attachmentName(name), type: type.toLowerCase() }
+  if (cid === undefined || cid === null) return info
+  if (!validContentId(cid) || !rasterTypes.has(info.type) || size > INLINE_IMAGE_LIMIT)
+    throw invalidImage('Use a PNG, JPEG, GIF or WebP image up to 1 MiB for an image inside the message.')
+  return { ...info, cid }
+}
+
+export function fileList(files: unknown = []): DraftFile[] {
+  if (!Array.isArray(files) || files.length > MOST_FILES)
+    throw new Failure(400, 'INVALID_ATTACHMENT', 'Use at most 20 attachments per draft.')
+  const list = files.map(fileInfo)
+  const cids = list.flatMap(({ cid }) => cid ?? [])
+  if (new Set(cids).size < cids.length) throw invalidImage('Each embedded image must have its own content identifier.')
+  return list
+}
+
+/** Changes when a file is added, removed, replaced or renamed. */
+export function fingerprint(files?: unknown): string {
+  const list = fileList(files)
+  // The parts of a message with images in its body may come back in another order.
+  if (list.some(({ cid }) => cid)) list.sort((a, b) => byText(JSON.stringify(a), JSON.stringify(b)))
+  return hash('sha256', JSON.stringify(list))
+}
+
+/** Changes with the contents, and stays when the mail server keeps the same contents elsewhere. */
+export function contentFingerprint(files: readonly unknown[]): string {
+  const texts = files.map((file) => {
+    const { blobId: _, ...info } = fileInfo(file)
+    const digest = object(file) ? file.contentDigest : undefined
+    if (!isDigest(digest)) throw new Failure(409, 'ATTACHMENT_CHANGED', 'An attachment could not be verified.')
+    return JSON.stringify({ ...info, digest })
+  })
+  return hash('sha256', JSON.stringify(texts.sort(byText)))
+}
+
+export function invalidImage(message: string): Failure {
+  return new Failure(400, 'INVALID_INLINE_IMAGE', message)
+}
+
+function byText(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0
+}

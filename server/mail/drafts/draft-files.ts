@@ -1,0 +1,193 @@
+import { hash, randomUUID } from 'node:crypto'
+import type { DraftAttachment, DraftUpload } from '../../../shared/drafts.ts'
+import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/image-bytes.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import type { MailFilePart, WritingOptions } from '../../../shared/mail.ts'
+import { messageFiles } from '../../../shared/mail-body-files.ts'
+import { transferTimeout } from '../../../shared/transfer-time.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { fetchJson, REQUEST_TIMEOUT } from '../../jmap/protocol.ts'
+import { inServerTurn } from '../../jmap/turns.ts'
+import { fillTemplate } from '../../jmap/url-template.ts'
+import { shownAttachments } from '../reading/message-record.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
+import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } from './draft-file-list.ts'
+
+const MOST_UPLOADS = 100
+const MOST_EVIDENCE = 200
+
+/** What is known of a file's bytes. */
+export interface FileEvidence {
+  contentDigest: string
+  /** They are an image of the declared type, small enough to stand inside a message. */
+  inlineSafe: boolean
+}
+
+/** A file that this connection has uploaded and may therefore put into its drafts. */
+interface UploadGrant extends DraftFile, FileEvidence {
+  accountId: string
+}
+
+/** What a sign-in has proven about files. It ends with the sign-in. */
+interface FileMemory {
+  draftUploads: Map<string, UploadGrant>
+  /** By account, blob, size and type: a blob's bytes never change. */
+  draftFileEvidence: Map<string, FileEvidence>
+}
+
+const memories = new WeakMap<JmapDiscovery, FileMemory>()
+
+/** The files of drafts: takes uploads, and proves that what a draft names is the user's to send. */
+export class DraftFiles extends ReadOnlyJmap {
+  /** Refuses an account in which no drafts can be written. */
+  enabled(accountId: unknown): asserts accountId is string {
+    if (this.mailAccount(accountId).readOnly || this.server.drafts !== true)
+      throw new Failure(403, 'DRAFTS_DISABLED', 'Draft saving is not enabled for this connection.')
+  }
+
+  async upload(
+    accountId: string,
+    name: unknown,
+    type: unknown,
+    bytes: Buffer<ArrayBuffer>,
+    options?: WritingOptions,
+  ): Promise<DraftUpload> {
+    this.enabled(accountId)
+    const { draftsEnabled, uploadsEnabled, limits } = options ?? (await this.writingOptions(accountId))
+    const { uploadUrl } = this.session
+    if (!draftsEnabled || !uploadsEnabled || !uploadUrl)
+      throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are not available for this connection.')
+    if (bytes.length > limits.uploadBytes)
+      throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
+    const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
+    const { draftUploads } = this.#memory()
+    if (draftUploads.size >= MOST_UPLOADS)
+      throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
+
+    const stored = await this.#store(fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.'), {
+      type: given.type,
+      bytes,
+    })
+    if (stored.accountId !== accountId || !isId(stored.blobId) || stored.size !== bytes.length)
+      throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
+    const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
+    const uploadId = randomUUID()
+    draftUploads.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
+    return { ...file, uploadId }
+  }
+
+  /** The files that a draft names, each proven to be an upload of this connection or a part of the account's mail. */
+  async resolveFiles(accountId: string, values: unknown, { limits }: WritingOptions): Promise<DigestedFile[]> {
+    const files = fileList(values)
+    if (files.reduce((sum, { size }) => sum + size, 0) > limits.attachmentsBytes)
+      throw new Failure(
+        413,
+        'ATTACHMENTS_TOO_LARGE',
+        "The attachments exceed this account's total limit. Remove a file before saving.",
+      )
+    const sources = new Map<string, MailFilePart[]>()
+    const resolved: DigestedFile[] = []
+    for (const [index, file] of files.entries()) {
+      const { uploadId, sourceId, partId } = (values as DraftAttachment[])[index]!
+      const evidence = isId(uploadId)
+        ? this.#granted(accountId, uploadId, file)
+        : await this.#found(accountId, { ...file, sourceId, partId }, sources)
+      if (file.cid && !evidence.inlineSafe)
+        throw invalidImage('The image bytes do not match a supported raster format. Attach the file normally instead.')
+      resolved.push({ ...file, contentDigest: evidence.contentDigest })
+    }
+    return resolved
+  }
+
+  /** What is in a part of a message; read from the mail server once for a sign-in. */
+  async fileEvidence(accountId: string, file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
+    const { blobId, size, type, sourceId, partId } = file
+    const { draftFileEvidence } = this.#memory()
+    const key = JSON.stringify([accountId, blobId, size, type])
+    const known = draftFileEvidence.get(key)
+    if (known) return known
+
+    const { bytes } = await this.attachment(accountId, sourceId, partId)
+    if (bytes.length !== size) throw changed('An attachment did not preserve its complete contents.')
+    const read = evidenceOf(type, bytes)
+    const [oldest] = draftFileEvidence.keys()
+    if (draftFileEvidence.size >= MOST_EVIDENCE && oldest !== undefined) draftFileEvidence.delete(oldest)
+    draftFileEvidence.set(key, read)
+    return read
+  }
+
+  async #store(url: string, { type, bytes }: { type: string; bytes: Buffer<ArrayBuffer> }): Promise<JsonObject> {
+    const timeout = transferTimeout(bytes.length, REQUEST_TIMEOUT)
+    const answer = await inServerTurn(this, (authorization) => {
+      const headers = { authorization, 'content-type': type }
+      return fetchJson(this.server, url, { method: 'POST', headers, body: bytes }, this.fetcher, { timeout })
+    })
+    return object(answer) ? answer : {}
+  }
+
+  #granted(accountId: string, uploadId: string, file: DraftFile): FileEvidence {
+    const grant = this.#memory().draftUploads.get(uploadId)
+    if (grant?.accountId !== accountId || !sameFile(file, grant)) throw unavailable()
+    return grant
+  }
+
+  async #found(
+    accountId: string,
+    file: DraftFile & { sourceId?: unknown; partId?: unknown },
+    sources: Map<string, MailFilePart[]>,
+  ): Promise<FileEvidence> {
+    const { sourceId, partId } = file
+    if (!isId(sourceId) || !isId(partId)) throw unavailable()
+    const parts = sources.get(sourceId) ?? (await this.#files(accountId, sourceId))
+    sources.set(sourceId, parts)
+    if (!parts.some((part) => part.partId === partId && sameFile(file, part))) throw unavailable()
+    return this.fileEvidence(accountId, { ...file, sourceId, partId })
+  }
+
+  /** The files of a message as it has them, and as the page lists them: an invitation without a name has one there. */
+  async #files(accountId: string, sourceId: string): Promise<MailFilePart[]> {
+    const email = (await this.email(accountId, sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
+    const files = messageFiles(email)
+    return [...files, ...shownAttachments({ ...email, attachments: files })]
+  }
+
+  #memory(): FileMemory {
+    const memory = memories.get(this.session) ?? { draftUploads: new Map(), draftFileEvidence: new Map() }
+    memories.set(this.session, memory)
+    return memory
+  }
+}
+
+/**
+ * The type under which a file arrives unchanged. Messages must not be encoded inside a message (RFC 2046, section
+ * 5.2.1), so one with other line ends would be rewritten; and a file that is several parts is none for a mail server.
+ */
+function carriedType(type: unknown, bytes: Buffer): unknown {
+  const several = /^multipart\//i.test(String(type))
+  const rewritten = /^message\/rfc822$/i.test(String(type)) && /\0|\r(?!\n)|(?<!\r)\n/.test(bytes.toString('latin1'))
+  return several || rewritten ? 'application/octet-stream' : type
+}
+
+function evidenceOf(type: string, bytes: Uint8Array): FileEvidence {
+  return {
+    contentDigest: hash('sha256', bytes),
+    inlineSafe: bytes.length <= INLINE_IMAGE_LIMIT && rasterSignature(type, bytes),
+  }
+}
+
+/** Whether a draft's file is the one that is known; how it is shown in the message may change. */
+function sameFile({ cid: _, ...file }: DraftFile, { blobId, size, name, type }: MailFilePart): boolean {
+  const known = fileInfo({ blobId, size, name: name ?? 'Attachment', type })
+  return JSON.stringify(fileInfo(file)) === JSON.stringify(known)
+}
+
+export function unavailable(): Failure {
+  return changed('An attachment is unavailable or changed. Remove it and attach it again.')
+}
+
+function changed(message: string): Failure {
+  return new Failure(409, 'ATTACHMENT_CHANGED', message)
+}

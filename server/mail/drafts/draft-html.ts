@@ -1,0 +1,99 @@
+import sanitizeHtml from 'sanitize-html'
+import { validContentId } from '../../../shared/image-bytes.ts'
+import { whole } from '../../../shared/json.ts'
+import { richAttributeNames, richAttributes, richTags } from '../../../shared/rich-text.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { type DraftFile, invalidImage } from './draft-file-list.ts'
+import { refusingDepth } from './html-depth.ts'
+
+export const richFormat = 'header:X-Tavro-Body-Format:asText'
+
+/** Most bytes of a plain or formatted body. */
+export const LARGEST_BODY = 262_144
+const LONGEST_ALT = 500
+const WIDEST_IMAGE = 1200
+const ALIASES: Record<string, string> = { b: 'strong', i: 'em' }
+/** An element of this name goes, and what is in it stays. */
+const NOT_ALLOWED = ''
+/** They go with all that is in them; of other elements that are not allowed the content stays. */
+const SWALLOWED = [
+  'script',
+  'style',
+  'textarea',
+  'option',
+  'iframe',
+  'svg',
+  'math',
+  'xmp',
+  'noembed',
+  'noscript',
+  'template',
+]
+
+/**
+ * The formatted body of a draft with nothing in it but what the editor knows and the draft's own images.
+ * Its result comes back unchanged from another pass: a stored draft is known by that.
+ */
+export function draftHtml(html: unknown, files: readonly Pick<DraftFile, 'cid'>[] = []): string | undefined {
+  const images = new Set(files.flatMap(({ cid }) => cid ?? []))
+  if (html === undefined || html === null) {
+    if (images.size > 0) throw invalidImage('Embedded images require a formatted message body.')
+    return undefined
+  }
+  const source = bounded(html)
+  const shown = new Set<string>()
+  // The first pass can leave elements where HTML does not allow them; reading them again closes what they close.
+  const clean = sanitized(sanitized(source, images, shown), images, shown)
+  if (shown.size < images.size)
+    throw invalidImage('An embedded image is no longer in the message. Remove it or attach it normally before saving.')
+  return bounded(clean)
+}
+
+/** Cleaning can make text longer, so that what comes out has to pass too. */
+function bounded(html: unknown): string {
+  if (typeof html !== 'string' || Buffer.byteLength(html) > LARGEST_BODY)
+    throw new Failure(400, 'INVALID_DRAFT', 'Keep formatted message content under 256 KiB.')
+  return html
+}
+
+function sanitized(html: string, images: Set<string>, shown: Set<string>): string {
+  return sanitizeHtml(html.replace(/\r\n?/g, '\n'), {
+    ...refusingDepth('INVALID_DRAFT'),
+    allowedTags: richTags,
+    allowedAttributes: { '*': richAttributeNames },
+    nonTextTags: SWALLOWED,
+    selfClosing: ['br', 'hr', 'img', 'col'],
+    // What the attributes hold has been judged below already, and judging a long one again takes seconds.
+    allowedSchemesAppliedToAttributes: [],
+    parseStyleAttributes: false,
+    transformTags: {
+      '*': (tagName, given) => {
+        const attribs = tagName === 'img' ? imageAttributes(given, images, shown) : richAttributes(tagName, given)
+        return { tagName: leadsNowhere(tagName, attribs) ? NOT_ALLOWED : (ALIASES[tagName] ?? tagName), attribs }
+      },
+    },
+  })
+}
+
+function leadsNowhere(tag: string, { src, href = '' }: Record<string, string>): boolean {
+  return (tag === 'img' && !src) || (tag === 'a' && !/^(https?:\/\/|mailto:)/i.test(href))
+}
+
+function imageAttributes(
+  { src = '', alt = '', width }: Record<string, string | undefined>,
+  images: Set<string>,
+  shown: Set<string>,
+): Record<string, string> {
+  if (!src.startsWith('cid:')) return {}
+  const cid = src.slice(4)
+  if (!validContentId(cid) || !images.has(cid))
+    throw invalidImage('An image is missing its attachment. Add the image again before saving.')
+  shown.add(cid)
+  const pixels = Number(width)
+  return {
+    src,
+    // The cut may fall inside a character, and half a one cannot be stored.
+    alt: alt.slice(0, LONGEST_ALT).toWellFormed(),
+    ...(whole(pixels, 1, WIDEST_IMAGE) && { width: String(pixels) }),
+  }
+}

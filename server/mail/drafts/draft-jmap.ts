@@ -1,0 +1,213 @@
+import type { DraftRecord, SavedDraft } from '../../../shared/drafts.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import type { WritingOptions } from '../../../shared/mail.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { MAIL } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { guardedWrite } from '../../jmap/method-call.ts'
+import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
+import { DraftFiles, unavailable } from './draft-files.ts'
+import { type DraftInput, type DraftPlace, draftInput, draftPlace } from './draft-input.ts'
+import { draftMessage } from './draft-message.ts'
+import { draftRevisions, type Revisions } from './draft-revisions.ts'
+import { checkReplaceable, savedAsWritten, savedBefore } from './revision-checks.ts'
+import {
+  draftChanged,
+  draftIdHeader,
+  draftParts,
+  draftRecord,
+  emailState,
+  filesChanged,
+  STORED_DRAFT,
+  type StoredDraft,
+  type StoredDraftFile,
+  storedDraft,
+  storedFiles,
+} from './stored-draft.ts'
+
+/** Names the new revision in the request that creates it. */
+const NEXT = 'next'
+const MOST_REMOVALS = 4
+
+/** How a revision is marked and where it is kept, at one state of the account's mail. */
+export interface RevisionMarks {
+  state: string
+  keywords: string[]
+  mailboxIds: string[]
+}
+
+/** Keeps drafts on the mail server. Every save writes a new revision before the earlier one goes. */
+export class DraftJmap extends DraftFiles {
+  revisions(accountId: string, draftId: string, operationId?: string): Promise<Revisions> {
+    return draftRevisions(this, accountId, draftId, operationId)
+  }
+
+  /** Reads one revision. A message that is not as it was saved is refused, and left alone. */
+  async record(accountId: string, id: unknown): Promise<{ email: StoredDraft; state: string }> {
+    if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid draft.')
+    const answer = await this.call('Email/get', accountId, { ids: [id], ...STORED_DRAFT })
+    const state = emailState(answer)
+    const email = foundObject(answer, id)
+    if (!email)
+      throw draftChanged(
+        'This draft changed or was removed in another session. Your current text is still in this tab.',
+      )
+    return { email: storedDraft(email, await this.#files(accountId, id, email)), state }
+  }
+
+  async load(accountId: unknown, id: unknown): Promise<DraftRecord> {
+    this.enabled(accountId)
+    const { email } = await this.record(accountId, id)
+    return draftRecord(email, await this.writingOptions(accountId))
+  }
+
+  /** How a revision is marked now; nothing when it is gone or belongs to another draft. */
+  async marks(accountId: string, id: string, draftId: string): Promise<RevisionMarks | undefined> {
+    const properties = ['id', 'keywords', 'mailboxIds', draftIdHeader]
+    const answer = await this.call('Email/get', accountId, { ids: [id], properties })
+    const state = emailState(answer)
+    const email = foundObject(answer, id)
+    if (email?.[draftIdHeader] !== draftId) return undefined
+    return { state, keywords: trueKeys(email.keywords), mailboxIds: trueKeys(email.mailboxIds) }
+  }
+
+  /** The one write of drafts. It is never repeated here: who lost the answer reads before writing again. */
+  async set(accountId: string, args: JsonObject): Promise<JsonObject> {
+    this.enabled(accountId)
+    const lost = () =>
+      saveUncertain('The save could not be confirmed. Retry to check the server before saving another copy.')
+    const call = { method: 'Email/set', accountId, args, using: [MAIL], callId: 'draft' }
+    const answer = guardedWrite(this, call, {
+      changed: () =>
+        draftChanged('Mail changed during the save. Your current text is still in this tab; retry to check the draft.'),
+      lost,
+      unclear: () => saveUncertain('The save could not be confirmed. Retry to check the server.'),
+    })
+    return answer.catch((error: Failure) => {
+      throw error.status === 429 ? lost() : error
+    })
+  }
+
+  /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
+  async save(accountId: unknown, input: unknown): Promise<SavedDraft> {
+    this.enabled(accountId)
+    const draft = draftInput(input)
+    const options = await this.writingOptions(accountId)
+    const place = draftPlace(draft, options)
+
+    const { ids, state } = await this.revisions(accountId, draft.draftId, draft.operationId)
+    const [earlier, ...others] = ids
+    if (others.length > 0)
+      throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
+    if (earlier !== undefined) return this.#recovered(accountId, earlier, draft, place)
+
+    if (draft.id !== undefined) {
+      const replaced = await this.record(accountId, draft.id)
+      if (replaced.state !== state) throw draftChanged('Drafts changed during the save. Retry to check again.')
+      checkReplaceable(replaced.email, draft, place)
+    }
+    const files = await this.resolveFiles(accountId, draft.attachments, options)
+    const message = draftMessage(draft, place, files)
+    const answer = await this.set(accountId, { ifInState: state, create: { [NEXT]: message } })
+    const refusal = outcomeOf(answer, 'notCreated', NEXT)?.value
+    // Mail servers keep uploads for an hour or so when no message has them.
+    if (object(refusal) && refusal.type === 'blobNotFound') throw unavailable()
+    const created = outcomeOf(answer, 'created', NEXT)?.value
+    if (!object(created) || !text(created.id))
+      throw new Failure(
+        400,
+        'DRAFT_REJECTED',
+        'The server could not save this draft. Your current text is still in this tab.',
+      )
+
+    const record = await this.#readBack(accountId, created.id, options)
+    if (!savedAsWritten(record, draft, place, files))
+      throw saveUncertain(
+        'The server did not preserve the message contents or delivery options. The earlier draft has been kept.',
+      )
+    // Only now, and in a request of its own: a request can be carried out in part.
+    const alone = draft.id === undefined || (await this.#remove(accountId, draft, answer.newState))
+    return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
+  }
+
+  /** The files of a stored draft, with their bytes compared to what was saved. */
+  async #files(accountId: string, sourceId: string, email: JsonObject): Promise<StoredDraftFile[]> {
+    const parts = draftParts(email)
+    try {
+      const files = storedFiles(email, parts)
+      const saved = email[contentManifest] ?? undefined
+      if (saved === undefined) return files
+      const digested: DigestedFile[] = []
+      for (const file of files) {
+        const { contentDigest, inlineSafe } = await this.fileEvidence(accountId, { ...file, sourceId })
+        if (file.cid && !inlineSafe) throw filesChanged()
+        digested.push({ ...file, contentDigest })
+      }
+      if (contentFingerprint(digested) !== saved) throw filesChanged()
+      return files
+    } catch (error) {
+      throw passing(error) || (error instanceof Failure && error.status === 401) ? error : filesChanged()
+    }
+  }
+
+  /** What an earlier attempt with the same operation id has saved. */
+  async #recovered(accountId: string, id: string, draft: DraftInput, place: DraftPlace): Promise<SavedDraft> {
+    const record = await this.load(accountId, id).catch((error: unknown) => {
+      if (!passing(error)) throw error
+      throw saveUncertain(
+        'The saved attachment contents could not be checked. Retry this same save when the server is available.',
+      )
+    })
+    if (!savedBefore(record, draft, place))
+      throw new Failure(
+        409,
+        'REVISION_REUSED',
+        'This save identifier belongs to different text. Reopen the saved draft before continuing.',
+      )
+    return {
+      ...record,
+      recovered: true,
+      warning: 'The saved revision was recovered. An earlier revision may still be in Drafts.',
+    }
+  }
+
+  async #readBack(accountId: string, id: string, options: WritingOptions): Promise<DraftRecord> {
+    try {
+      return draftRecord((await this.record(accountId, id)).email, options)
+    } catch {
+      throw saveUncertain('The draft was created but could not be verified. Retry to recover it.')
+    }
+  }
+
+  /**
+   * Removes the revision that a new one has replaced; false when it is still there. Two revisions cannot be sent, so
+   * mail that arrives meanwhile or a lost answer is no reason to give up: what matters is how the revision stands now.
+   */
+  async #remove(accountId: string, draft: DraftInput, newState: unknown): Promise<boolean> {
+    const id = String(draft.id)
+    let state = newState
+    for (let tries = 0; tries < MOST_REMOVALS && typeof state === 'string'; tries++) {
+      try {
+        const { destroyed } = await this.set(accountId, { ifInState: state, destroy: [id] })
+        return Array.isArray(destroyed) && destroyed.includes(id)
+      } catch {
+        const now = await this.marks(accountId, id, draft.draftId).catch(() => null)
+        if (now === undefined) return true
+        if (!now?.keywords.includes('$draft') || now.keywords.includes(SEND_PENDING)) return false
+        state = now.state
+      }
+    }
+    return false
+  }
+}
+
+/** Whether a failure says nothing of what was asked for, only that the mail server cannot answer now. */
+function passing(error: unknown): boolean {
+  return error instanceof Failure && (error.status === 429 || error.status >= 500)
+}
+
+function saveUncertain(message: string): Failure {
+  return new Failure(409, 'SAVE_UNCERTAIN', message)
+}

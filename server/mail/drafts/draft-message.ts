@@ -1,0 +1,55 @@
+import type { JsonObject } from '../../../shared/json.ts'
+import { deliveryHeaders } from './delivery-options.ts'
+import {
+  contentFingerprint,
+  contentManifest,
+  type DigestedFile,
+  type DraftFile,
+  fingerprint,
+  manifest,
+} from './draft-file-list.ts'
+import { richFormat } from './draft-html.ts'
+import type { DraftInput, DraftPlace } from './draft-input.ts'
+import { draftIdHeader, identityHeader, operationHeader } from './stored-draft.ts'
+
+const PLAIN = { partId: 'body', type: 'text/plain' }
+const RICH = { partId: 'rich', type: 'text/html' }
+
+/** The Email object that keeps a draft on the mail server. */
+export function draftMessage(draft: DraftInput, place: DraftPlace, files: DigestedFile[]): JsonObject {
+  const { html, inReplyTo, references } = draft
+  const { identity, sender, replyTo, mailboxId } = place
+  return {
+    mailboxIds: { [mailboxId]: true },
+    keywords: { $draft: true, $seen: true },
+    from: [{ name: identity.name, email: sender }],
+    subject: draft.subject,
+    ...filled({ to: draft.to, cc: draft.cc, bcc: draft.bcc, replyTo, inReplyTo, references }),
+    ...structure(draft.files, html !== undefined),
+    bodyValues: { body: { value: draft.body }, ...(html !== undefined && { rich: { value: html } }) },
+    [draftIdHeader]: draft.draftId,
+    [operationHeader]: draft.operationId,
+    [identityHeader]: identity.id,
+    [manifest]: fingerprint(files),
+    [contentManifest]: contentFingerprint(files),
+    ...(html !== undefined && { [richFormat]: draft.files.some(({ cid }) => cid) ? 'html-v2' : 'html-v1' }),
+    ...deliveryHeaders(draft.deliveryOptions, sender),
+  }
+}
+
+/** Mail must not have these headers without anything in them (RFC 5322, section 3.6.3). */
+function filled(lists: Record<string, unknown[]>): JsonObject {
+  return Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
+}
+
+/** Images inside the text need a structure of their own: left to the server, they might land among the attachments. */
+function structure(files: DraftFile[], formatted: boolean): JsonObject {
+  const images = files.filter(({ cid }) => cid).map((file) => ({ ...file, disposition: 'inline' }))
+  const attachments = files.filter(({ cid }) => !cid).map((file) => ({ ...file, disposition: 'attachment' }))
+  if (images.length === 0) return { textBody: [PLAIN], ...(formatted && { htmlBody: [RICH] }), attachments }
+  const related = { type: 'multipart/related', subParts: [RICH, ...images] }
+  const text = { type: 'multipart/alternative', subParts: [PLAIN, related] }
+  return {
+    bodyStructure: attachments.length > 0 ? { type: 'multipart/mixed', subParts: [text, ...attachments] } : text,
+  }
+}

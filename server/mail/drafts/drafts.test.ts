@@ -1,0 +1,275 @@
+import { hash, randomUUID } from 'node:crypto'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { DraftSaveInput } from '../../../shared/drafts.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { messageRecord } from '../reading/message-record.ts'
+import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
+import { DraftJmap } from './draft-jmap.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const PNG = bytes('89504e470d0a1a0a', 'hex')
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
+const options = await drafts().writingOptions(accountId)
+beforeEach(() => mail.faults.clear())
+afterAll(() => mail.close())
+
+function bytes(text: string, encoding?: BufferEncoding): Buffer<ArrayBuffer> {
+  return Buffer.from(text, encoding) as Buffer<ArrayBuffer>
+}
+
+function drafts(): DraftJmap {
+  return new DraftJmap(...service)
+}
+
+/** Lets something happen just before the requests that contain a text, as often as there are events. */
+function meanwhile(text: string, ...events: (() => void)[]): DraftJmap {
+  const [server, session, authorization] = service
+  return new DraftJmap(server, session, authorization, (url, init) => {
+    if (String(init.body).includes(text)) events.shift()?.()
+    return fetch(url, init)
+  })
+}
+
+function written(change: Partial<DraftSaveInput> = {}): DraftSaveInput {
+  return {
+    draftId: randomUUID(),
+    operationId: randomUUID(),
+    identityId: options.identities[0]!.id,
+    mailboxId: options.draftMailboxes[0]!.id,
+    subject: 'Pond',
+    body: 'Frogs',
+    to: 'ben@elsewhere.test',
+    ...change,
+  }
+}
+
+const again = (draft: DraftSaveInput, change: Partial<DraftSaveInput> = {}) => ({
+  ...draft,
+  operationId: randomUUID(),
+  ...change,
+})
+const save = (draft: DraftSaveInput) => drafts().save(accountId, draft)
+const writes = () => mail.seen.filter(({ at }) => at === 'Email/set').length
+const stored = ({ draftId }: DraftSaveInput) =>
+  mail
+    .account(anna.login)
+    .messages.inOrder()
+    .filter(({ source }) => source.includes(draftId))
+const mark = (id: string, ...keywords: string[]) => {
+  const { messages } = mail.account(anna.login)
+  const message = messages.get(id)!
+  messages.update(message, message.mailboxIds, new Set([...message.keywords, ...keywords]))
+}
+const news = () => void mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
+
+describe('fingerprints of files', () => {
+  const pdf = { blobId: 'b1', size: 3, name: 'ü "a".pdf', type: 'Application/PDF', partId: '4' }
+  const image = { blobId: 'b2', size: 8, name: 'pond.png', type: 'image/png', cid: 'pond@tavro' }
+  const digested = (file: object) => ({ ...file, contentDigest: 'a'.repeat(64) })
+
+  test('are made of one text, since drafts stored long ago must still match', () => {
+    const name = 'ü _a_.pdf'
+    const text = `{"blobId":"b1","size":3,"name":"${name}","type":"application/pdf"}`
+    expect(fingerprint([pdf])).toBe(hash('sha256', `[${text}]`))
+    const content = `{"size":3,"name":"${name}","type":"application/pdf","digest":"${'a'.repeat(64)}"}`
+    expect(contentFingerprint([digested(pdf)])).toBe(hash('sha256', JSON.stringify([content])))
+    expect([fingerprint(), contentFingerprint([])]).toEqual([hash('sha256', '[]'), hash('sha256', '[]')])
+  })
+
+  test('depend on the order only where the mail server keeps it', () => {
+    const other = { ...pdf, blobId: 'b3' }
+    expect(fingerprint([pdf, other])).not.toBe(fingerprint([other, pdf]))
+    expect(fingerprint([pdf, image])).toBe(fingerprint([image, pdf]))
+    expect(contentFingerprint([pdf, image].map(digested))).toBe(contentFingerprint([image, other].map(digested)))
+  })
+
+  test.each([
+    [{ ...image, size: 1_048_576 }, undefined],
+    [{ ...image, size: 1_048_577 }, 'INVALID_INLINE_IMAGE'],
+    [{ ...image, type: 'image/svg+xml' }, 'INVALID_INLINE_IMAGE'],
+    [{ ...image, cid: 'pond' }, 'INVALID_INLINE_IMAGE'],
+    [{ ...pdf, type: 'text/plain; charset=utf-8' }, 'INVALID_ATTACHMENT'],
+    [{ ...pdf, size: 26_214_401 }, 'INVALID_ATTACHMENT'],
+    [{ ...pdf, name: undefined }, 'INVALID_ATTACHMENT'],
+    [null, 'INVALID_ATTACHMENT'],
+  ])('%j is accepted or refused', (file, code) => {
+    if (code) expect(() => fileInfo(file)).toThrow(expect.objectContaining({ code }))
+    else expect(fileInfo(file)).toEqual(file)
+  })
+})
+
+describe('saving', () => {
+  test('replaces the revision before, and finds itself when it is repeated', async () => {
+    const first = written()
+    const { id } = await save(first)
+    const second = again(first, { id, subject: 'Lake', cc: 'a@b.test; c@d.test,', html: '<p>Frogs</p>' })
+    const saved = await save(second)
+    expect(saved).toMatchObject({ subject: 'Lake', cc: 'a@b.test, c@d.test', html: '<p>Frogs</p>' })
+    expect(stored(first).map((message) => message.id)).toEqual([saved.id])
+
+    const before = writes()
+    expect(await save(second)).toMatchObject({ id: saved.id, recovered: true })
+    for (const change of [{ subject: 'Sea' }, { body: 'Fish' }, { cc: '' }, { replyTo: 'x@y.test' }])
+      await expect(save({ ...second, ...change })).rejects.toMatchObject({ code: 'REVISION_REUSED' })
+    expect(writes()).toBe(before)
+  })
+
+  test.each<[string, Partial<DraftSaveInput>]>([
+    [
+      'line ends, zero bytes and half characters',
+      { subject: ' Caf\u0065\u0301 \ud83d', body: 'a\rb\r\nc\0\ud83d\n\n' },
+    ],
+    ['an address that some servers would cut short', { to: 'ben@mail.b\u00fccher.test' }],
+    ['as much text as there may be', { body: '\n'.repeat(262_144), html: `<p>${'\n'.repeat(262_137)}</p>` }],
+    ['nothing at all', { subject: '', body: '', to: '' }],
+  ])('keeps %s', async (_, text) => {
+    const draft = written(text)
+    const { id } = await save(draft)
+    expect(await save(draft)).toMatchObject({ id, recovered: true })
+  })
+
+  test('writes nothing that it would not read again', async () => {
+    const { draftId } = written()
+    const before = writes()
+    for (const [change, code] of [
+      [{ draftId: 'x' }, 'INVALID_DRAFT'],
+      [{ subject: 'a\nb' }, 'INVALID_DRAFT'],
+      [{ body: '\u20ac'.repeat(87_382) }, 'INVALID_DRAFT'],
+      // Cleaning makes it longer than what may be stored.
+      [{ html: `<p>${'&'.repeat(100_000)}</p>` }, 'INVALID_DRAFT'],
+      [{ to: 'Ben <ben@tavro.test>' }, 'INVALID_RECIPIENTS'],
+      [{ to: 'ben@tavro' }, 'INVALID_RECIPIENTS'],
+      [{ to: 'ben@tavro.co.' }, 'INVALID_RECIPIENTS'],
+      [{ to: "'ben@tavro.test'" }, 'INVALID_RECIPIENTS'],
+      [{ to: 'team:ben@tavro.test' }, 'INVALID_RECIPIENTS'],
+      [{ to: 'ben\0@tavro.test' }, 'INVALID_RECIPIENTS'],
+      [{ references: ['<a@b>'] }, 'INVALID_THREAD'],
+      [{ identityId: 'other' }, 'DRAFT_PERMISSION'],
+      [{ mailboxId: options.sentMailbox!.id }, 'DRAFT_PERMISSION'],
+      [{ fromEmail: 'ben@tavro.test' }, 'INVALID_SENDER'],
+    ] as const)
+      await expect(save(written({ draftId, ...change } as object)), code).rejects.toMatchObject({ code })
+    expect(writes()).toBe(before)
+  })
+
+  test('gives way to mail that arrives before it writes, and not to mail that arrives after', async () => {
+    const first = written()
+    const { id } = await save(first)
+    const second = again(first, { id })
+    await expect(meanwhile('"create"', news).save(accountId, second)).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
+    expect(stored(first)).toHaveLength(1)
+
+    const saved = await meanwhile('"destroy"', news, news, news).save(accountId, second)
+    expect(saved.warning).toBeUndefined()
+    expect(stored(first).map((message) => message.id)).toEqual([saved.id])
+  })
+
+  test('never takes away a revision that is being sent', async () => {
+    const first = written()
+    const { id } = await save(first)
+    const second = again(first, { id })
+    const saved = await meanwhile('"destroy"', () => mark(id, SEND_PENDING)).save(accountId, second)
+    expect(saved.warning).toBe('Saved. The earlier revision was kept in Drafts.')
+    expect(stored(first)).toHaveLength(2)
+    await expect(save(again(first, { id }))).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+  })
+
+  test('does not drop what a draft asked for unless it is told to', async () => {
+    const deliveryOptions = { notifications: 'all', requireTls: false, readReceipt: true } as const
+    const first = written({ deliveryOptions, replyTo: 'office@tavro.test' })
+    const { id } = await save(first)
+    const plain = again(first, { id, deliveryOptions: undefined })
+    await expect(save(plain)).rejects.toMatchObject({ code: 'INVALID_DELIVERY_OPTIONS' })
+    const silent = again(first, { id, replyTo: undefined })
+    await expect(save(silent)).rejects.toMatchObject({ code: 'INVALID_REPLY_TO' })
+    const none = { notifications: 'default', requireTls: false, readReceipt: false } as const
+    expect(await save(again(first, { id, deliveryOptions: none, replyTo: '' }))).toMatchObject({ replyTo: '' })
+  })
+})
+
+describe('stored drafts', () => {
+  test.each<[string, (source: string) => string, string]>([
+    ['of other programs', (source) => source.replace(/^X-Tavro-Draft-Id:.*\r\n/m, ''), 'UNSUPPORTED_DRAFT'],
+    ['with another attachment', (source) => source.replace('RnJvZ3M=', 'VG9hZHM='), 'UNSUPPORTED_DRAFT'],
+    ['with formatting that nobody could edit', (source) => source.replace('<p>', '<p id="x">'), 'UNSUPPORTED_DRAFT'],
+    ['from somebody else', (source) => source.replace(/^From:.*$/m, 'From: <ben@tavro.test>'), 'DRAFT_PERMISSION'],
+  ])('%s are left alone', async (_, change, code) => {
+    const file = await drafts().upload(accountId, 'list.txt', 'text/plain', bytes('Frogs'))
+    const { id } = await save(written({ html: '<p>Frogs</p>', attachments: [file] }))
+    const source = mail.account(anna.login).messages.get(id)!.source.toString('latin1')
+    const changed = mail.deliver(anna.login, Buffer.from(change(source), 'latin1'), 'Drafts')
+    expect(changed.source.toString('latin1')).not.toBe(source)
+    mark(changed.id, '$draft')
+    await expect(drafts().load(accountId, changed.id)).rejects.toMatchObject({ code })
+  })
+
+  test('that are also kept elsewhere cannot be edited', async () => {
+    const { id } = await save(written())
+    const account = mail.account(anna.login)
+    const message = account.messages.get(id)!
+    account.messages.update(message, new Set([...message.mailboxIds, account.mailboxAt('Label').id]), message.keywords)
+    await expect(drafts().load(accountId, id)).rejects.toMatchObject({ code: 'DRAFT_PERMISSION' })
+  })
+})
+
+describe('files of drafts', () => {
+  const upload = (name: string, type: string, content: Buffer<ArrayBuffer>) =>
+    drafts().upload(accountId, name, type, content)
+
+  test.each([
+    ['letter.eml', 'message/rfc822', 'From: a@b.test\n\nLine ends that a mail server would change\n'],
+    ['page.mht', 'multipart/related', 'Content-Type: multipart/related; boundary=x\r\n\r\n--x--'],
+    ['', 'text/plain', 'a\nb\r\nc\r'],
+    ['empty', 'text/plain', ''],
+  ])('%s of the type %s comes back unchanged', async (name, type, content) => {
+    const saved = await save(written({ attachments: [await upload(name, type, bytes(content))] }))
+    const [file] = saved.attachments
+    const kept = await drafts().attachment(accountId, saved.id, file!.partId!)
+    expect(kept.bytes.toString()).toBe(content)
+  })
+
+  test('can be an invitation that stands nameless in the body of another message', async () => {
+    const event = 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'
+    const parts = ['text/plain\r\n\r\nCome!', `text/calendar; method=REQUEST\r\n\r\n${event}`]
+    const body = parts.map((part) => `--x\r\nContent-Type: ${part}\r\n`).join('')
+    const invitation = mail.deliver(
+      anna.login,
+      `From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary=x\r\n\r\n${body}--x--\r\n`,
+    )
+    const [shown] = messageRecord(await drafts().message(accountId, invitation.id)).attachments!
+    const { partId, blobId, name, type, size } = shown!
+    const file = { sourceId: invitation.id, partId: partId!, blobId: blobId!, name: name!, type: type!, size: size! }
+    const saved = await save(written({ attachments: [file] }))
+    expect(saved.attachments).toMatchObject([{ name: 'Invitation.ics', type: 'text/calendar' }])
+    const kept = await drafts().attachment(accountId, saved.id, saved.attachments[0]!.partId!)
+    expect(kept.bytes.toString()).toBe(event)
+  })
+
+  test('have to be attached again when the mail server has thrown them away meanwhile', async () => {
+    const file = await upload('pond.png', 'image/png', PNG)
+    mail.clock.advance(2 * 60 * 60_000)
+    await expect(save(written({ attachments: [file] }))).rejects.toMatchObject({ code: 'ATTACHMENT_CHANGED' })
+  })
+
+  test('have to be the own ones, and images have to be images', async () => {
+    const file = await upload('pond.png', 'image/png', PNG)
+    const fake = await upload('pond.png', 'image/png', bytes('<svg>'))
+    const html = '<p><img src="cid:pond@tavro" /></p>'
+    for (const [attachment, code] of [
+      [{ ...file, uploadId: randomUUID() }, 'ATTACHMENT_CHANGED'],
+      [{ ...file, uploadId: undefined }, 'ATTACHMENT_CHANGED'],
+      [{ ...file, blobId: fake.blobId }, 'ATTACHMENT_CHANGED'],
+      [fake, 'INVALID_INLINE_IMAGE'],
+    ] as const) {
+      const draft = written({ html, attachments: [{ ...attachment, cid: 'pond@tavro' }] })
+      await expect(save(draft)).rejects.toMatchObject({ code })
+    }
+    expect(await save(written({ html, attachments: [{ ...file, cid: 'pond@tavro' }] }))).toMatchObject({
+      attachments: [{ cid: 'pond@tavro' }],
+    })
+  })
+})

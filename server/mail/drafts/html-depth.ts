@@ -1,0 +1,25 @@
+import type { Attributes, IOptions } from 'sanitize-html'
+import { Failure } from '../../jmap/failure.ts'
+
+const DEEPEST = 500
+
+/**
+ * Makes the sanitizer refuse elements that lie in one another deeper than any editor writes them.
+ * It needs time that grows with the square of the depth, and all users share this server's one thread.
+ */
+export function refusingDepth(
+  code: string,
+  onElement?: (name: string, attributes: Attributes) => void,
+): Pick<IOptions, 'onOpenTag' | 'onCloseTag'> {
+  let depth = 0
+  return {
+    onOpenTag(name, attributes) {
+      if (++depth > DEEPEST)
+        throw new Failure(400, code, 'This formatting is nested too deeply. Simplify it and try again.')
+      onElement?.(name, attributes)
+    },
+    onCloseTag() {
+      depth--
+    },
+  }
+}

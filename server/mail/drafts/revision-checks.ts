@@ -1,0 +1,79 @@
+import { isDeepStrictEqual } from 'node:util'
+import { defaultDelivery } from '../../../shared/delivery.ts'
+import type { DraftRecord } from '../../../shared/drafts.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { contentFingerprint, type DigestedFile, fingerprint } from './draft-file-list.ts'
+import { addressText, type DraftInput, type DraftPlace } from './draft-input.ts'
+import { draftChanged, type StoredDraft } from './stored-draft.ts'
+
+/** Refuses to replace a revision that is no longer what the composer started from. */
+export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { identity, mailboxId }: DraftPlace): void {
+  if (stored.keywords.includes(SEND_PENDING))
+    throw new Failure(
+      409,
+      'SEND_UNCERTAIN',
+      'This draft has a send attempt in progress. Check its status before editing.',
+    )
+  if (!draft.choosesDelivery && !isDeepStrictEqual(stored.deliveryOptions, defaultDelivery))
+    throw new Failure(
+      400,
+      'INVALID_DELIVERY_OPTIONS',
+      'This saved draft has delivery requirements. Reopen it to preserve or explicitly change those options.',
+    )
+  if (!draft.replyTo && addressText(stored.replyTo) !== addressText(identity.replyTo))
+    throw new Failure(
+      400,
+      'INVALID_REPLY_TO',
+      'This saved draft has a different Reply-To address. Reopen it to preserve or explicitly change that address.',
+    )
+  if (stored.draftId !== draft.draftId || !isDeepStrictEqual(stored.mailboxIds, [mailboxId]))
+    throw draftChanged('The saved draft no longer matches this editor. Your current text is still in this tab.')
+}
+
+/** Whether a new revision came back from the mail server as it was written. */
+export function savedAsWritten(
+  record: DraftRecord,
+  draft: DraftInput,
+  place: DraftPlace,
+  files: DigestedFile[],
+): boolean {
+  return (
+    isDeepStrictEqual(contents(record, place), written(draft, place)) &&
+    record.attachmentFingerprint === fingerprint(files) &&
+    record.attachmentContentFingerprint === contentFingerprint(files)
+  )
+}
+
+/** Whether a revision found under an operation id is what this request asks to save. */
+export function savedBefore(record: DraftRecord, draft: DraftInput, place: DraftPlace): boolean {
+  return (
+    isDeepStrictEqual(contents(record, place), written(draft, place)) &&
+    record.draftId === draft.draftId &&
+    record.mailboxId === draft.mailboxId &&
+    headerText(record.subject) === headerText(draft.subject) &&
+    isDeepStrictEqual(record.inReplyTo, draft.inReplyTo) &&
+    isDeepStrictEqual(record.references, draft.references) &&
+    record.attachmentFingerprint === fingerprint(draft.files)
+  )
+}
+
+function contents(record: DraftRecord, { identity }: DraftPlace) {
+  const { identityId, fromEmail = identity.email, body, html, deliveryOptions, to, cc, bcc, replyTo } = record
+  return { identityId, sender: fromEmail, body, html, deliveryOptions, addresses: [to, cc, bcc, replyTo].map(plain) }
+}
+
+function written({ body, html, deliveryOptions, to, cc, bcc }: DraftInput, { identity, sender, replyTo }: DraftPlace) {
+  const addresses = [to, cc, bcc, replyTo].map(addressText).map(plain)
+  return { identityId: identity.id, sender, body, html, deliveryOptions, addresses }
+}
+
+/** Addresses without what mail servers may write in another way. */
+function plain(addresses: string): string {
+  return addresses.replace(/["\\]/g, '').toLowerCase()
+}
+
+/** Mail servers answer headers in composed characters and without the blanks around them (RFC 8621, section 4.1.2). */
+function headerText(value: string): string {
+  return value.toWellFormed().normalize('NFC').replace(/\s+/g, ' ').trim()
+}

@@ -1,0 +1,253 @@
+import type { DeliveryOptions } from '../../../shared/delivery.ts'
+import type { DraftAttachment, DraftRecord } from '../../../shared/drafts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import type { MailAddress, MailFilePart, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import { identityAllows, wildcardIdentity } from '../../../shared/mail-address.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { invalidAnswer } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
+import { contentManifest, type DraftFile, fileList, fingerprint, isDigest, manifest } from './draft-file-list.ts'
+import { draftHtml, LARGEST_BODY, richFormat } from './draft-html.ts'
+import { addressText, editable, isUuid, messageIds } from './draft-input.ts'
+
+export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
+export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
+export const identityHeader = 'header:X-Tavro-Identity-Id:asText'
+
+export const STORED_DRAFT = {
+  fetchTextBodyValues: true,
+  fetchHTMLBodyValues: true,
+  // Some servers count line ends as two bytes.
+  maxBodyValueBytes: 2 * LARGEST_BODY,
+  properties: [
+    'id',
+    'mailboxIds',
+    'keywords',
+    'from',
+    'to',
+    'cc',
+    'bcc',
+    'replyTo',
+    'subject',
+    'textBody',
+    'htmlBody',
+    'bodyValues',
+    'attachments',
+    'inReplyTo',
+    'references',
+    draftIdHeader,
+    operationHeader,
+    identityHeader,
+    manifest,
+    contentManifest,
+    richFormat,
+    deliveryHeader,
+    receiptHeader,
+  ],
+}
+
+/** A file of a stored draft, and the part of the message that holds it. */
+export interface StoredDraftFile extends DraftFile {
+  partId: string
+}
+
+/** One saved revision that can be edited and sent. */
+export interface StoredDraft {
+  id: string
+  draftId: string
+  /** The sender chosen in the composer. */
+  identityId?: string
+  /** The folders that hold it. */
+  mailboxIds: string[]
+  keywords: string[]
+  from: MailAddress[]
+  to: MailAddress[]
+  cc: MailAddress[]
+  bcc: MailAddress[]
+  replyTo: MailAddress[]
+  subject: string
+  body: string
+  html?: string
+  inReplyTo: unknown
+  references: unknown
+  files: StoredDraftFile[]
+  attachmentFingerprint: string
+  attachmentContentFingerprint: string | null
+  deliveryOptions: DeliveryOptions
+}
+
+/** The parts that hold the files of a draft; a message that is no draft of ours is refused. */
+export function draftParts(email: JsonObject): MailFilePart[] {
+  const parts = partList(email.attachments)
+  const ours = trueKeys(email.keywords).includes('$draft') && isUuid(email[draftIdHeader])
+  if (!ours || (parts.length > 0 && !isDigest(email[manifest])))
+    throw unsupported('This draft cannot be edited safely in this preview.')
+  return parts
+}
+
+export function storedFiles(email: JsonObject, parts: MailFilePart[]): StoredDraftFile[] {
+  const files = fileList(parts.map((part) => ({ ...part, name: part.name ?? 'Attachment' })))
+  const images = parts.filter((_, index) => files[index]?.cid)
+  const expected =
+    email[richFormat] === 'html-v2' &&
+    isDigest(email[contentManifest]) &&
+    images.every(({ disposition }) => disposition === 'inline')
+  if (images.length > 0 && !expected) throw filesChanged()
+  return files.map((file, index) => ({ ...file, partId: String(parts[index]?.partId) }))
+}
+
+export function filesChanged(): Failure {
+  return unsupported('The saved attachments or embedded images changed. The draft has not been modified.')
+}
+
+/** Reads a stored draft whose files are known to be as they were saved. */
+export function storedDraft(email: JsonObject, files: StoredDraftFile[]): StoredDraft {
+  return {
+    id: String(email.id),
+    draftId: String(email[draftIdHeader]),
+    identityId: filled(email[identityHeader]),
+    mailboxIds: trueKeys(email.mailboxIds),
+    keywords: trueKeys(email.keywords),
+    from: addresses(email.from),
+    to: addresses(email.to),
+    cc: addresses(email.cc),
+    bcc: addresses(email.bcc),
+    replyTo: addresses(email.replyTo),
+    subject: filled(email.subject) ?? '',
+    ...bodies(email, files),
+    inReplyTo: email.inReplyTo,
+    references: email.references,
+    files,
+    attachmentFingerprint: filled(email[manifest]) ?? fingerprint(),
+    attachmentContentFingerprint: filled(email[contentManifest]) ?? null,
+    deliveryOptions: storedDelivery(email),
+  }
+}
+
+function bodies(email: JsonObject, files: StoredDraftFile[]): { body: string; html?: string } {
+  const textParts = withoutImages(email.textBody, files)
+  const htmlParts = withoutImages(email.htmlBody, files)
+  const [textPart] = textParts
+  const body = textParts.length === 1 ? completeText(email, textPart, 'text/plain') : undefined
+  if (body === undefined) throw unsupported('This draft does not have a complete supported text body.')
+
+  const format = email[richFormat] ?? undefined
+  if (format === undefined) {
+    // Servers name a lone plain text as the HTML body too.
+    const [fallback] = htmlParts
+    const isPlain =
+      htmlParts.length === 0 ||
+      (htmlParts.length === 1 && fallback?.type === 'text/plain' && fallback.partId === textPart?.partId)
+    if (!isPlain) throw unsupportedFormat()
+    return { body }
+  }
+  const html = htmlParts.length === 1 ? completeText(email, htmlParts[0], 'text/html') : undefined
+  if ((format !== 'html-v1' && format !== 'html-v2') || html === undefined) throw unsupportedFormat()
+  if (cleaned(html, files) !== html)
+    throw unsupported(
+      'This draft contains unsupported formatting or missing embedded images. The saved message has not been changed.',
+    )
+  return { body, html }
+}
+
+/** Servers may list an image that the HTML refers to as a part of the bodies too. */
+function withoutImages(parts: unknown, files: StoredDraftFile[]): MailFilePart[] {
+  const keys = ['cid', 'partId', 'blobId', 'type', 'size'] as const
+  const images = files.filter(({ cid }) => cid)
+  return partList(parts).filter((part) => !images.some((image) => keys.every((key) => part[key] === image[key])))
+}
+
+function completeText(email: JsonObject, part: MailFilePart | undefined, type: string): string | undefined {
+  const values = object(email.bodyValues) ? email.bodyValues : {}
+  const stored = part?.type === type ? values[String(part.partId)] : undefined
+  if (!object(stored) || typeof stored.value !== 'string' || stored.isTruncated === true) return undefined
+  const text = stored.value.replaceAll('\r\n', '\n')
+  return Buffer.byteLength(text) <= LARGEST_BODY ? text : undefined
+}
+
+function cleaned(html: string, files: StoredDraftFile[]): string | undefined {
+  try {
+    return draftHtml(html, files)
+  } catch {
+    return undefined
+  }
+}
+
+/** Whom a draft is from: the sender that was chosen, as long as it may use the draft's address. */
+export function draftIdentity(
+  { identities }: Pick<WritingOptions, 'identities'>,
+  { from, identityId }: Pick<StoredDraft, 'from' | 'identityId'>,
+): SenderIdentity | undefined {
+  const [author, ...others] = from
+  if (!author || others.length > 0) return undefined
+  const candidates = identities.filter((identity) => identityAllows(identity, author.email))
+  if (identityId) return candidates.find(({ id }) => id === identityId)
+  const named = candidates.filter(({ name }) => name === (author.name ?? ''))
+  return only(named) ?? only(candidates)
+}
+
+/** A stored draft as the composer opens it, when its sender and its folder allow that. */
+export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
+  const { id, draftId, mailboxIds, keywords, html } = draft
+  const identity = draftIdentity(options, draft)
+  const folder = options.draftMailboxes.find((each) => mailboxIds.includes(each.id) && editable(each))
+  if (!identity || !folder || mailboxIds.length > 1)
+    throw new Failure(403, 'DRAFT_PERMISSION', 'This draft is not in an editable Drafts folder.')
+  return {
+    id,
+    draftId,
+    identityId: identity.id,
+    ...(wildcardIdentity(identity) && { fromEmail: draft.from[0]?.email }),
+    mailboxId: folder.id,
+    to: addressText(draft.to),
+    cc: addressText(draft.cc),
+    bcc: addressText(draft.bcc),
+    replyTo: addressText(draft.replyTo),
+    subject: draft.subject,
+    body: draft.body,
+    ...(html !== undefined && { html }),
+    inReplyTo: messageIds(draft.inReplyTo),
+    references: messageIds(draft.references),
+    attachments: draft.files.map((file): DraftAttachment => ({ ...file, sourceId: id })),
+    attachmentFingerprint: draft.attachmentFingerprint,
+    attachmentContentFingerprint: draft.attachmentContentFingerprint,
+    deliveryOptions: draft.deliveryOptions,
+    submissionPending: keywords.includes(SEND_PENDING),
+    requiresNewRevision: keywords.includes(SEND_CANCELED),
+  }
+}
+
+/** The state of an account's mail at which an answer was given. */
+export function emailState({ state }: JsonObject): string {
+  if (typeof state !== 'string') throw invalidAnswer('The server did not provide a draft state.')
+  return state
+}
+
+export function draftChanged(message: string): Failure {
+  return new Failure(409, 'DRAFT_CHANGED', message)
+}
+
+function unsupported(message: string): Failure {
+  return new Failure(409, 'UNSUPPORTED_DRAFT', message)
+}
+
+function unsupportedFormat(): Failure {
+  return unsupported('This draft contains a message format that cannot be edited safely.')
+}
+
+function only<T>(items: T[]): T | undefined {
+  return items.length === 1 ? items[0] : undefined
+}
+
+function filled(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined
+}
+
+function addresses(value: unknown): MailAddress[] {
+  return Array.isArray(value) ? value.filter(object).map((address) => address as unknown as MailAddress) : []
+}
+
+function partList(value: unknown): MailFilePart[] {
+  return Array.isArray(value) ? value.filter(object) : []
+}

@@ -1,0 +1,181 @@
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { outcomeOf } from '../../jmap/answers.ts'
+import { MAIL, METADATA } from '../../jmap/capabilities.ts'
+import { JmapConnection } from '../../jmap/connection.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { callMethod, guardedWrite, type MethodCall } from '../../jmap/method-call.ts'
+import { isRevision, revisionOf } from '../../jmap/revision.ts'
+
+const VERSION = 1
+
+/** A document that is kept on the mail server for all devices of a user. */
+export interface DocumentKind<Name extends string, Content> {
+  /** Where the mail server keeps it: never changes, or what people have stored is lost to them. */
+  namespace: string
+  /** What the local API calls its content. */
+  content: Name
+  /** The fields that it is stored in. */
+  fields: string[]
+  callId: string
+  /** "TAG_CATALOG": what its error codes are made of. */
+  code: string
+  /** "tag definitions" in "Reload tag definitions before retrying." */
+  name: string
+  /** Gives the one form in which equal content is equal text, or throws a 400. */
+  canonical: (content: unknown) => Content
+  stored: (content: Content) => JsonObject
+  restored: (fields: JsonObject) => unknown
+  invalid: () => Failure
+}
+
+type Document<Name extends string, Content> = Record<Name, Content | null> & { revision: string; unchanged?: true }
+
+interface Snapshot<Content> {
+  inboxId: string
+  state: string
+  content: Content | null
+  revision: string
+}
+
+/** Whether the mail server keeps private documents with the folders of an account. */
+export function keepsPrivateDocuments(session: JmapDiscovery, accountId: unknown): boolean {
+  const account = session.accounts.find(({ id }) => id === accountId)
+  if (!account || !session.capabilities.includes(METADATA)) return false
+  const metadata = session.accountCapabilities[account.id]?.[METADATA]
+  const mailbox = object(metadata) && object(metadata.dataTypes) && metadata.dataTypes.Mailbox
+  return object(mailbox) && mailbox.supportsPrivate === true && mailbox.supportsVendorNamespaces === true
+}
+
+/** Keeps a document in the private metadata of the account's Inbox, replaced whole by each save. */
+export abstract class InboxDocument<Name extends string, Content> extends JmapConnection {
+  protected abstract readonly kind: DocumentKind<Name, Content>
+
+  async read(accountId: unknown): Promise<Document<Name, Content>> {
+    this.#supported(accountId)
+    return this.#answer(await this.#snapshot(accountId))
+  }
+
+  async save(accountId: unknown, input: unknown): Promise<Document<Name, Content>> {
+    this.#supported(accountId)
+    this.#writable(accountId)
+    const { revision, content } = this.#action(input)
+    const before = await this.#snapshot(accountId)
+    // Before the comparison of revisions, so that a repeated save finds its own result.
+    if (same(before.content, content)) return { ...this.#answer(before), unchanged: true }
+    if (before.revision !== revision) throw this.#changed()
+
+    await this.#write(accountId, before, content)
+    const after = await this.#snapshot(accountId)
+    if (after.inboxId !== before.inboxId || !same(after.content, content)) throw this.#changed()
+    return this.#answer(after)
+  }
+
+  #supported(accountId: unknown): asserts accountId is string {
+    if (!keepsPrivateDocuments(this.session, accountId))
+      throw this.#unavailable(`This account does not support synced ${this.kind.name}.`)
+  }
+
+  #writable(accountId: string): void {
+    const readOnly = this.session.accounts.find(({ id }) => id === accountId)?.readOnly
+    if (this.server.mailActions !== true || readOnly)
+      throw new Failure(403, 'ACTIONS_DISABLED', 'Changes are disabled for this connection.')
+  }
+
+  #action(input: unknown): { revision: string; content: Content | null } {
+    const { content: name, canonical, invalid } = this.kind
+    const valid = object(input) && Object.keys(input).every((field) => field === name || field === 'revision')
+    if (!valid || !isRevision(input.revision)) throw invalid()
+    // Twice, since the canonical form can be longer than what was typed, and has to pass when it is read again.
+    return { revision: input.revision, content: input[name] === null ? null : canonical(canonical(input[name])) }
+  }
+
+  async #snapshot(accountId: string): Promise<Snapshot<Content>> {
+    const { name, namespace } = this.kind
+    const { list, state } = await this.#get(accountId, {
+      properties: ['id', 'role', 'myRights', `privateMetadata/${namespace}`],
+    })
+    const inboxes = Array.isArray(list) ? list.filter((mailbox) => object(mailbox) && mailbox.role === 'inbox') : []
+    const [inbox] = inboxes as JsonObject[]
+    const readable = object(inbox?.myRights) && inbox.myRights.mayReadItems === true
+    if (!inbox || inboxes.length > 1 || !text(inbox.id) || !readable || !text(state))
+      throw this.#unavailable(`An accessible Inbox is required for synced ${name}.`)
+    if (!object(inbox.privateMetadata)) throw this.#failed(`Private ${name} were not returned by the server.`)
+    const content = this.#content(inbox.privateMetadata[namespace])
+    return { inboxId: inbox.id, state, content, revision: revisionOf([inbox.id, content]) }
+  }
+
+  #content(document: unknown): Content | null {
+    if (document === undefined || document === null) return null
+    const { name, fields, restored, canonical } = this.kind
+    const known =
+      object(document) && Object.keys(document).every((field) => field === 'version' || fields.includes(field))
+    if (!known || document.version !== VERSION)
+      throw new Failure(409, this.#code('VERSION'), `These ${name} use an unsupported format.`)
+    try {
+      return canonical(restored(document))
+    } catch {
+      throw this.#failed(`The stored ${name} are invalid.`)
+    }
+  }
+
+  async #get(accountId: string, args: JsonObject): Promise<JsonObject> {
+    const outcome = await callMethod(this, this.#call('Mailbox/get', accountId, args))
+    if (outcome.kind === 'answer') return outcome.args
+    const { name } = this.kind
+    throw this.#failed(
+      outcome.kind === 'error' ? `The server could not read or save ${name}.` : `The server returned invalid ${name}.`,
+    )
+  }
+
+  async #write(accountId: string, { inboxId, state }: Snapshot<Content>, content: Content | null): Promise<void> {
+    const { name, namespace, stored } = this.kind
+    const document = content === null ? null : { version: VERSION, ...stored(content) }
+    const answer = await guardedWrite(
+      this,
+      this.#call('Mailbox/set', accountId, {
+        ifInState: state,
+        update: { [inboxId]: { [`privateMetadata/${namespace}`]: document } },
+      }),
+      {
+        changed: () => this.#changed(),
+        lost: () =>
+          new Failure(409, this.#code('UNCERTAIN'), `Saving could not be confirmed. Reload ${name} before retrying.`),
+      },
+    )
+    if (outcomeOf(answer, 'updated', inboxId)) return
+    const refusal = outcomeOf(answer, 'notUpdated', inboxId)?.value
+    if (object(refusal) && refusal.type === 'stateMismatch') throw this.#changed()
+    throw new Failure(403, this.#code('REJECTED'), `The server rejected this change to ${name}.`)
+  }
+
+  #call(method: string, accountId: string, args: JsonObject): MethodCall {
+    return { method, accountId, args, using: [MAIL, METADATA], callId: this.kind.callId }
+  }
+
+  #answer({ content, revision }: Snapshot<Content>): Document<Name, Content> {
+    return { [this.kind.content]: content, revision } as Document<Name, Content>
+  }
+
+  #changed(): Failure {
+    const { name } = this.kind
+    const title = name.charAt(0).toUpperCase() + name.slice(1)
+    return new Failure(409, this.#code('CHANGED'), `${title} changed on another device. Reload before saving.`)
+  }
+
+  #unavailable(message: string): Failure {
+    return new Failure(403, this.#code('UNAVAILABLE'), message)
+  }
+
+  #failed(message: string): Failure {
+    return new Failure(502, this.#code('FAILED'), message)
+  }
+
+  #code(kind: string): string {
+    return `${this.kind.code}_${kind}`
+  }
+}
+
+function same(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other)
+}

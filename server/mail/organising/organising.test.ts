@@ -1,0 +1,235 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Fault } from '../../../mailserver/faults.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import { mailboxRights } from '../../../mailserver/store/account.ts'
+import type { Message } from '../../../mailserver/store/messages.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
+import type { MembershipAction } from '../../../shared/organising.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { MailboxActions } from './folder-management.ts'
+import { MailActions } from './mail-actions.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+/** Shared with Anna, unlike the folder around it. */
+const plans = mail.account(ben.login).mailboxAt('Team/Plans')
+plans.shareWith.set(mail.account(anna.login).id, allRights(mailboxRights))
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
+beforeEach(() => mail.faults.clear())
+afterAll(() => mail.close())
+
+const account = () => mail.account(anna.login)
+const folder = (path: string) => account().mailboxAt(path).id
+const writes = (method: string) => mail.seen.filter(({ at }) => at === method).length
+
+let letters = 0
+function letter(path = 'Inbox'): Message {
+  const number = ++letters
+  const source = `From: b@tavro.test\r\nSubject: Letter ${number}\r\nMessage-ID: <${number}@tavro.test>\r\n\r\nHello\r\n`
+  return mail.deliver(anna.login, source, path)
+}
+
+describe('folders and labels of a message', () => {
+  const held = (message: Message) => [...account().messages.get(message.id)!.mailboxIds].sort()
+
+  test('change as asked, and a repeated request finds its result', async () => {
+    const [inbox, home, odd] = [folder('Inbox'), folder('Home'), folder('Odd')]
+    const message = letter()
+    const { id } = message
+    const steps: [MembershipAction, string[]][] = [
+      [{ kind: 'move', id, sourceId: inbox, targetId: home, expectedMailboxIds: [inbox] }, [home]],
+      [{ kind: 'add', id, targetId: odd, expectedMailboxIds: [home] }, [home, odd]],
+      [{ kind: 'remove', id, targetId: home, expectedMailboxIds: [odd, home] }, [odd]],
+      [{ kind: 'restore', id, targetIds: [inbox, inbox], expectedMailboxIds: [odd] }, [inbox]],
+    ]
+    for (const [action, after] of steps) {
+      const mailboxIds = Object.fromEntries(after.map((mailboxId) => [mailboxId, true]))
+      expect(await new MailActions(...service).membership(accountId, action)).toMatchObject({ id, mailboxIds })
+      expect(held(message)).toEqual(after.sort())
+      expect(await new MailActions(...service).membership(accountId, action)).toMatchObject({ unchanged: true })
+    }
+  })
+
+  test('are kept when the request is not sound', async () => {
+    const [inbox, home, drafts] = [folder('Inbox'), folder('Home'), folder('Drafts')]
+    const { id } = letter()
+    const draft = letter('Drafts')
+    account().messages.update(draft, draft.mailboxIds, new Set(['$draft']))
+    const shown = { id, expectedMailboxIds: [inbox] }
+    const before = writes('Email/set')
+    for (const [action, code] of [
+      [{ ...shown, kind: 'remove', targetId: inbox }, 'LAST_MEMBERSHIP'],
+      [{ ...shown, kind: 'restore', targetIds: [] }, 'LAST_MEMBERSHIP'],
+      [{ ...shown, kind: 'add', targetId: drafts }, 'MAILBOX_PERMISSION'],
+      [{ ...shown, kind: 'add', targetId: 'gone' }, 'MAILBOX_PERMISSION'],
+      [{ ...shown, kind: 'add', targetId: home, expectedMailboxIds: [home] }, 'MESSAGE_CHANGED'],
+      [{ ...shown, kind: 'move', sourceId: home, targetId: drafts }, 'MESSAGE_CHANGED'],
+      [{ ...shown, kind: 'add', id: 'gone', targetId: home }, 'MESSAGE_CHANGED'],
+      [{ ...shown, kind: 'add', id: draft.id, targetId: home, expectedMailboxIds: [drafts] }, 'DRAFT_ACTION'],
+      [{ ...shown, kind: 'move', targetId: home }, 'INVALID_ACTION'],
+      [{ ...shown, kind: 'restore', targetIds: [''] }, 'INVALID_ACTION'],
+    ] as const)
+      await expect(new MailActions(...service).membership(accountId, action), code).rejects.toMatchObject({ code })
+    expect(writes('Email/set')).toBe(before)
+  })
+})
+
+describe('flags and tags of a message', () => {
+  const star = (id: string, value = true) => ({ id, keyword: '$flagged', value, expectedValue: !value })
+
+  test('are set and cleared; drafts can be starred', async () => {
+    const message = letter('Drafts')
+    account().messages.update(message, message.mailboxIds, new Set(['$draft']))
+    const keywords = () => [...account().messages.get(message.id)!.keywords].sort()
+    const tag = { id: message.id, keyword: 'a/b~c', value: true, expectedValue: false }
+    await new MailActions(...service).flag(accountId, star(message.id))
+    await new MailActions(...service).tag(accountId, tag)
+    expect(keywords()).toEqual(['$draft', '$flagged', 'a/b~c'])
+    expect(await new MailActions(...service).flag(accountId, star(message.id, false))).toMatchObject({
+      keywords: { $draft: true, 'a/b~c': true },
+    })
+    expect(keywords()).toEqual(['$draft', 'a/b~c'])
+  })
+
+  test.each<[string, Fault, { status: number; code: string }, boolean]>([
+    ['a lost answer', { at: 'Email/set', effect: 'apply-then-drop' }, { status: 409, code: 'ACTION_UNCERTAIN' }, true],
+    ['a lost request', { at: 'Email/set', effect: 'drop' }, { status: 409, code: 'ACTION_UNCERTAIN' }, false],
+    ['a busy server', { at: 'Email/set', effect: 'status', status: 429 }, { status: 429, code: 'RATE_LIMITED' }, false],
+    [
+      'an ended sign-in',
+      { at: 'Email/set', effect: 'status', status: 401 },
+      { status: 401, code: 'AUTH_REQUIRED' },
+      false,
+    ],
+  ])('%s is told and nothing is sent again', async (_, fault, failure, landed) => {
+    const { id } = letter()
+    const before = writes('Email/set')
+    mail.faults.add(fault)
+    await expect(new MailActions(...service).flag(accountId, star(id))).rejects.toMatchObject(failure)
+    expect(writes('Email/set')).toBe(before + 1)
+    const again = await new MailActions(...service).flag(accountId, star(id))
+    expect(again.unchanged ?? false).toBe(landed)
+  })
+
+  test('change although other mail arrives meanwhile, and give way to another client', async () => {
+    const message = letter()
+    const meanwhile = (change: () => void) => {
+      const [server, session, authorization] = service
+      return new MailActions(server, session, authorization, (url, init) => {
+        if (String(init.body).includes('Email/set')) change()
+        return fetch(url, init)
+      })
+    }
+    const arriving = [letter, letter]
+    await meanwhile(() => arriving.pop()?.()).flag(accountId, star(message.id))
+    expect([...account().messages.get(message.id)!.keywords]).toEqual(['$flagged'])
+
+    const [inbox, home, odd] = [folder('Inbox'), folder('Home'), folder('Odd')]
+    const archived = meanwhile(() => account().messages.update(message, new Set([home]), message.keywords))
+    const move = { id: message.id, kind: 'move', sourceId: inbox, targetId: odd, expectedMailboxIds: [inbox] }
+    await expect(archived.membership(accountId, move)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    expect([...account().messages.get(message.id)!.mailboxIds]).toEqual([home])
+    const unstar = star(message.id, false)
+    await expect(meanwhile(letter).flag(accountId, unstar)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    await expect(
+      new MailActions(...service).flag(accountId, { ...unstar, expectedValue: false }),
+    ).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+  })
+
+  test.each([
+    ['flag', { keyword: '$draft' }],
+    ['tag', { keyword: '$seen' }],
+    ['tag', { keyword: 'Upper' }],
+    ['tag', { keyword: 'fine', value: 1 }],
+  ] as const)('%s refuses %j', async (kind, change) => {
+    const action = { id: 'x', value: true, expectedValue: false, ...change }
+    await expect(new MailActions(...service)[kind](accountId, action)).rejects.toMatchObject({ code: 'INVALID_ACTION' })
+  })
+
+  test('stay as they are where organising is off', async () => {
+    const [server, session, ...rest] = service
+    const off = new MailActions({ ...server, mailActions: false }, session, ...rest)
+    await expect(off.flag(accountId, star('x'))).rejects.toMatchObject({ code: 'ACTIONS_DISABLED' })
+    await expect(new MailActions(...service).flag('other', star('x'))).rejects.toMatchObject({
+      code: 'INVALID_ACCOUNT',
+    })
+  })
+})
+
+describe('folders', () => {
+  const manage = (action: unknown) => new MailboxActions(...service).manage(accountId, action)
+  const named = (id: string) => account().mailboxes.get(id)
+  const shown = (path: string) => {
+    const { id, name, parentId } = account().mailboxAt(path)
+    return { id, expectedName: name, expectedParentId: parentId }
+  }
+
+  test('are made, renamed, moved and deleted, each found again by a repeated request', async () => {
+    const create = { kind: 'create', name: ' Cafe\u0301 ', parentId: null }
+    const { id } = await manage(create)
+    expect(named(id)).toMatchObject({ name: 'Caf\u00e9', parentId: null })
+    expect(await manage(create)).toEqual({ id, unchanged: true })
+
+    const parentId = folder('Places')
+    const move = { kind: 'update', ...shown('Caf\u00e9'), name: 'caf\u00e9', parentId }
+    expect(await manage(move)).toEqual({ id })
+    expect(named(id)).toMatchObject({ name: 'caf\u00e9', parentId })
+    expect(await manage(move)).toEqual({ id, unchanged: true })
+
+    const remove = { kind: 'delete', ...shown('Places/caf\u00e9') }
+    expect(await manage(remove)).toEqual({ id })
+    expect(named(id)).toBeUndefined()
+    expect(await manage(remove)).toEqual({ id, unchanged: true })
+  })
+
+  test('are kept when the request is not sound', async () => {
+    letter('Full')
+    folder('Top/Middle/Low')
+    folder('Twin')
+    const renamed = { kind: 'update', name: 'New', parentId: null }
+    const before = writes('Mailbox/set')
+    for (const [action, code] of [
+      [{ kind: 'delete', ...shown('Full') }, 'MAILBOX_NOT_EMPTY'],
+      [{ kind: 'delete', ...shown('Top') }, 'MAILBOX_NOT_EMPTY'],
+      [{ kind: 'delete', ...shown('Inbox') }, 'MAILBOX_PERMISSION'],
+      [{ ...renamed, ...shown('Top'), parentId: folder('Top') }, 'MAILBOX_CYCLE'],
+      [{ ...renamed, ...shown('Top'), parentId: folder('Top/Middle/Low') }, 'MAILBOX_CYCLE'],
+      [{ ...renamed, ...shown('Top'), parentId: 'gone' }, 'MAILBOX_PERMISSION'],
+      [{ ...renamed, ...shown('Top'), expectedName: 'Old' }, 'MAILBOX_CHANGED'],
+      [{ ...renamed, ...shown('Top'), id: 'gone' }, 'MAILBOX_CHANGED'],
+      [{ ...renamed, ...shown('Top'), name: 'TWIN' }, 'MAILBOX_EXISTS'],
+      [{ kind: 'create', name: 'twin', parentId: null }, 'MAILBOX_EXISTS'],
+      [{ kind: 'create', name: 'Inbox', parentId: null }, 'MAILBOX_EXISTS'],
+      [{ kind: 'create', name: ' ', parentId: null }, 'INVALID_MAILBOX'],
+      [{ kind: 'create', name: `${'x'.repeat(255)} `, parentId: null }, 'INVALID_MAILBOX'],
+      [{ kind: 'create', name: 'x', parentId: null, sortOrder: -1 }, 'INVALID_MAILBOX'],
+      [{ ...renamed, ...shown('Top'), sortOrder: 1 }, 'INVALID_MAILBOX'],
+    ] as const)
+      await expect(manage(action), JSON.stringify(action)).rejects.toMatchObject({ code })
+    expect(writes('Mailbox/set')).toBe(before)
+  })
+
+  test('can be renamed where the folder around them is not shared', async () => {
+    const { id, name, parentId } = plans
+    const rename = { kind: 'update', id, name: 'Ideas', parentId, expectedName: name, expectedParentId: parentId }
+    expect(await new MailboxActions(...service).manage(mail.account(ben.login).id, rename)).toEqual({ id })
+    expect(plans).toMatchObject({ name: 'Ideas', parentId })
+  })
+
+  test('are renamed by one of two tabs', async () => {
+    const both = await Promise.allSettled(
+      ['One', 'Two'].map((name) => manage({ kind: 'update', ...shown('Shared name'), name, parentId: null })),
+    )
+    const failed = both.filter((result) => result.status === 'rejected')
+    expect(failed.map(({ reason }) => reason.code)).toEqual(['MAILBOX_CHANGED'])
+  })
+
+  test('that were made although the answer was lost are found by the next try', async () => {
+    const create = { kind: 'create', name: 'Lost', parentId: null }
+    mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
+    await expect(manage(create)).rejects.toMatchObject({ code: 'MAILBOX_UNCERTAIN' })
+    expect(await manage(create)).toEqual({ id: folder('Lost'), unchanged: true })
+  })
+})

@@ -1,0 +1,75 @@
+import { line, object } from '../../../shared/json.ts'
+import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { type DocumentKind, InboxDocument } from './inbox-document.ts'
+
+const TAG_CATALOG_NAMESPACE = 'app.tavro.tags'
+const MOST_TAGS = 500
+const LONGEST_NAME = 80
+const FIELDS = ['keyword', 'name', 'color', 'hidden', 'parent']
+
+/** How the tags of an account are shown, the same on all devices of its user. */
+export class TagCatalog extends InboxDocument<'tags', TagDefinition[]> {
+  protected readonly kind: DocumentKind<'tags', TagDefinition[]> = {
+    namespace: TAG_CATALOG_NAMESPACE,
+    content: 'tags',
+    fields: ['tags'],
+    callId: 'tag-catalog',
+    code: 'TAG_CATALOG',
+    name: 'tag definitions',
+    canonical: tagCatalog,
+    stored: (tags) => ({ tags }),
+    restored: ({ tags }) => tags,
+    invalid,
+  }
+}
+
+/** Checks a list of tags and gives the form in which it is stored. */
+export function tagCatalog(input: unknown): TagDefinition[] {
+  if (!Array.isArray(input) || input.length > MOST_TAGS) throw invalid()
+  const tags = input.map(tagDefinition)
+  const parents = new Map(tags.map(({ keyword, parent }) => [keyword, parent]))
+  if (parents.size < tags.length || !tags.every(({ keyword }) => reachesTop(keyword, parents))) throw invalid()
+  return tags
+}
+
+function tagDefinition(input: unknown): TagDefinition {
+  const valid =
+    object(input) &&
+    Object.keys(input).every((field) => FIELDS.includes(field)) &&
+    validTagKeyword(input.keyword) &&
+    line(input.name, LONGEST_NAME) &&
+    input.name.trim() !== '' &&
+    typeof input.color === 'string' &&
+    /^#[0-9a-f]{6}$/i.test(input.color) &&
+    (input.hidden === undefined || typeof input.hidden === 'boolean') &&
+    (input.parent === undefined || validTagKeyword(input.parent))
+  if (!valid) throw invalid()
+  const { keyword, name, color, hidden, parent } = input as unknown as TagDefinition
+  return {
+    keyword,
+    name: name.trim().normalize(),
+    color: color.toLowerCase(),
+    ...(hidden && { hidden }),
+    ...(parent && { parent }),
+  }
+}
+
+/** Whether the way up from a tag stays inside the catalog and ends. */
+function reachesTop(keyword: string, parents: Map<string, string | undefined>): boolean {
+  const visited = new Set<string>()
+  for (let tag: string | undefined = keyword; tag !== undefined; tag = parents.get(tag)) {
+    if (visited.has(tag) || !parents.has(tag)) return false
+    visited.add(tag)
+  }
+  return true
+}
+
+function invalid(): Failure {
+  return new Failure(
+    400,
+    'INVALID_TAG_CATALOG',
+    'Choose up to 500 valid, unique tags with names, colors and a non-circular hierarchy.',
+  )
+}

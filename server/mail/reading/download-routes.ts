@@ -1,0 +1,72 @@
+import { downloadGate, downloadGateCheck, noIdleLimit } from '../../http/guards.ts'
+import { disconnectSignal } from '../../http/reply.ts'
+import { type Guard, type Route, read, type SignedInExchange } from '../../http/route.ts'
+import { sendDownload, sendFile } from '../../http/send-download.ts'
+import type { ServiceArguments } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { MailDownloads } from './mail-downloads.ts'
+import { ReadOnlyJmap, type WholeFile } from './read-only-jmap.ts'
+import { readTnef, type TnefFile } from './tnef.ts'
+
+const attachmentGate = downloadGate('DOWNLOAD_BUSY', 'Another attachment is transferring. Try again shortly.')
+
+const fileIndex: Guard = ({ query }) => {
+  if (!/^\d{1,3}$/.test(query.get('index') ?? '')) throw new Failure(400, 'INVALID_ID', 'Invalid attachment.')
+}
+
+export const downloadRoutes: Route[] = [
+  read('api/attachment', [attachmentGate, noIdleLimit], async (exchange) => {
+    await sendFile(exchange.response, 'Attachment', await attachment(exchange))
+  }),
+  read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
+    const { accountId, id } = wanted(exchange)
+    const file = await new ReadOnlyJmap(...whileConnected(exchange)).originalMessage(accountId, id)
+    await sendFile(exchange.response, 'Attachment', file)
+  }),
+  read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
+    const { accountId, id, partId } = wanted(exchange)
+    const { name, size, revision } = await new MailDownloads(...exchange.service).info(accountId, id, partId)
+    return { name, size, revision }
+  }),
+  read('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
+    const { accountId, id, partId } = wanted(exchange)
+    const revision = exchange.query.get('revision')
+    await sendDownload(exchange, 'Download', (signal, headers) =>
+      new MailDownloads(...exchange.service).openDownload(accountId, id, partId, revision, signal, headers),
+    )
+  }),
+  read('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
+    const files = await wrappedFiles(exchange)
+    return { files: files.map(({ name, mediaType, data }, index) => ({ index, name, mediaType, size: data.length })) }
+  }),
+  read('api/tnef-file', [fileIndex, attachmentGate, noIdleLimit], async (exchange) => {
+    const file = (await wrappedFiles(exchange))[Number(exchange.query.get('index'))]
+    if (!file) throw new Failure(404, 'ATTACHMENT_UNAVAILABLE', 'This file is no longer available.')
+    await sendFile(exchange.response, 'Attachment', { name: file.name, bytes: file.data })
+  }),
+]
+
+/** The message or the part of it that a request names; the services refuse what is empty. */
+function wanted({ query }: SignedInExchange) {
+  return { accountId: query.get('accountId') ?? '', id: query.get('id') ?? '', partId: query.get('partId') }
+}
+
+async function attachment(exchange: SignedInExchange): Promise<WholeFile> {
+  const { accountId, id, partId } = wanted(exchange)
+  return new ReadOnlyJmap(...whileConnected(exchange)).attachment(accountId, id, partId ?? '')
+}
+
+async function wrappedFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
+  const { bytes } = await attachment(exchange)
+  return readTnef(bytes)
+}
+
+/** A transfer that nobody waits for any more ends, so that the next can begin. */
+function whileConnected({ service, response }: SignedInExchange): ServiceArguments {
+  const [server, session, authorization, fetcher] = service
+  const gone = disconnectSignal(response)
+  const fetchUntilGone: typeof fetcher = (url, init) => {
+    return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([gone, init.signal]) : gone })
+  }
+  return [server, session, authorization, fetchUntilGone]
+}

@@ -1,0 +1,28 @@
+import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../../shared/image-bytes.ts'
+import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { bodyImageCid, bodyMediaParts, messageFiles } from '../../../shared/mail-body-files.ts'
+import { attachmentName } from '../../jmap/attachment-name.ts'
+
+export interface EmbeddedImage {
+  blobId: string
+  type: string
+  name: string
+  /** How the HTML body names it. */
+  cid: string
+}
+
+/** The image that a message shows inside its body under this part id, when it is safe and small enough to show. */
+export function embeddedImage(email: JsonObject, partId: string): EmbeddedImage | undefined {
+  const media = bodyMediaParts(email)
+  const part = messageFiles(email).find(
+    (each) => each.partId === partId && (text(each.cid) || media.some((medium) => medium.partId === partId)),
+  )
+  if (!part || !text(part.type) || !rasterTypes.has(part.type)) return undefined
+  if (!text(part.blobId) || !whole(part.size, 0, INLINE_IMAGE_LIMIT)) return undefined
+  return {
+    blobId: part.blobId,
+    type: part.type,
+    name: attachmentName(part.name || 'inline-image'),
+    cid: bodyImageCid(part),
+  }
+}

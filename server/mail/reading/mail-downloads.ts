@@ -1,0 +1,66 @@
+import { type JsonObject, whole } from '../../../shared/json.ts'
+import { isPartId } from '../../../shared/mail-body-files.ts'
+import type { OpenDownload } from '../../http/send-download.ts'
+import { openFileDownload } from '../../jmap/blob-streams.ts'
+import { downloadRange, type RangeHeaders } from '../../jmap/download-ranges.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { trustedUrl } from '../../jmap/protocol.ts'
+import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { inServerTurn } from '../../jmap/turns.ts'
+import { blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
+import { ReadOnlyJmap } from './read-only-jmap.ts'
+import { MESSAGE_FILE_PROPERTIES, messageFile, PART_FILE_PROPERTIES, partFile } from './stored-files.ts'
+
+export interface MailDownloadInfo {
+  name: string
+  size: number
+  /** Changes with the content, so that a resumed download never mixes two files. */
+  revision: string
+  url: string
+}
+
+/** Streams whole messages, and their parts, of any size. Without a part id the whole message is meant. */
+export class MailDownloads extends ReadOnlyJmap {
+  async info(accountId: string, id: string, partId: string | null): Promise<MailDownloadInfo> {
+    this.account(accountId)
+    downloadTemplate(this.session)
+    if (!isId(id) || !(partId === null || isPartId(partId)))
+      throw new Failure(400, 'INVALID_ID', 'Choose a valid message or attachment.')
+    const properties = partId === null ? MESSAGE_FILE_PROPERTIES : PART_FILE_PROPERTIES
+    return this.describe(accountId, id, partId, await this.email(accountId, id, { properties }))
+  }
+
+  /** As `info`, for a message that was read with the properties of its file. */
+  describe(accountId: string, id: string, partId: string | null, email: JsonObject | undefined): MailDownloadInfo {
+    this.account(accountId)
+    downloadTemplate(this.session)
+    if (email && email.id !== id) throw new Failure(502, 'INVALID_RESPONSE', 'The server returned a different message.')
+    const file = email && (partId === null ? messageFile(email) : partFile(email, partId))
+    if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
+    const { blobId, size, name } = file
+    if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
+    const url = blobUrl(this.session, { accountId, blobId, name, type: 'application/octet-stream' })
+    const revision = revisionOf([accountId, id, partId, blobId, size, name])
+    return { name, size, revision, url: trustedUrl(this.server, url) }
+  }
+
+  async openDownload(
+    accountId: string,
+    id: string,
+    partId: string | null,
+    revision: string | null,
+    signal?: AbortSignal,
+    headers: RangeHeaders = {},
+  ): Promise<OpenDownload> {
+    if (!isRevision(revision)) throw new Failure(400, 'INVALID_DOWNLOAD', 'Prepare this download again.')
+    const { name, size, url, revision: current } = await this.info(accountId, id, partId)
+    if (revision !== current)
+      throw new Failure(409, 'DOWNLOAD_CHANGED', 'This message or attachment changed. Prepare the download again.')
+    const range = downloadRange(headers, size, revision)
+    const download = await inServerTurn(this, (authorization) =>
+      openFileDownload(this.server, url, { authorization, size, signal, range }, this.fetcher),
+    )
+    return { ...download, name, etag: `"${revision}"` }
+  }
+}

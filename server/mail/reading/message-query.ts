@@ -1,0 +1,63 @@
+import { type JsonObject, whole } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { searchConditions } from './search-conditions.ts'
+
+export interface MessageListOptions {
+  mailboxId?: string | null
+  /** Simple search: words anywhere in the account's mail. */
+  query?: string
+  /** The advanced-search form, as JSON text or as an object. */
+  search?: unknown
+  /** A `MessageFilter`; anything else is refused. */
+  filter?: string
+  position?: number
+  /** Oldest first. */
+  reverse?: boolean
+  /** What the page before has answered. */
+  queryState?: string | null
+  excludeMailboxId?: string
+  /** One row for each conversation, where the list shows a folder. */
+  collapse?: boolean
+}
+
+export const LONGEST_LIST = 10_000_000
+
+const FILTERS: Record<string, JsonObject[]> = {
+  all: [],
+  unread: [{ notKeyword: '$seen' }],
+  starred: [{ hasKeyword: '$flagged' }],
+  attachments: [{ hasAttachment: true }],
+}
+
+/** The filter of a message list, and whether its page folds into conversations: searches never do. */
+export function messageQuery(options: MessageListOptions): { filter: JsonObject | null; grouped: boolean } {
+  const { mailboxId, query = '', search, filter = 'all', position = 0, excludeMailboxId, collapse = false } = options
+  if (!whole(position, 0, LONGEST_LIST) || query.length > 500 || !Object.hasOwn(FILTERS, filter))
+    throw invalidQuery('Invalid message query.')
+  if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
+
+  const words = query.trim()
+  const conditions = advancedSearch(search)
+  const folder = !words && conditions.length === 0 && mailboxId ? mailboxId : undefined
+  if (words) conditions.push({ text: words })
+  if (folder) conditions.push({ inMailbox: folder })
+  if (excludeMailboxId) conditions.push({ operator: 'NOT', conditions: [{ inMailbox: excludeMailboxId }] })
+  conditions.push(...(FILTERS[filter] ?? []))
+  return {
+    filter: conditions.length ? { operator: 'AND', conditions } : null,
+    grouped: collapse && folder !== undefined,
+  }
+}
+
+function advancedSearch(search: unknown): JsonObject[] {
+  try {
+    return searchConditions(search)
+  } catch (error) {
+    throw invalidQuery((error as Error).message)
+  }
+}
+
+function invalidQuery(message: string): Failure {
+  return new Failure(400, 'INVALID_QUERY', message)
+}

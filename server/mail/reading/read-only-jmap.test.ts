@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { ServerEntry } from '../../config-types.ts'
+import { MAIL, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { ReadOnlyJmap } from './read-only-jmap.ts'
+
+const server: ServerEntry = {
+  id: 'mail',
+  sessionUrl: 'https://mail.test/session',
+  allowedOrigins: ['https://mail.test'],
+  allowLoopbackHttp: false,
+  drafts: true,
+  sending: true,
+}
+const capabilities = [MAIL, QUOTA, SUBMISSION]
+const session = {
+  apiUrl: 'https://mail.test/api',
+  uploadUrl: 'https://mail.test/upload',
+  accounts: [{ id: 'a', name: 'Ada', readOnly: false, capabilities }],
+  accountCapabilities: { a: { [SUBMISSION]: { maxRecipientsPerEmail: 500 } } },
+  capabilities,
+  coreLimits: { maxSizeUpload: 10_000_000 },
+  batchSize: 50,
+} as unknown as JmapDiscovery
+
+/** A mail server that gives each method a fixed answer and notes what was asked. */
+function serving(answers: Record<string, JsonObject | [string, JsonObject, string][]>) {
+  const asked: string[] = []
+  const fetcher: Fetcher = async (_, { body }) => {
+    const [[method]] = JSON.parse(String(body)).methodCalls
+    asked.push(method)
+    const answer = answers[method] ?? {}
+    const methodResponses = Array.isArray(answer) ? answer : [[method, { accountId: 'a', ...answer }, 'tavro']]
+    return Response.json({ methodResponses })
+  }
+  return { mail: new ReadOnlyJmap(server, session, async () => 'Basic x', fetcher), asked }
+}
+
+test('nothing is asked for another account, nor anything that writes', async () => {
+  const { mail, asked } = serving({})
+  await expect(mail.mailboxes('b')).rejects.toMatchObject({ status: 400, code: 'INVALID_ACCOUNT' })
+  await expect(mail.call('Email/set', 'a')).rejects.toMatchObject({ status: 405, code: 'READ_ONLY' })
+  expect(asked).toEqual([])
+})
+
+test.each<[string, [string, JsonObject, string][], string]>([
+  ['another account', [['Email/changes', { accountId: 'b' }, 'tavro']], 'METHOD_FAILED'],
+  ['another call', [['Email/changes', { accountId: 'a' }, 'other']], 'METHOD_FAILED'],
+  ['forgotten history', [['error', { type: 'cannotCalculateChanges' }, 'tavro']], 'CHANGES_EXPIRED'],
+  ['a refusal', [['error', { type: 'forbidden' }, 'tavro']], 'PERMISSION_DENIED'],
+])('an answer of %s', async (_, answer, code) => {
+  await expect(serving({ 'Email/changes': answer }).mail.call('Email/changes', 'a')).rejects.toMatchObject({ code })
+})
+
+test('a mail server that lists more messages than asked for makes nobody read them all', async () => {
+  const ids = Array.from({ length: 500 }, (_, index) => `m${index}`)
+  const { mail, asked } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
+  expect(await mail.messages('a')).toMatchObject({ nextPosition: 50 })
+  expect(asked).toEqual(['Email/query', 'Email/get'])
+})
+
+test('the fullest storage quotas for mail come first, four at most', async () => {
+  const quota = (used: number, more: JsonObject = {}) => ({
+    resourceType: 'octets',
+    scope: 'account',
+    used,
+    hardLimit: 100,
+    ...more,
+  })
+  const { mail } = serving({
+    'Quota/get': {
+      list: [
+        quota(1, { resourceType: 'count' }),
+        quota(2, { scope: 'domain' }),
+        quota(3, { types: ['Email'], warnLimit: 100, softLimit: 100 }),
+        quota(4, { types: ['Calendar'] }),
+        quota(5, { types: ['Mail'], warnLimit: 90 }),
+        quota(6, { hardLimit: 0 }),
+        quota(7, { resourceType: 'count', scope: 'global' }),
+        quota(8, { resourceType: 'count' }),
+      ],
+    },
+  })
+  const { items } = await mail.quota('a')
+  expect(items.map(({ used }) => used)).toEqual([5, 3, 2, 8])
+  expect(items.slice(0, 2)).toEqual([
+    { resource: 'octets', scope: 'account', used: 5, limit: 100, warnAt: 90 },
+    { resource: 'octets', scope: 'account', used: 3, limit: 100, softLimit: 100 },
+  ])
+})
+
+const rights = { mayReadItems: true, mayAddItems: true, mayRemoveItems: true, maySetKeywords: true }
+const folders = [
+  { id: 's', role: 'sent', myRights: rights },
+  { id: 'd', name: 'Drafts', role: 'drafts', myRights: rights },
+]
+const mailboxes = {
+  'Mailbox/query': { ids: ['s', 'd'], total: 2, queryState: '1' },
+  'Mailbox/get': { list: folders },
+}
+
+test('an account with a sender and its folders can write and send', async () => {
+  const { mail } = serving({ ...mailboxes, 'Identity/get': { list: [{ id: 'i', email: 'ada@mail.test' }] } })
+  expect(await mail.writingOptions('a')).toMatchObject({
+    sendingEnabled: true,
+    draftsEnabled: true,
+    identityEditingEnabled: true,
+    sentMailbox: { id: 's' },
+    maxRecipients: 100,
+    maxDelayedSend: 0,
+    identities: [{ id: 'i', name: '', email: 'ada@mail.test', replyTo: [], textSignature: '' }],
+    draftMailboxes: [{ id: 'd', name: 'Drafts', rights }],
+    limits: { uploadBytes: 10_000_000, attachmentsBytes: 26_214_400, objectsPerSet: null },
+  })
+})
+
+test('shared mail that hides its senders can still be read', async () => {
+  const { mail } = serving({ ...mailboxes, 'Identity/get': [['error', { type: 'forbidden' }, 'tavro']] })
+  expect(await mail.writingOptions('a')).toMatchObject({
+    identities: [],
+    identityEditingEnabled: false,
+    draftsEnabled: false,
+    sendingEnabled: false,
+    sentMailbox: { id: 's' },
+  })
+})

@@ -1,0 +1,78 @@
+import { body, csrf, originCheck } from '../../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { MailNotifications } from './mail-notifications.ts'
+import { messageRecord } from './message-record.ts'
+import { ReadOnlyJmap } from './read-only-jmap.ts'
+import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
+
+export const readingRoutes: Route[] = [
+  read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes(account(exchange))),
+  read('api/quota', [], (exchange) => mail(exchange).quota(account(exchange))),
+  read('api/writing-options', [], (exchange) => mail(exchange).writingOptions(account(exchange))),
+  read('api/messages', [], (exchange) => {
+    const { query } = exchange
+    return mail(exchange).messages(account(exchange), {
+      mailboxId: query.get('mailboxId'),
+      query: query.get('query') ?? '',
+      search: query.get('search'),
+      filter: query.get('filter') ?? 'all',
+      position: position(query),
+      reverse: query.get('reverse') === 'true',
+      queryState: query.get('queryState'),
+      excludeMailboxId: query.get('excludeMailboxId') || undefined,
+      collapse: query.get('collapse') === 'true',
+    })
+  }),
+  read('api/conversation', [], (exchange) => {
+    const { query } = exchange
+    return mail(exchange).conversation(account(exchange), given(query, 'id'), position(query), query.get('state'))
+  }),
+  read('api/message', [], async (exchange) => {
+    const { query } = exchange
+    const preview = query.get('preview') ?? 'standard'
+    return messageRecord(await mail(exchange).message(account(exchange), given(query, 'id'), preview))
+  }),
+  read('api/inline-image', [], (exchange) => {
+    const { query } = exchange
+    return mail(exchange).inlineImage(account(exchange), given(query, 'id'), given(query, 'partId'))
+  }),
+  read('api/mail-state', [], async (exchange) => {
+    const { state } = await notifications(exchange).updates(account(exchange))
+    return { state }
+  }),
+  read('api/mail-notifications', [], (exchange) =>
+    notifications(exchange).updates(account(exchange), exchange.query.get('state')),
+  ),
+  read('api/push/latest', [], (exchange) => notifications(exchange).latest(account(exchange), exchange.app.now())),
+  write('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
+    const { accountId, id } = exchange.body
+    if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
+    const properties = ['id', ...UNSUBSCRIBE_HEADERS]
+    const message = await mail(exchange).email(String(accountId), id, { properties })
+    if (!message) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
+    return oneClickUnsubscribe(message, exchange.app.unsubscribeTransport)
+  }),
+]
+
+function mail({ service }: SignedInExchange): ReadOnlyJmap {
+  return new ReadOnlyJmap(...service)
+}
+
+function notifications({ service }: SignedInExchange): MailNotifications {
+  return new MailNotifications(...service)
+}
+
+function account({ query }: SignedInExchange): string {
+  return given(query, 'accountId')
+}
+
+/** The services refuse what is empty. */
+function given(query: URLSearchParams, name: string): string {
+  return query.get(name) ?? ''
+}
+
+function position(query: URLSearchParams): number {
+  return Number(query.get('position') || 0)
+}

@@ -1,0 +1,37 @@
+import { type JsonObject, text } from '../../../shared/json.ts'
+import type { MailFilePart } from '../../../shared/mail.ts'
+import { messageFiles } from '../../../shared/mail-body-files.ts'
+import { calendarParts } from '../../calendar/calendar-parts.ts'
+import { attachmentName } from '../../jmap/attachment-name.ts'
+
+/** What the mail server keeps for a message or a part of it, and the name under which it is saved. */
+export interface StoredFile {
+  blobId: string
+  /** As the mail server sent it. */
+  size: unknown
+  name: string
+}
+
+export const MESSAGE_FILE_PROPERTIES = ['id', 'blobId', 'size', 'subject']
+export const PART_FILE_PROPERTIES = ['id', 'attachments', 'bodyStructure', 'textBody', 'htmlBody']
+
+/** The whole message as a file. */
+export function messageFile({ blobId, size, subject }: JsonObject): StoredFile | undefined {
+  return text(blobId) ? { blobId, size, name: `${attachmentName(filled(subject) ?? 'Message')}.eml` } : undefined
+}
+
+/** An attachment, something shown in the body, or a calendar file from anywhere in the message. */
+export function partFile(email: JsonObject, partId: string): StoredFile | undefined {
+  const named = (part: MailFilePart) => part.partId === partId
+  const part = messageFiles(email).find(named) ?? calendarParts(email).find(named)
+  return part && text(part.blobId) ? { blobId: part.blobId, size: part.size, name: partName(part) } : undefined
+}
+
+function partName(part: MailFilePart): string {
+  const isCalendar = calendarParts({ attachments: [part] }).length > 0
+  return attachmentName(filled(part.name) ?? (isCalendar ? 'Invitation.ics' : undefined))
+}
+
+function filled(value: unknown): string | undefined {
+  return typeof value === 'string' && value.trim() ? value : undefined
+}

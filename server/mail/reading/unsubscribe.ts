@@ -1,0 +1,154 @@
+import { lookup } from 'node:dns/promises'
+import { request } from 'node:https'
+import { isIP, type LookupFunction } from 'node:net'
+import { text } from '../../../shared/json.ts'
+import { unlessAborted } from '../../../shared/unless-aborted.ts'
+import type { UnsubscribeOptions } from '../../../shared/unsubscribe.ts'
+import { publicFeedAddress } from '../../http/public-address.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { USER_AGENT } from '../../jmap/protocol.ts'
+
+export const UNSUBSCRIBE_HEADERS = ['header:List-Unsubscribe:asURLs', 'header:List-Unsubscribe-Post:asText'] as const
+
+const ONE_CLICK = 'List-Unsubscribe=One-Click'
+const MOST_URLS = 8
+const LONGEST_URL = 4096
+const DEADLINE = 15_000
+const MOST_ANSWER_BYTES = 65_536
+
+interface HostAddress {
+  address: string
+  family: number
+}
+
+/** The ways to the outside; tests put their own in place. */
+export interface UnsubscribeTransport {
+  /** Every address of a name. */
+  lookup: (name: string) => Promise<HostAddress[]>
+  request: typeof request
+  signal?: AbortSignal
+}
+
+/** How a message lets its reader leave the list; the address for one click stays on the server. */
+export function unsubscribeOptions(email: object): UnsubscribeOptions | undefined {
+  const { web, mailto, oneClick } = methods(email)
+  if (!web && !mailto) return undefined
+  return {
+    oneClick,
+    ...(web && { host: web.hostname }),
+    ...(web && !oneClick && { web: web.href }),
+    ...(mailto && { mailto: mailto.href }),
+  }
+}
+
+/** Sends the one request that the message offers (RFC 8058), to a public host only. */
+export async function oneClickUnsubscribe(
+  email: object,
+  transport: Partial<UnsubscribeTransport> = {},
+): Promise<{ status: 'requested'; host: string }> {
+  const { web, oneClick } = methods(email)
+  if (!web || !oneClick)
+    throw new Failure(422, 'UNSUBSCRIBE_UNAVAILABLE', 'This message does not offer one-click unsubscribe.')
+  const signal = AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(transport.signal ? [transport.signal] : [])])
+  try {
+    const addresses = await publicAddresses(web, transport.lookup ?? allAddresses, signal)
+    const status = await post(web, addresses, transport.request ?? request, signal)
+    if (status >= 200 && status <= 299) return { status: 'requested', host: web.hostname }
+  } catch (error) {
+    if (error instanceof Failure) throw error
+    if (signal.aborted)
+      throw new Failure(503, 'UNSUBSCRIBE_TIMEOUT', 'The sender did not respond in time. Nothing else was sent.')
+    throw new Failure(503, 'UNSUBSCRIBE_UNREACHABLE', 'The sender’s unsubscribe service could not be reached securely.')
+  }
+  throw new Failure(
+    502,
+    'UNSUBSCRIBE_REJECTED',
+    'The sender did not accept the unsubscribe request. Try their unsubscribe page instead.',
+  )
+}
+
+function methods(email: object): { web?: URL; mailto?: URL; oneClick: boolean } {
+  const headers = email as Partial<Record<(typeof UNSUBSCRIBE_HEADERS)[number], unknown>>
+  const listed = headers['header:List-Unsubscribe:asURLs']
+  const urls: unknown[] = Array.isArray(listed) ? listed.slice(0, MOST_URLS) : []
+  const web = firstOf(urls, webUrl)
+  const post = headers['header:List-Unsubscribe-Post:asText']
+  const asked = typeof post === 'string' && post.trim().toLowerCase() === ONE_CLICK.toLowerCase()
+  return { web, mailto: firstOf(urls, mailtoUrl), oneClick: web !== undefined && asked }
+}
+
+function firstOf(urls: unknown[], accept: (url: string) => URL | undefined): URL | undefined {
+  for (const url of urls) {
+    const accepted = text(url, LONGEST_URL) ? accept(url) : undefined
+    if (accepted) return accepted
+  }
+  return undefined
+}
+
+function webUrl(value: string): URL | undefined {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: a URL with one was made to be misread
+  const url = /[\u0000- \u007f]/.test(value) ? null : URL.parse(value)
+  return url?.protocol === 'https:' && url.hostname && !url.username && !url.password ? url : undefined
+}
+
+function mailtoUrl(value: string): URL | undefined {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: as above
+  const url = !/^mailto:/i.test(value) || /[\u0000-\u001f\u007f]/.test(value) ? null : URL.parse(value)
+  try {
+    return url && /^[^@\s]+@[^@\s]+$/.test(decodeURIComponent(url.pathname)) ? url : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function allAddresses(name: string): Promise<HostAddress[]> {
+  return lookup(name, { all: true, order: 'verbatim' })
+}
+
+/** One private address among public ones is enough to refuse: the message may aim at this network. */
+async function publicAddresses(
+  { hostname }: URL,
+  resolve: UnsubscribeTransport['lookup'],
+  signal: AbortSignal,
+): Promise<HostAddress[]> {
+  const host = hostname.replace(/^\[|\]$/g, '')
+  const family = isIP(host)
+  const addresses = family ? [{ address: host, family }] : await unlessAborted(signal, resolve(host))
+  const safe = (each: HostAddress) => publicFeedAddress(each.address) && isIP(each.address) === each.family
+  if (addresses.length === 0 || !addresses.every(safe))
+    throw new Failure(422, 'UNSUBSCRIBE_BLOCKED', 'The unsubscribe address is blocked or points to a private network.')
+  return addresses
+}
+
+/** Gives the status as soon as it is there; the name is not resolved again, so the checked addresses hold. */
+function post(
+  url: URL,
+  addresses: HostAddress[],
+  send: UnsubscribeTransport['request'],
+  signal: AbortSignal,
+): Promise<number> {
+  const pinned: LookupFunction = (_, options, answer) => {
+    const [first] = addresses
+    if (options.all) answer(null, addresses)
+    else answer(null, first!.address, first!.family)
+  }
+  return new Promise((resolve, reject) => {
+    const headers = {
+      'content-type': 'application/x-www-form-urlencoded',
+      'content-length': ONE_CLICK.length,
+      'user-agent': USER_AGENT,
+      'accept-encoding': 'identity',
+    }
+    const outgoing = send(url, { method: 'POST', headers, lookup: pinned, agent: false, signal }, (answer) => {
+      let size = 0
+      answer.on('data', (chunk: Buffer) => {
+        size += chunk.length
+        if (size > MOST_ANSWER_BYTES) outgoing.destroy()
+      })
+      answer.on('error', () => {})
+      resolve(answer.statusCode ?? 0)
+    })
+    outgoing.on('error', reject)
+    outgoing.end(ONE_CLICK)
+  })
+}

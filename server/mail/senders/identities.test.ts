@@ -1,0 +1,102 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../../mailserver/server.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { IdentityActions } from './identities.ts'
+import { validateSignatureImages } from './signature-html.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
+beforeEach(() => mail.faults.clear())
+afterAll(() => mail.close())
+
+const identities = () => mail.account(anna.login).identities.all()
+const actions = () => new IdentityActions(...service)
+
+test('a sender is added once, also when the answer was lost', async () => {
+  const sender = { name: ' Anna at work ', email: anna.login }
+  mail.faults.add({ at: 'Identity/set', effect: 'apply-then-drop' })
+  await expect(actions().create(accountId, sender)).rejects.toMatchObject({ code: 'IDENTITY_UNCERTAIN' })
+  const { id, unchanged } = await actions().create(accountId, sender)
+  expect(unchanged).toBe(true)
+  expect(identities().filter(({ name }) => name === 'Anna at work')).toMatchObject([{ id }])
+
+  await expect(actions().create(accountId, { ...sender, email: 'ben@tavro.test' })).rejects.toMatchObject({
+    code: 'IDENTITY_REJECTED',
+  })
+  for (const change of [{ email: '*@tavro.test' }, { name: 'a\nb' }, { name: undefined }])
+    await expect(actions().create(accountId, { ...sender, ...change })).rejects.toMatchObject({
+      code: 'INVALID_IDENTITY',
+    })
+})
+
+test('a sender changes in what is given, and only from what was shown', async () => {
+  const { id } = identities()[0]!
+  const expected = { name: 'Anna', textSignature: '' }
+  const first = {
+    id,
+    name: ' Anna B. ',
+    textSignature: 'Bye\r\nAnna',
+    bcc: [{ name: '', email: 'copy@tavro.test' }],
+    expected: { ...expected, bcc: null },
+  }
+  expect(await actions().save(accountId, first)).toEqual({ id })
+  expect(identities()[0]).toMatchObject({
+    name: 'Anna B.',
+    textSignature: 'Bye\nAnna',
+    replyTo: null,
+    bcc: [{ name: null, email: 'copy@tavro.test' }],
+  })
+  expect(await actions().save(accountId, first)).toEqual({ id, unchanged: true })
+
+  const other = { id, name: 'Anna C.', textSignature: '', expected }
+  await expect(actions().save(accountId, other)).rejects.toMatchObject({ code: 'IDENTITY_CHANGED' })
+  const shown = { name: 'Anna B.', textSignature: 'Bye\nAnna', htmlSignature: '', bcc: first.bcc }
+  await actions().save(accountId, { ...shown, id, htmlSignature: '<b>Anna</b>', bcc: null, expected: shown })
+  expect(identities()[0]).toMatchObject({ htmlSignature: '<b>Anna</b>', bcc: null })
+})
+
+test.each([
+  { textSignature: 'x'.repeat(16_001) },
+  { htmlSignature: '<p></p>' },
+  { replyTo: [] },
+  { replyTo: [{ email: 'nobody' }], expected: { name: '', textSignature: '', replyTo: null } },
+  { bcc: Array(101).fill({ email: 'a@tavro.test' }), expected: { name: '', textSignature: '', bcc: null } },
+])('a change to %j is refused before anything is asked', async (change) => {
+  const asked = mail.seen.length
+  const action = { id: 'a', name: '', textSignature: '', expected: { name: '', textSignature: '' }, ...change }
+  await expect(actions().save(accountId, action)).rejects.toMatchObject({ code: 'INVALID_IDENTITY' })
+  expect(mail.seen).toHaveLength(asked)
+})
+
+describe('images in a signature', () => {
+  const png = (size: number) => {
+    const bytes = Buffer.alloc(size)
+    Buffer.from('89504e470d0a1a0a', 'hex').copy(bytes)
+    return `data:image/png;base64,${bytes.toString('base64')}`
+  }
+  const html = (...sources: string[]) => sources.map((source) => `<p><img src="${source}"></p>`).join('')
+
+  test.each([
+    [true, 'four of the full size together', [png(65_536), png(65_536), png(65_536), png(65_536)]],
+    [
+      true,
+      'one of the full size, in capitals',
+      [png(131_072).replace('data:image/png;base64', 'DATA:IMAGE/PNG;BASE64')],
+    ],
+    [true, 'others elsewhere', ['https://tavro.test/x.png', 'cid:a@b']],
+    [false, 'five', Array(5).fill(png(12))],
+    [false, 'one too large', [png(131_073)]],
+    [false, 'one byte too much together', [png(131_072), png(131_072), png(12)]],
+    [false, 'one too small to be an image', [png(11)]],
+    [false, 'space before the address', [` ${png(12)}`]],
+    [false, 'another type than declared', [png(12).replace('png', 'gif')]],
+    [false, 'an active format', ['data:image/svg+xml;base64,PHN2Zy8+PHN2Zy8+']],
+    [false, 'stray bits at the end', [png(13).replace('A==', 'B==')]],
+  ])('are accepted: %s, for %s', (accepted, _, sources) => {
+    const check = () => validateSignatureImages(html(...sources))
+    if (accepted) expect(check).not.toThrow()
+    else expect(check).toThrow(expect.objectContaining({ code: 'INVALID_SIGNATURE_IMAGE' }))
+  })
+})

@@ -1,0 +1,210 @@
+import type {
+  IdentityActionResult,
+  IdentityCreateAction,
+  IdentitySaveAction,
+  IdentityValues,
+} from '../../../shared/identities.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import type { MailAddress } from '../../../shared/mail.ts'
+import { identityAllows, validAddress } from '../../../shared/mail-address.ts'
+import { SIGNATURE_HTML_LIMIT } from '../../../shared/signature-images.ts'
+import { outcomeOf } from '../../jmap/answers.ts'
+import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { guardedWrite, type WriteWords } from '../../jmap/method-call.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
+import { plainLine, plainText } from './plain-text.ts'
+import { validateSignatureImages } from './signature-html.ts'
+
+const LONGEST_NAME = 1000
+const LONGEST_SIGNATURE = 16_000
+const MOST_ADDRESSES = 100
+const MOST_IDENTITIES = 100
+const ADDRESS_FIELDS = ['replyTo', 'bcc'] as const
+/** Names the new sender in the request that creates it. */
+const NEW = 'sender'
+
+/** Adds senders and changes how they present themselves. */
+export class IdentityActions extends ReadOnlyJmap {
+  async create(accountId: unknown, input: unknown): Promise<IdentityActionResult> {
+    this.#enabled(accountId)
+    const { name, email } = newIdentity(input)
+    const { identities, state } = await this.#identities(accountId, null)
+    if (!identities || !state)
+      throw new Failure(502, 'INVALID_RESPONSE', 'Sender settings could not be checked. Reload and try again.')
+
+    // A create repeated after a lost answer finds the sender that it made.
+    const [twin, ...others] = identities.filter(
+      (identity) => identity.email === email && (identity.name ?? '') === name,
+    )
+    if (others.length > 0)
+      throw changed('Several matching senders already exist. Reload and choose the sender to configure.')
+    if (twin) return { id: String(twin.id), unchanged: true }
+    if (identities.length >= MOST_IDENTITIES)
+      throw new Failure(
+        409,
+        'IDENTITY_LIMIT',
+        'This account already has 100 senders. Manage them on your mail server before adding another.',
+      )
+
+    const unclear = () => uncertain('Adding the sender could not be confirmed. Retry with the same name and address.')
+    const answer = await this.#write(
+      accountId,
+      state,
+      { create: { [NEW]: { name, email } } },
+      {
+        changed: () => changed('Sender settings changed while adding. Retry to check the current senders.'),
+        lost: () =>
+          uncertain(
+            'Adding the sender could not be confirmed. Retry with the same name and address to check before creating another.',
+          ),
+        unclear,
+      },
+    )
+    if (outcomeOf(answer, 'notCreated', NEW))
+      throw rejected(
+        'Your mail server did not authorize this sender. Add or authorize the address on the server first.',
+      )
+    const created = outcomeOf(answer, 'created', NEW)?.value
+    if (!object(created) || !text(created.id)) throw unclear()
+    return { id: created.id }
+  }
+
+  async save(accountId: unknown, input: unknown): Promise<IdentityActionResult> {
+    this.#enabled(accountId)
+    const { id, wanted, expected } = identityChange(input)
+    const { identities, state } = await this.#identities(accountId, [id])
+    const stored = identities?.find((identity) => identity.id === id)
+    if (!stored || !state) throw changed('This sender is no longer available. Refresh sender settings.')
+
+    const now = comparable(stored, wanted)
+    // Before the comparison with what was shown, so that a repeated save finds its own result.
+    if (now === comparable(wanted, wanted)) return { id, unchanged: true }
+    if (now !== comparable(expected, wanted))
+      throw changed('Sender settings changed in another session. Refresh before saving.')
+
+    const unclear = () => uncertain('Saving could not be confirmed. Refresh sender settings.')
+    const answer = await this.#write(
+      accountId,
+      state,
+      { update: { [id]: wanted } },
+      {
+        changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
+        lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
+        unclear,
+      },
+    )
+    if (outcomeOf(answer, 'notUpdated', id))
+      throw rejected('The mail server does not permit this sender change. Your text is kept here.')
+    if (!outcomeOf(answer, 'updated', id)) throw unclear()
+    return { id }
+  }
+
+  #enabled(accountId: unknown): asserts accountId is string {
+    if (this.mailAccount(accountId).readOnly || this.server.drafts !== true)
+      throw new Failure(403, 'IDENTITIES_DISABLED', 'Sender settings are not enabled for this connection.')
+  }
+
+  async #identities(accountId: string, ids: string[] | null) {
+    const { list, state } = await this.call('Identity/get', accountId, { ids, properties: IDENTITY_PROPERTIES })
+    return {
+      identities: Array.isArray(list) ? (list.filter(object) as JsonObject[]) : undefined,
+      state: typeof state === 'string' ? state : undefined,
+    }
+  }
+
+  #write(accountId: string, state: string, change: JsonObject, words: WriteWords): Promise<JsonObject> {
+    const args = { ifInState: state, ...change }
+    const using = [MAIL, SUBMISSION]
+    return guardedWrite(this, { method: 'Identity/set', accountId, args, using, callId: 'identity' }, words)
+  }
+}
+
+function newIdentity(input: unknown): IdentityCreateAction {
+  const valid =
+    object(input) &&
+    plainLine(input.name, LONGEST_NAME) &&
+    text(input.email) &&
+    identityAllows({ email: input.email }, input.email)
+  if (!valid) throw invalid('Enter a valid name and a sending address already authorized by your mail server.')
+  const { name, email } = input as unknown as IdentityCreateAction
+  return { name: name.trim(), email }
+}
+
+/** The change of a sender in the form that the mail server gets, and what the user was shown. */
+function identityChange(input: unknown): { id: string; wanted: JsonObject & IdentityValues; expected: JsonObject } {
+  const valid =
+    object(input) &&
+    isId(input.id) &&
+    plainLine(input.name, LONGEST_NAME) &&
+    plainText(input.textSignature, LONGEST_SIGNATURE) &&
+    object(input.expected) &&
+    // A stored name may have a line break, which the change then takes out.
+    plainText(input.expected.name, LONGEST_NAME) &&
+    plainText(input.expected.textSignature, LONGEST_SIGNATURE)
+  if (!valid) throw invalid('Check the sender name and keep the signature under 16 KB.')
+
+  const { id, name, textSignature, htmlSignature, expected } = input as unknown as IdentitySaveAction
+  const wanted: JsonObject & IdentityValues = { name: name.trim(), textSignature: unixLines(textSignature) }
+  if (Object.hasOwn(input, 'htmlSignature')) {
+    if (!plainText(htmlSignature, SIGNATURE_HTML_LIMIT) || !plainText(expected.htmlSignature, SIGNATURE_HTML_LIMIT))
+      throw invalid('Reload the existing formatted signature before editing. Keep it under 512 KiB.')
+    validateSignatureImages(htmlSignature)
+    wanted.htmlSignature = unixLines(htmlSignature)
+  }
+  for (const field of ADDRESS_FIELDS) {
+    if (!Object.hasOwn(input, field)) continue
+    if (!Object.hasOwn(expected, field)) throw invalid('Reload the existing addresses before changing them.')
+    addresses(expected[field])
+    wanted[field] = addresses(input[field])
+  }
+  return { id, wanted, expected: { ...expected } }
+}
+
+/** An address list as the mail server gets it: null when there is none. */
+function addresses(value: unknown): MailAddress[] | null {
+  const list = value ?? []
+  if (!Array.isArray(list) || list.length > MOST_ADDRESSES)
+    throw invalid('Use at most 100 valid addresses for Reply-To and Bcc.')
+  const checked = list.map((entry: unknown) => {
+    const named = object(entry) && (entry.name ?? '')
+    if (!object(entry) || !validAddress(entry.email) || !plainLine(named, LONGEST_NAME))
+      throw invalid('Check the Reply-To and Bcc addresses.')
+    return { name: named || null, email: entry.email }
+  })
+  return checked.length > 0 ? checked : null
+}
+
+/** Those values of a sender that a change touches, as text that is equal for equal values. */
+function comparable(identity: JsonObject, touched: IdentityValues): string {
+  const { name, textSignature, htmlSignature, replyTo, bcc } = identity
+  return JSON.stringify([
+    name ?? '',
+    textSignature ?? '',
+    touched.htmlSignature === undefined || (htmlSignature ?? ''),
+    touched.replyTo === undefined || addresses(replyTo),
+    touched.bcc === undefined || addresses(bcc),
+  ])
+}
+
+function unixLines(value: string): string {
+  return value.replaceAll('\r\n', '\n')
+}
+
+function invalid(message: string): Failure {
+  return new Failure(400, 'INVALID_IDENTITY', message)
+}
+
+function changed(message: string): Failure {
+  return new Failure(409, 'IDENTITY_CHANGED', message)
+}
+
+function uncertain(message: string): Failure {
+  return new Failure(409, 'IDENTITY_UNCERTAIN', message)
+}
+
+function rejected(message: string): Failure {
+  return new Failure(403, 'IDENTITY_REJECTED', message)
+}

@@ -1,0 +1,16 @@
+import { body, csrf, originCheck } from '../../http/guards.ts'
+import { type Route, write } from '../../http/route.ts'
+import { IdentityActions } from './identities.ts'
+
+const connected = csrf('Reconnect before organizing mail.')
+/** A formatted signature carries its images, and travels together with the one before. */
+const SIGNATURE_LIMIT = 2_097_152
+
+export const identityRoutes: Route[] = [
+  write('api/identity-create', [originCheck, connected, body()], ({ service, body }) =>
+    new IdentityActions(...service).create(body.accountId, body.action),
+  ),
+  write('api/identity-save', [originCheck, connected, body(SIGNATURE_LIMIT)], ({ service, body }) =>
+    new IdentityActions(...service).save(body.accountId, body.action),
+  ),
+]

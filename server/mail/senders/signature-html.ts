@@ -1,0 +1,27 @@
+import sanitizeHtml from 'sanitize-html'
+import { SIGNATURE_IMAGE_COUNT, SIGNATURE_IMAGES_LIMIT, signatureImageData } from '../../../shared/signature-images.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { refusingDepth } from '../drafts/html-depth.ts'
+
+/** Refuses a formatted signature whose embedded images are too many, too large or none at all. */
+export function validateSignatureImages(html: string): void {
+  let count = 0
+  let size = 0
+  const check = ({ src = '' }: Record<string, string>) => {
+    if (!/^\s*data:/i.test(src)) return
+    const image = signatureImageData(src)
+    count += 1
+    size += image?.bytes.length ?? 0
+    if (!image || count > SIGNATURE_IMAGE_COUNT || size > SIGNATURE_IMAGES_LIMIT)
+      throw new Failure(
+        400,
+        'INVALID_SIGNATURE_IMAGE',
+        'Use up to four PNG, JPEG, GIF or WebP signature images, up to 128 KiB each and 256 KiB combined.',
+      )
+  }
+  // The sanitizer serves as the parser here; what it makes of the signature is not used.
+  sanitizeHtml(html, {
+    allowedTags: [],
+    ...refusingDepth('INVALID_IDENTITY', (name, attributes) => name === 'img' && check(attributes)),
+  })
+}

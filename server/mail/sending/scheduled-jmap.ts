@@ -1,0 +1,189 @@
+import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import type { MailAddress } from '../../../shared/mail.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { pointer } from '../../jmap/patches.ts'
+import { editable } from '../drafts/draft-input.ts'
+import type { RevisionMarks } from '../drafts/draft-jmap.ts'
+import { draftIdHeader } from '../drafts/stored-draft.ts'
+import { isDraftId, SubmissionJmap } from './submission-jmap.ts'
+
+const LONGEST_LIST = 10_000
+const LARGEST_PAGE = 25
+const LISTED = ['pending', 'canceled']
+const SUBMISSION_PROPERTIES = ['id', 'emailId', 'sendAt', 'undoStatus']
+
+export interface ScheduledListOptions {
+  status?: string
+  position?: number
+  /** The state that the page before was read at. */
+  queryState?: string
+}
+
+interface CancelTarget {
+  id: string
+  emailId: string
+  sendAt: string
+}
+
+/** Mail that waits for its time to be sent. Canceling never deletes anything: the message becomes a draft again. */
+export class ScheduledJmap extends SubmissionJmap {
+  async list(accountId: unknown, options: ScheduledListOptions = {}): Promise<ScheduledPage> {
+    this.sendingEnabled(accountId)
+    const { status = 'pending', position = 0, queryState } = options
+    if (!LISTED.includes(status) || !whole(position, 0, LONGEST_LIST))
+      throw new Failure(400, 'INVALID_QUEUE', 'Choose a valid scheduled-message page.')
+
+    const limit = Math.min(this.session.batchSize || LARGEST_PAGE, LARGEST_PAGE)
+    const query = { filter: { undoStatus: status }, position, limit, calculateTotal: true }
+    const page = await this.submissionCall('EmailSubmission/query', accountId, query)
+    const { ids, total } = page
+    if (!Array.isArray(ids) || typeof page.queryState !== 'string') throw cancelUncertain()
+    if (queryState !== undefined && queryState !== page.queryState)
+      throw new Failure(409, 'QUEUE_CHANGED', 'Scheduled messages changed. Refresh the list.')
+
+    const submissions = ids.length > 0 ? await this.#submissions(accountId, ids) : []
+    const emails = await this.#messages(accountId, [...new Set(submissions.map(({ emailId }) => emailId))])
+    const next = position + ids.length
+    const more = ids.length === limit && (!whole(total) || next < total)
+    return {
+      items: submissions.map((submission) => scheduledItem(submission, emails.get(submission.emailId))),
+      queryState: page.queryState,
+      nextPosition: more ? next : null,
+    }
+  }
+
+  /** Cancels a delivery and brings its draft back. May be repeated until it says that the draft is restored. */
+  async cancel(accountId: unknown, input: unknown): Promise<ScheduledCancelResult> {
+    this.sendingEnabled(accountId)
+    const { id, emailId, draftId, sendAt }: JsonObject = object(input) ? input : {}
+    if (!isId(id) || typeof sendAt !== 'string' || Number.isNaN(Date.parse(sendAt)))
+      throw new Failure(400, 'INVALID_SCHEDULE', 'Choose a scheduled message and refresh before cancelling.')
+    const email = await this.owned(accountId, emailId, draftId)
+    const target = { id, emailId: String(email.id), sendAt }
+
+    let submission = await this.#submission(accountId, target)
+    if (submission.undoStatus === 'final')
+      throw new Failure(
+        409,
+        'TOO_LATE_TO_CANCEL',
+        'The server has already released this message. It can no longer be canceled.',
+      )
+    if (submission.undoStatus === 'pending') {
+      const args = { ifInState: submission.state, update: { [id]: { undoStatus: 'canceled' } } }
+      // Whether the answer came or not: only the submission itself tells whether it is canceled.
+      await this.submissionCall('EmailSubmission/set', accountId, args).catch(() => undefined)
+      submission = await this.#submission(accountId, target).catch(() => {
+        throw cancelUncertain()
+      })
+    }
+    if (submission.undoStatus !== 'canceled') throw cancelUncertain()
+
+    const restoredDraft = await this.#restore(accountId, target.emailId, String(draftId)).catch(() => false)
+    return {
+      status: 'canceled',
+      id: target.emailId,
+      restoredDraft,
+      ...(!restoredDraft && {
+        warning:
+          'Delivery was canceled. Restoring the draft could not be confirmed. Retry Restore draft from the Canceled list before editing.',
+      }),
+    }
+  }
+
+  async #submissions(accountId: string, ids: string[]): Promise<JsonObject[]> {
+    const answer = await this.submissionCall('EmailSubmission/get', accountId, {
+      ids,
+      properties: SUBMISSION_PROPERTIES,
+    })
+    if (!Array.isArray(answer.list)) throw cancelUncertain()
+    return answer.list.filter(object)
+  }
+
+  async #messages(accountId: string, ids: unknown[]): Promise<Map<unknown, JsonObject>> {
+    if (ids.length === 0) return new Map()
+    const { list } = await this.call('Email/get', accountId, {
+      ids,
+      properties: ['id', 'subject', 'to', draftIdHeader],
+    })
+    if (!Array.isArray(list)) throw cancelUncertain()
+    return new Map(list.filter(object).map((email) => [email.id, email]))
+  }
+
+  /** The submission that the user was shown; another one, or one for another time, is not touched. */
+  async #submission(accountId: string, { id, emailId, sendAt }: CancelTarget) {
+    const answer = await this.submissionCall('EmailSubmission/get', accountId, {
+      ids: [id],
+      properties: SUBMISSION_PROPERTIES,
+    })
+    const found = foundObject(answer, id)
+    const { state } = answer
+    if (found?.emailId !== emailId || found.sendAt !== sendAt || typeof state !== 'string') throw cancelUncertain()
+    return { undoStatus: found.undoStatus, state }
+  }
+
+  /** Makes the message of a canceled delivery a draft again; false where something does not allow it. */
+  async #restore(accountId: string, id: string, draftId: string): Promise<boolean> {
+    const { draftMailboxes, sentMailbox } = await this.writingOptions(accountId)
+    const drafts = draftMailboxes.find((folder) => editable(folder) && folder.rights.maySetKeywords)
+    let now = await this.#marks(accountId, id, draftId)
+    if (!drafts || !sentMailbox?.myRights.mayRemoveItems) return false
+    if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts.id || mailboxId === sentMailbox.id)) return false
+
+    // First of all it is marked, so that this revision can never be submitted again.
+    if (!now.keywords.includes(SEND_CANCELED))
+      now = await this.#update(accountId, id, draftId, now, { [`keywords/${SEND_CANCELED}`]: true })
+    const isRestored = ({ keywords, mailboxIds }: RevisionMarks) =>
+      keywords.includes('$draft') &&
+      !keywords.includes(SEND_PENDING) &&
+      mailboxIds.length === 1 &&
+      mailboxIds[0] === drafts.id
+    if (now.keywords.includes(SEND_CANCELED) && !isRestored(now))
+      now = await this.#update(accountId, id, draftId, now, {
+        [`mailboxIds/${pointer(drafts.id)}`]: true,
+        [`mailboxIds/${pointer(sentMailbox.id)}`]: null,
+        'keywords/$draft': true,
+        [`keywords/${SEND_PENDING}`]: null,
+      })
+    return now.keywords.includes(SEND_CANCELED) && isRestored(now)
+  }
+
+  async #update(accountId: string, id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {
+    const answer = await this.set(accountId, { ifInState: state, update: { [id]: patch } })
+    const now = await this.#marks(accountId, id, draftId)
+    if (!outcomeOf(answer, 'updated', id) || answer.newState !== now.state) throw cancelUncertain()
+    return now
+  }
+
+  async #marks(accountId: string, id: string, draftId: string): Promise<RevisionMarks> {
+    const now = await this.marks(accountId, id, draftId)
+    if (!now) throw cancelUncertain()
+    return now
+  }
+}
+
+function scheduledItem(submission: JsonObject, email: JsonObject = {}): ScheduledItem {
+  const draftId = email[draftIdHeader]
+  const editable = isDraftId(draftId)
+  return {
+    id: String(submission.id),
+    emailId: String(submission.emailId),
+    sendAt: String(submission.sendAt),
+    status: submission.undoStatus as ScheduledItem['status'],
+    subject: text(email.subject) ? email.subject : '(No subject)',
+    to: Array.isArray(email.to) ? (email.to as MailAddress[]) : [],
+    ...(editable && { draftId }),
+    editable,
+  }
+}
+
+function cancelUncertain(): Failure {
+  return new Failure(
+    409,
+    'CANCEL_UNCERTAIN',
+    'Cancellation is unconfirmed. Refresh or retry cancellation. Do not send a replacement yet.',
+  )
+}

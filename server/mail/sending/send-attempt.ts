@@ -1,0 +1,53 @@
+import { object, text } from '../../../shared/json.ts'
+import { outcomeOf } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { methodOutcome } from '../../jmap/method-call.ts'
+
+/** The call id of everything that is asked about submissions. */
+export const SUBMISSION_CALL = 'submission'
+/** Names the submission in the request that creates it. */
+export const SEND = 'send'
+/** Errors that a server gives before it looks at what is to be sent. */
+const REFUSALS = [
+  'unknownMethod',
+  'invalidArguments',
+  'forbidden',
+  'accountNotFound',
+  'accountNotSupportedByMethod',
+  'accountReadOnly',
+  'requestTooLarge',
+]
+
+/** What became of the one attempt to submit a reserved revision. */
+export type Attempt =
+  | { kind: 'submitted'; id: string; filed: boolean }
+  /** The server has judged the message and will not send it. */
+  | { kind: 'rejected' }
+  /** The request was turned away before anything happened. */
+  | { kind: 'turned away' }
+  | { kind: 'unknown' }
+
+/** Reads the answer to the submission of a message. */
+export function attempted(responses: unknown[], accountId: string, emailId: string): Attempt {
+  const outcome = methodOutcome(responses, 'EmailSubmission/set', accountId, SUBMISSION_CALL)
+  if (outcome.kind === 'error' && REFUSALS.includes(outcome.type)) return { kind: 'turned away' }
+  if (outcome.kind !== 'answer') return { kind: 'unknown' }
+  const created = outcomeOf(outcome.args, 'created', SEND)?.value
+  if (object(created) && text(created.id))
+    return { kind: 'submitted', id: created.id, filed: filedAsSent(responses, accountId, emailId) }
+  return { kind: outcomeOf(outcome.args, 'notCreated', SEND) ? 'rejected' : 'unknown' }
+}
+
+/** The update that follows a submission is answered under the same call id, after it. */
+function filedAsSent(responses: unknown[], accountId: string, emailId: string): boolean {
+  const updates = responses.filter((response) => Array.isArray(response) && response[0] === 'Email/set')
+  const update = methodOutcome(updates, 'Email/set', accountId, SUBMISSION_CALL)
+  return update.kind === 'answer' && outcomeOf(update.args, 'updated', emailId) !== undefined
+}
+
+/** Whether the mail server refused the whole request, so that nothing in it was done. */
+export function turnedAway(error: unknown): boolean {
+  if (!(error instanceof Failure)) return false
+  const { status, upstreamStatus = 0 } = error
+  return status === 401 || status === 429 || (upstreamStatus >= 400 && upstreamStatus < 500)
+}

@@ -1,0 +1,106 @@
+import type { DeliveryOptions } from '../../../shared/delivery.ts'
+import { type JsonObject, text } from '../../../shared/json.ts'
+import type { WritingOptions } from '../../../shared/mail.ts'
+import type { ServerEntry } from '../../config-types.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { pointer } from '../../jmap/patches.ts'
+import { delayedSendLimit } from '../../jmap/submission-limits.ts'
+import { deliveryEnvelope } from '../drafts/delivery-options.ts'
+import { isRecipient } from '../drafts/draft-input.ts'
+import { draftIdentity, type StoredDraft } from '../drafts/stored-draft.ts'
+
+const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{3})?Z$/
+/** As long as "2030-01-31T09:00:00". */
+const TO_THE_SECOND = 19
+const SOONEST = 60_000
+
+export interface SendingAccount {
+  server: ServerEntry
+  session: JmapDiscovery
+  accountId: string
+}
+
+/** Checks when a scheduled send shall leave, and gives the time in the form that mail servers take (RFC 4865). */
+export function holdUntil(sendAt: unknown, { session, accountId }: SendingAccount, now: number): string {
+  const limit = delayedSendLimit(session, accountId)
+  if (!limit) throw new Failure(403, 'SCHEDULING_UNAVAILABLE', 'This connection does not support scheduled sending.')
+  const time = text(sendAt) && UTC_TIME.test(sendAt) ? Date.parse(sendAt) : Number.NaN
+  const given = String(sendAt).slice(0, TO_THE_SECOND)
+  // Days that do not exist are read as the days after them.
+  const exists = !Number.isNaN(time) && new Date(time).toISOString().startsWith(given)
+  if (!exists || time < now + SOONEST || time > now + limit * 1000)
+    throw new Failure(
+      400,
+      'INVALID_SEND_TIME',
+      'Choose a time at least one minute ahead and within the server scheduling limit.',
+    )
+  return `${given}Z`
+}
+
+/** What creates the submission of a draft, and files the message as sent when that succeeds. */
+export function sendPlan(
+  draft: StoredDraft,
+  options: WritingOptions,
+  account: SendingAccount,
+  heldUntil?: string,
+): { submission: JsonObject; filing: JsonObject } {
+  const { session, accountId } = account
+  const parameters = deliveryEnvelope(session, accountId, draft.deliveryOptions)
+  const mail = { ...parameters.mail, ...(heldUntil && { HOLDUNTIL: heldUntil }) }
+  const identity = draftIdentity(options, draft)
+  const folder = options.draftMailboxes.find(
+    ({ id, rights }) =>
+      draft.mailboxIds.includes(id) && rights?.mayReadItems && rights.mayRemoveItems && rights.maySetKeywords,
+  )
+  const [author] = draft.from
+  if (!identity || !author || !folder || !options.sentMailbox || draft.mailboxIds.length > 1)
+    throw new Failure(
+      403,
+      'SEND_PERMISSION',
+      'Sending needs an editable Drafts folder, an available sender and a writable Sent folder.',
+    )
+  const recipients = recipientsOf(draft, options, account)
+  return {
+    submission: {
+      emailId: draft.id,
+      identityId: identity.id,
+      envelope: {
+        mailFrom: withParameters(author.email, mail),
+        rcptTo: recipients.map((email) => withParameters(email, parameters.recipient)),
+      },
+    },
+    filing: {
+      [`mailboxIds/${pointer(folder.id)}`]: null,
+      [`mailboxIds/${pointer(options.sentMailbox.id)}`]: true,
+      'keywords/$draft': null,
+    },
+  }
+}
+
+/** Whether what the options ask for shows only in the submission that the server keeps. */
+export function needsConfirmation({ notifications, requireTls }: DeliveryOptions): boolean {
+  return requireTls || notifications !== 'default'
+}
+
+function recipientsOf(
+  { to, cc, bcc }: StoredDraft,
+  { maxRecipients }: WritingOptions,
+  { server }: SendingAccount,
+): string[] {
+  const recipients = [...new Set([...to, ...cc, ...bcc].map(({ email }) => email))]
+  if (recipients.length === 0 || recipients.length > maxRecipients || !recipients.every(isRecipient))
+    throw new Failure(400, 'INVALID_RECIPIENTS', 'Add valid recipients within the server limit before sending.')
+  const allowed = server.sendRecipientAllowlist
+  if (allowed && !recipients.every((email) => allowed.includes(email.toLowerCase())))
+    throw new Failure(
+      403,
+      'RECIPIENT_RESTRICTED',
+      'This test connection can send only to its configured disposable recipients.',
+    )
+  return recipients
+}
+
+function withParameters(email: string, parameters: JsonObject): JsonObject {
+  return { email, ...(Object.keys(parameters).length > 0 && { parameters }) }
+}

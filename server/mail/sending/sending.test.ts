@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Fault } from '../../../mailserver/faults.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import { mailboxRights } from '../../../mailserver/store/account.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
+import type { DraftSaveInput, ScheduledItem } from '../../../shared/drafts.ts'
+import type { ServerEntry } from '../../config-types.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { ScheduledJmap } from './scheduled-jmap.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+const HOUR = 3_600_000
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const accountId = mail.account(anna.login).id
+beforeEach(() => mail.faults.clear())
+afterAll(() => mail.close())
+
+function sender(settings: Partial<ServerEntry> = {}): ScheduledJmap {
+  const [server, ...rest] = service
+  return new ScheduledJmap({ ...server, ...settings }, ...rest)
+}
+
+async function saved(change: Partial<DraftSaveInput> = {}) {
+  const { identities, draftMailboxes } = await sender().writingOptions(accountId)
+  return sender().save(accountId, {
+    draftId: randomUUID(),
+    operationId: randomUUID(),
+    identityId: identities[0]!.id,
+    mailboxId: draftMailboxes[0]!.id,
+    subject: 'Pond',
+    body: 'Frogs',
+    to: ben.login,
+    ...change,
+  })
+}
+
+const send = (draft: { id: string; draftId: string; sendAt?: unknown }) =>
+  sender().send(accountId, draft, mail.clock.now())
+const status = ({ id, draftId }: { id: string; draftId: string }) =>
+  sender().status(accountId, id, draftId, mail.clock.now())
+const copies = ({ draftId }: { draftId: string }) => mail.sent().filter(({ source }) => source.includes(draftId)).length
+const inTime = (milliseconds: number) => new Date(mail.clock.now() + milliseconds).toISOString()
+
+describe('sending', () => {
+  test('delivers once, to everybody once, and files the message as sent', async () => {
+    const draft = await saved({ cc: `c@elsewhere.test, ${ben.login}`, bcc: 'd@elsewhere.test' })
+    const sent = await send(draft)
+    expect(sent).toEqual({ status: 'accepted', submissionId: expect.any(String) })
+    expect(await send(draft)).toMatchObject(sent)
+    expect(copies(draft)).toBe(1)
+    expect(mail.sent().at(-1)?.to).toEqual([ben.login, 'c@elsewhere.test', 'd@elsewhere.test'])
+    const account = mail.account(anna.login)
+    const { mailboxIds, keywords } = account.messages.get(draft.id)!
+    expect([[...mailboxIds], [...keywords]]).toEqual([
+      [account.mailboxAt('Sent Items').id],
+      ['$seen', 'tavro-send-pending'],
+    ])
+  })
+
+  test('confirms what was asked of the delivery', async () => {
+    const deliveryOptions = { notifications: 'all', requireTls: true, readReceipt: false } as const
+    const draft = await saved({ deliveryOptions })
+    expect(await send(draft)).toMatchObject({ status: 'accepted', sendAt: expect.any(String) })
+    const [submission] = mail.account(anna.login).submissions.all().slice(-1)
+    expect(submission?.envelope).toEqual({
+      mailFrom: { email: anna.login, parameters: { REQUIRETLS: null, RET: 'HDRS' } },
+      rcptTo: [{ email: ben.login, parameters: { NOTIFY: 'SUCCESS,FAILURE,DELAY' } }],
+    })
+  })
+
+  test.each<[string, Fault, string, string]>([
+    ['a lost answer', { at: 'EmailSubmission/set', effect: 'apply-then-drop' }, 'SEND_UNCERTAIN', 'accepted'],
+    ['a lost request', { at: 'EmailSubmission/set', effect: 'drop' }, 'SEND_UNCERTAIN', 'unknown'],
+    ['a busy server', { at: 'EmailSubmission/set', effect: 'status', status: 429 }, 'SEND_UNCERTAIN', 'not-started'],
+    [
+      'a reservation that cannot be read',
+      { at: 'Email/get', skip: 4, effect: 'drop' },
+      'SEND_UNCERTAIN',
+      'not-started',
+    ],
+    ['a lost reservation', { at: 'Email/set', effect: 'apply-then-drop' }, 'SAVE_UNCERTAIN', 'unknown'],
+  ])('after %s tells the truth and sends no second copy', async (_, fault, code, then) => {
+    const draft = await saved()
+    mail.faults.add(fault)
+    await expect(send(draft)).rejects.toMatchObject({ code })
+    expect(await status(draft)).toMatchObject({ status: then })
+    const sentBefore = copies(draft)
+    await send(draft).catch(() => undefined)
+    expect([sentBefore, copies(draft)]).toEqual({ accepted: [1, 1], unknown: [0, 0], 'not-started': [0, 1] }[then])
+  })
+
+  /** Sends while something happens around the request that contains a text, the first time. */
+  function sendWith(text: string, happening: (request: () => Promise<Response>) => Promise<Response>) {
+    const [server, session, authorization] = service
+    let happened = false
+    const around = new ScheduledJmap(server, session, authorization, (url, init) => {
+      if (happened || !String(init.body).includes(text)) return fetch(url, init)
+      happened = true
+      return happening(() => fetch(url, init))
+    })
+    return (draft: { id: string; draftId: string }) => around.send(accountId, draft, mail.clock.now())
+  }
+
+  test('goes on when mail arrives before the draft is reserved', async () => {
+    const draft = await saved()
+    const sending = sendWith('"keywords/tavro-send-pending":true', (request) => {
+      mail.deliver(anna.login, 'From: b@tavro.test\r\nSubject: News\r\n\r\nHello\r\n')
+      return request()
+    })
+    expect(await sending(draft)).toMatchObject({ status: 'accepted' })
+    expect(copies(draft)).toBe(1)
+  })
+
+  test('never gives back what another computer has reserved by now', async () => {
+    const draft = await saved()
+    mail.faults.add({ at: 'EmailSubmission/set', effect: 'status', status: 429 })
+    const sending = sendWith('"keywords/tavro-send-pending":null', async (request) => {
+      await request()
+      const { messages } = mail.account(anna.login)
+      const message = messages.get(draft.id)!
+      messages.update(message, message.mailboxIds, new Set([...message.keywords, 'tavro-send-pending']))
+      throw new TypeError('lost')
+    })
+    await expect(sending(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    expect(await status(draft)).toEqual({ status: 'unknown' })
+  })
+
+  test('of a rejected message leaves a draft that can be changed and sent', async () => {
+    const draft = await saved({ to: 'nobody@tavro.test' })
+    await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })
+    expect(await status(draft)).toEqual({ status: 'not-started' })
+    const better = await saved({ draftId: draft.draftId, id: draft.id })
+    expect(await send(better)).toMatchObject({ status: 'accepted' })
+  })
+
+  test('refuses what must not leave, and reserves nothing', async () => {
+    const draft = await saved()
+    const twice = await saved()
+    await saved({ draftId: twice.draftId })
+    const nobody = await saved({ to: '' })
+    const writes = () => mail.seen.filter(({ at }) => at === 'Email/set').length
+    const before = writes()
+    for (const [request, code] of [
+      [{ ...draft, draftId: randomUUID() }, 'DRAFT_CHANGED'],
+      [{ ...draft, draftId: 'x' }, 'INVALID_DRAFT'],
+      [twice, 'DRAFT_CHANGED'],
+      [nobody, 'INVALID_RECIPIENTS'],
+      [{ ...draft, sendAt: inTime(59_000) }, 'INVALID_SEND_TIME'],
+      [{ ...draft, sendAt: inTime(31 * 24 * HOUR) }, 'INVALID_SEND_TIME'],
+      [{ ...draft, sendAt: inTime(HOUR).replace('Z', '+00:00') }, 'INVALID_SEND_TIME'],
+      [{ ...draft, sendAt: '2030-02-30T10:00:00Z' }, 'INVALID_SEND_TIME'],
+      [{ ...draft, sendAt: null }, 'INVALID_SEND_TIME'],
+    ] as const)
+      await expect(send(request), code).rejects.toMatchObject({ code })
+    const restrictions: [Partial<ServerEntry>, string][] = [
+      [{ sending: false }, 'SENDING_DISABLED'],
+      [{ sendRecipientAllowlist: ['other@tavro.test'] }, 'RECIPIENT_RESTRICTED'],
+    ]
+    for (const [settings, code] of restrictions)
+      await expect(sender(settings).send(accountId, draft)).rejects.toMatchObject({ code })
+    expect(writes()).toBe(before)
+  })
+
+  test('is refused where somebody shares all mail but not the right to send it', async () => {
+    const owner = mail.account(ben.login)
+    for (const { shareWith } of owner.mailboxes.all()) shareWith.set(accountId, allRights(mailboxRights))
+    const guest = new ScheduledJmap(...(await serviceFor(mail, anna)))
+    const draftId = randomUUID()
+    const { id } = mail.deliver(ben.login, `X-Tavro-Draft-Id: ${draftId}\r\n\r\nFrogs`, 'Drafts')
+    await expect(guest.send(owner.id, { id, draftId })).rejects.toMatchObject({ code: 'SENDING_DISABLED' })
+  })
+})
+
+describe('scheduled mail', () => {
+  async function scheduled(): Promise<ScheduledItem & { draftId: string }> {
+    const draft = await saved()
+    expect(await send({ ...draft, sendAt: inTime(HOUR) })).toMatchObject({ status: 'scheduled' })
+    const { items } = await sender().list(accountId)
+    return items.find(({ emailId }) => emailId === draft.id) as ScheduledItem & { draftId: string }
+  }
+  const cancel = (item: object) => sender().cancel(accountId, item)
+
+  test('leaves at its time', async () => {
+    const item = await scheduled()
+    expect(item).toMatchObject({ status: 'pending', subject: 'Pond', to: [{ email: ben.login }], editable: true })
+    expect(copies(item)).toBe(0)
+    mail.clock.advance(HOUR)
+    expect(copies(item)).toBe(1)
+    await expect(cancel(item)).rejects.toMatchObject({ code: 'TOO_LATE_TO_CANCEL' })
+  })
+
+  test('becomes a draft again when it is canceled, and only its next revision can be sent', async () => {
+    const item = await scheduled()
+    await expect(cancel({ ...item, sendAt: inTime(HOUR) })).rejects.toMatchObject({ code: 'CANCEL_UNCERTAIN' })
+    mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })
+    const canceled = { status: 'canceled', id: item.emailId, restoredDraft: true }
+    expect(await cancel(item)).toEqual(canceled)
+    expect(await cancel(item)).toEqual(canceled)
+
+    const draft = await sender().load(accountId, item.emailId)
+    expect(draft).toMatchObject({ submissionPending: false, requiresNewRevision: true })
+    expect(await send(draft)).toMatchObject({ status: 'canceled' })
+    const next = await saved({ draftId: draft.draftId, id: draft.id })
+    expect(await send(next)).toMatchObject({ status: 'accepted' })
+    mail.clock.advance(2 * HOUR)
+    expect(copies(draft)).toBe(1)
+  })
+
+  test.each<[string, Fault]>([
+    ['marked', { at: 'Email/set', effect: 'drop' }],
+    ['moved', { at: 'Email/set', skip: 1, effect: 'drop' }],
+  ])('that could not be %s is restored by the next try', async (_, fault) => {
+    const item = await scheduled()
+    mail.faults.add(fault)
+    expect(await cancel(item)).toMatchObject({ status: 'canceled', restoredDraft: false, warning: expect.any(String) })
+    expect(await cancel(item)).toMatchObject({ restoredDraft: true })
+  })
+
+  test('is listed in pages that belong together', async () => {
+    const first = await sender().list(accountId, { status: 'canceled' })
+    expect(first).toMatchObject({ nextPosition: null })
+    await scheduled()
+    const next = sender().list(accountId, { status: 'canceled', position: 25, queryState: first.queryState })
+    await expect(next).rejects.toMatchObject({ code: 'QUEUE_CHANGED' })
+    for (const options of [{ status: 'final' }, { position: -1 }, { position: 10_001 }])
+      await expect(sender().list(accountId, options)).rejects.toMatchObject({ code: 'INVALID_QUEUE' })
+  })
+})

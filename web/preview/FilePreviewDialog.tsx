@@ -1,0 +1,169 @@
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { Alert } from '../ui/Alert.tsx'
+import { Dialog } from '../ui/Dialog.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { FileText } from './FileText.tsx'
+import { ImagePreview } from './ImagePreview.tsx'
+import { MediaPreview } from './MediaPreview.tsx'
+import { decodePreviewBlob, type PreviewableFile, type PreviewFormat, previewFormatOf } from './preview.ts'
+import { useObjectUrl } from './use-object-url.ts'
+
+export type PreviewFile = PreviewableFile
+
+interface FilePreviewDialogProps {
+  /** One that `previewFormatOf` knows. */
+  file: PreviewFile
+  load(signal: AbortSignal): Promise<Blob>
+  label?: string
+  onClose(): void
+}
+
+type Decoded = Awaited<ReturnType<typeof decodePreviewBlob>>
+
+const PdfPreviewLazy = lazyPart(
+  () => import('./PdfPreview.tsx').then((part) => part.default),
+  'Opening PDF viewer...',
+  { seldom: true },
+)
+const SavedEmailPreview = lazyPart(
+  () => import('./SavedEmailPreview.tsx').then((part) => part.SavedEmailPreview),
+  'Opening saved email...',
+)
+const MarkdownPreview = lazyPart(
+  () => import('./FormattedPreview.tsx').then((part) => part.MarkdownPreview),
+  'Formatting document...',
+)
+const HtmlPreview = lazyPart(
+  () => import('./FormattedPreview.tsx').then((part) => part.HtmlPreview),
+  'Formatting document...',
+)
+
+/** Shows one file, read-only and closed off from the page. Where its bytes come from is the caller's matter. */
+export function FilePreviewDialog({ file, load, label = 'FILE PREVIEW', onClose }: FilePreviewDialogProps) {
+  const format = previewFormatOf(file)
+  const { answer, busy, error, run, retry } = useLatestRequest<Decoded>('The preview could not load.')
+  const [formatted, setFormatted] = useState(false)
+
+  const start = useEffectEvent(() => {
+    if (format) run(async (signal) => checkedPreview(await load(signal), file.size, format))
+  })
+  useEffect(() => start(), [])
+
+  const isolated = formatted || format?.kind === 'email'
+  const note = isolated ? 'Read-only. Links and external images are disabled.' : 'Read-only preview'
+  const title = (
+    <>
+      <small className="kicker">{label}</small>
+      {file.name}
+    </>
+  )
+  const footer = (
+    <>
+      <span className="dialog-note">{note}</span>
+      <button type="button" onClick={onClose}>
+        Done
+      </button>
+    </>
+  )
+  const retryButton = (
+    <button type="button" onClick={retry}>
+      Retry preview
+    </button>
+  )
+  return (
+    <Dialog
+      title={title}
+      closeLabel="Close file preview"
+      className="file-preview-dialog"
+      footer={footer}
+      onClose={onClose}
+    >
+      {busy && <StatusLine busy>Loading preview...</StatusLine>}
+      {error && <Alert action={retryButton}>{error}</Alert>}
+      {!busy && !error && answer && format && (
+        <Content file={file} format={format} decoded={answer} formatted={formatted} onFormatted={setFormatted} />
+      )}
+    </Dialog>
+  )
+}
+
+async function checkedPreview(blob: Blob, size: number, { type, kind, limit }: PreviewFormat): Promise<Decoded> {
+  if (blob.size !== size || blob.size > limit) {
+    throw new Error('The preview contents changed or exceeded the preview limit. Close this preview and refresh.')
+  }
+  return decodePreviewBlob(blob, type, kind)
+}
+
+interface ContentProps {
+  file: PreviewFile
+  format: PreviewFormat
+  decoded: Decoded
+  formatted: boolean
+  onFormatted(formatted: boolean): void
+}
+
+function Content({ file, format, decoded, formatted, onFormatted }: ContentProps) {
+  const { kind } = format
+  if (kind === 'email') return <SavedEmailPreview blob={decoded.blob} />
+  if (kind === 'pdf') return <PdfPreviewLazy blob={decoded.blob} />
+  if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
+  return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
+}
+
+function MediaFile({ kind, name, blob }: { kind: 'image' | 'audio' | 'video'; name: string; blob: Blob }) {
+  const [actualSize, setActualSize] = useState(false)
+  const url = useObjectUrl(blob)
+  if (!url) return null
+  if (kind !== 'image') return <MediaPreview kind={kind} name={name} url={url} />
+  return (
+    <>
+      <Tools>
+        <button type="button" aria-pressed={actualSize} onClick={() => setActualSize(!actualSize)}>
+          {actualSize ? 'Fit image' : 'Actual size'}
+        </button>
+      </Tools>
+      <div className="image-area">
+        <ImagePreview
+          url={url}
+          alt={name}
+          className={actualSize ? 'actual-size' : undefined}
+          tooLarge="This image is too large to display here. Download it instead."
+        />
+      </div>
+    </>
+  )
+}
+
+type TextFileProps = Pick<ContentProps, 'format' | 'formatted' | 'onFormatted'> & { text: string }
+
+function TextFile({ text, format, formatted, onFormatted }: TextFileProps) {
+  const [wrap, setWrap] = useState(true)
+  const { formattedMarkdown, formattedHtml } = format
+  return (
+    <>
+      <Tools>
+        {!formatted && (
+          <button type="button" aria-pressed={wrap} onClick={() => setWrap(!wrap)}>
+            Wrap lines
+          </button>
+        )}
+        {formattedMarkdown || formattedHtml ? (
+          <button type="button" aria-pressed={formatted} onClick={() => onFormatted(!formatted)}>
+            {formatted ? 'Show source' : 'Formatted preview'}
+          </button>
+        ) : (
+          <small>Source text only</small>
+        )}
+      </Tools>
+      {formatted && formattedMarkdown && <MarkdownPreview source={text} />}
+      {formatted && formattedHtml && <HtmlPreview source={text} />}
+      {!formatted && <FileText label="File text" text={text || 'Empty file.'} wrap={wrap} />}
+    </>
+  )
+}
+
+function Tools({ children }: { children: ReactNode }) {
+  return <div className="preview-tools">{children}</div>
+}

@@ -1,0 +1,41 @@
+import { useEffect } from 'react'
+import { Alert } from '../ui/Alert.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { askWorker } from './ask-worker.ts'
+import { DocumentFrame } from './DocumentFrame.tsx'
+import { fileDocument } from './file-document.ts'
+
+interface FormattedPreviewProps {
+  title: string
+  source: string
+  toHtml(source: string, signal: AbortSignal): string | Promise<string>
+}
+
+const FAILED = 'This document could not be formatted. Choose Show source to read the original text.'
+
+const startWorker = () => new Worker(new URL('./markdown.worker.ts', import.meta.url), { type: 'module' })
+
+export function MarkdownPreview({ source }: { source: string }) {
+  return <FormattedPreview title="Markdown file preview" source={source} toHtml={markdownToHtml} />
+}
+
+export function HtmlPreview({ source }: { source: string }) {
+  return <FormattedPreview title="HTML file preview" source={source} toHtml={String} />
+}
+
+function FormattedPreview({ title, source, toHtml }: FormattedPreviewProps) {
+  const { answer, error, run } = useLatestRequest<string>(FAILED)
+  useEffect(() => {
+    run(async (signal) => fileDocument(await toHtml(source, signal)))
+  }, [run, source, toHtml])
+
+  if (error) return <Alert>{FAILED}</Alert>
+  if (answer === undefined) return <StatusLine busy>Formatting document...</StatusLine>
+  return <DocumentFrame title={title} document={answer} />
+}
+
+async function markdownToHtml(source: string, signal: AbortSignal): Promise<string> {
+  const { html } = await askWorker<{ html: string }>(startWorker, source, signal)
+  return html
+}

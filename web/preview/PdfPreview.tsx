@@ -1,0 +1,255 @@
+// Browsers that the page supports lack what the other build calls: Safari before 26.2, Firefox 140 ESR.
+import {
+  GlobalWorkerOptions,
+  getDocument,
+  type PDFDocumentProxy,
+  PDFWorker,
+  version,
+} from 'pdfjs-dist/legacy/build/pdf.mjs'
+import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { Alert } from '../ui/Alert.tsx'
+import { IconButton } from '../ui/IconButton.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { FileText } from './FileText.tsx'
+
+GlobalWorkerOptions.workerSrc = workerAddress
+
+const MOST_PAGES = 10_000
+const MOST_IMAGE_PIXELS = 33_554_432
+const CANVAS_BYTES = 67_108_864
+const MOST_PAGE_PIXELS = 16_777_216
+const LONGEST_TEXT = 200_000
+const TIME_TO_END = 1_000
+const ZOOMS = [
+  { value: 0, label: 'Fit width' },
+  { value: 1, label: '100%' },
+  { value: 1.5, label: '150%' },
+  { value: 2, label: '200%' },
+]
+
+interface Password {
+  text: string
+  attempts: number
+}
+
+/** One page at a time, read-only. */
+export default function PdfPreview({ blob }: { blob: Blob }) {
+  const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
+  const { pdf, message, locked } = usePdf(blob, password)
+  const root = useRef<HTMLDivElement>(null)
+
+  // The field that had the keyboard is gone while the document is opened with its password.
+  useEffect(() => {
+    const next = (locked || pdf) && root.current?.querySelector<HTMLElement>('input, .pdf-page')
+    if (next && password.attempts && document.activeElement === document.body) next.focus({ preventScroll: true })
+  }, [locked, pdf, password])
+
+  return (
+    <div ref={root} className="pdf-preview">
+      {!pdf && !message && <StatusLine busy>Reading PDF...</StatusLine>}
+      {message && <Alert>{message}</Alert>}
+      {locked && <PasswordForm onUnlock={(text) => setPassword({ text, attempts: password.attempts + 1 })} />}
+      {pdf && <Pages pdf={pdf} />}
+    </div>
+  )
+}
+
+interface OpenedPdf {
+  pdf?: PDFDocumentProxy
+  message?: string
+  locked?: boolean
+}
+
+function usePdf(blob: Blob, password: Password): OpenedPdf {
+  const [opened, setOpened] = useState<OpenedPdf>({})
+
+  useEffect(() => {
+    const abandoned = new AbortController()
+    const { signal } = abandoned
+    setOpened({})
+    openPdf(blob, password.text, signal).then(
+      (pdf) => !signal.aborted && setOpened({ pdf }),
+      (failure) => !signal.aborted && setOpened(refusal(failure, password.attempts)),
+    )
+    return () => abandoned.abort()
+  }, [blob, password])
+
+  return opened
+}
+
+async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promise<PDFDocumentProxy> {
+  const data = new Uint8Array(await blob.arrayBuffer())
+  signal.throwIfAborted()
+  // The renderer's own files lie beside the page.
+  const files = new URL(`pdfjs-${version}/`, document.baseURI).href
+  const worker = new PDFWorker()
+  const loading = getDocument({
+    data,
+    worker,
+    password: password || undefined,
+    cMapUrl: `${files}cmaps/`,
+    cMapPacked: true,
+    standardFontDataUrl: `${files}standard_fonts/`,
+    wasmUrl: `${files}wasm/`,
+    iccUrl: `${files}iccs/`,
+    useWorkerFetch: true,
+    enableXfa: false,
+    maxImageSize: MOST_IMAGE_PIXELS,
+    canvasMaxAreaInBytes: CANVAS_BYTES,
+  })
+  const end = () => {
+    loading.destroy().catch(() => {})
+    // A document can keep the worker too busy to ever end by itself.
+    setTimeout(() => worker.destroy(), TIME_TO_END)
+  }
+  signal.addEventListener('abort', end, { once: true })
+  const pdf = await loading.promise
+  if (pdf.numPages > MOST_PAGES) throw new Error('Too many pages')
+  return pdf
+}
+
+function refusal(failure: unknown, attempts: number): OpenedPdf {
+  if (!(failure instanceof Error) || failure.name !== 'PasswordException') {
+    return { message: 'This PDF could not be opened. Download it to open in another app.' }
+  }
+  return { locked: true, message: attempts ? 'That password did not unlock this PDF.' : 'This PDF needs a password.' }
+}
+
+function PasswordForm({ onUnlock }: { onUnlock(password: string): void }) {
+  const submit = (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    onUnlock(String(new FormData(event.currentTarget).get('password')))
+    event.currentTarget.reset()
+  }
+  return (
+    <form className="pdf-password" onSubmit={submit}>
+      <label>
+        PDF password
+        <input type="password" name="password" autoComplete="off" maxLength={1024} />
+      </label>
+      <button type="submit">Unlock preview</button>
+    </form>
+  )
+}
+
+function Pages({ pdf }: { pdf: PDFDocumentProxy }) {
+  const [number, setNumber] = useState(1)
+  const [zoom, setZoom] = useState(0)
+  const area = useRef<HTMLDivElement>(null)
+  const width = useContentWidth(area)
+  const { canvas, rendering, message, text } = useRenderedPage(pdf, number, width, zoom)
+
+  return (
+    <>
+      <div className="preview-tools">
+        <IconButton
+          name="chevron-left"
+          label="Previous page"
+          disabled={number === 1}
+          onClick={() => setNumber(number - 1)}
+        />
+        <span role="status">
+          Page {number} of {pdf.numPages}
+        </span>
+        <IconButton
+          name="chevron-right"
+          label="Next page"
+          disabled={number === pdf.numPages}
+          onClick={() => setNumber(number + 1)}
+        />
+        <StatusLine busy={rendering}>{rendering && 'Rendering page...'}</StatusLine>
+        <label>
+          Zoom{' '}
+          <select value={zoom} onChange={({ target }) => setZoom(Number(target.value))}>
+            {ZOOMS.map(({ value, label }) => (
+              <option key={value} value={value}>
+                {label}
+              </option>
+            ))}
+          </select>
+        </label>
+      </div>
+      {message && <Alert>{message}</Alert>}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it */}
+      <section ref={area} className="pdf-page scroller" aria-label="PDF page view" tabIndex={0}>
+        <canvas key={`${number}:${width}:${zoom}`} ref={canvas} role="img" aria-label={`PDF page ${number}`} />
+      </section>
+      <details className="pdf-text">
+        <summary>Read page text</summary>
+        <FileText text={text || 'No readable text on this page.'} />
+      </details>
+    </>
+  )
+}
+
+function useContentWidth(area: { current: HTMLElement | null }): number {
+  const [width, setWidth] = useState(600)
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setWidth(Math.max(100, Math.floor(entry!.contentRect.width))))
+    observer.observe(area.current!)
+    return () => observer.disconnect()
+  }, [area])
+  return width
+}
+
+interface RenderedPage {
+  rendering: boolean
+  message: string
+  text: string
+}
+
+function useRenderedPage(pdf: PDFDocumentProxy, number: number, width: number, zoom: number) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [page, setPage] = useState<RenderedPage>({ rendering: true, message: '', text: '' })
+
+  useEffect(() => {
+    const abandoned = new AbortController()
+    const { signal } = abandoned
+    setPage({ rendering: true, message: '', text: '' })
+    renderPage(pdf, number, width, zoom, canvas.current!, signal).then(
+      (text) => !signal.aborted && setPage({ rendering: false, message: '', text }),
+      () => {
+        const message = 'This page could not be displayed. Try another page or download the PDF.'
+        if (!signal.aborted) setPage({ rendering: false, message, text: '' })
+      },
+    )
+    return () => abandoned.abort()
+  }, [pdf, number, width, zoom])
+
+  return { canvas, ...page }
+}
+
+async function renderPage(
+  pdf: PDFDocumentProxy,
+  number: number,
+  width: number,
+  zoom: number,
+  canvas: HTMLCanvasElement,
+  signal: AbortSignal,
+): Promise<string> {
+  const page = await pdf.getPage(number)
+  signal.throwIfAborted()
+  const scale = zoom || Math.min(2, width / page.getViewport({ scale: 1 }).width)
+  const viewport = page.getViewport({ scale })
+  const ratio = Math.min(2, window.devicePixelRatio || 1)
+  // Written so that a size that is no number fails, too.
+  if (!(viewport.width * viewport.height * ratio ** 2 <= MOST_PAGE_PIXELS)) throw new Error('Page too large')
+
+  canvas.width = Math.floor(viewport.width * ratio)
+  canvas.height = Math.floor(viewport.height * ratio)
+  canvas.style.width = `${viewport.width}px`
+  canvas.style.height = `${viewport.height}px`
+  const rendering = page.render({
+    canvas,
+    viewport,
+    transform: ratio === 1 ? undefined : [ratio, 0, 0, ratio, 0, 0],
+    annotationMode: 0,
+    background: '#ffffff',
+  })
+  signal.addEventListener('abort', () => rendering.cancel(), { once: true })
+  await rendering.promise
+  const { items } = await page.getTextContent()
+  const text = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : ''))
+  return text.join('').slice(0, LONGEST_TEXT)
+}

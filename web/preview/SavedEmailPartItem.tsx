@@ -1,0 +1,44 @@
+import { useMemo, useState } from 'react'
+import { wholeKilobytes } from '../lib/format-bytes.ts'
+import { Icon } from '../ui/Icon.tsx'
+import { FilePreviewDialog, type PreviewFile } from './FilePreviewDialog.tsx'
+import { previewFormatOf } from './preview.ts'
+import type { SavedEmailPart } from './saved-email.ts'
+import { useObjectUrl } from './use-object-url.ts'
+
+export function SavedEmailPartItem({ part }: { part: SavedEmailPart }) {
+  const [open, setOpen] = useState(false)
+  const blob = useMemo(() => base64ToBlob(part), [part])
+  const url = useObjectUrl(blob)
+  const file: PreviewFile = { name: part.name, size: blob.size, mediaType: part.type, kind: 'file', downloadable: true }
+  const format = previewFormatOf(file)
+  // A message inside a message is kept closed: each would open the next.
+  const previewable = format && format.kind !== 'email' && blob.size <= format.limit
+
+  return (
+    <div className="saved-part">
+      <Icon name="file-text" />
+      <span className="file-name" title={part.name}>
+        {part.name}
+      </span>
+      <small>{wholeKilobytes(blob.size)}</small>
+      {previewable && (
+        <button type="button" aria-label={`Preview ${part.name}`} onClick={() => setOpen(true)}>
+          Preview
+        </button>
+      )}
+      <a className="button" href={url} download={safeFileName(part.name)} aria-label={`Download ${part.name}`}>
+        Download
+      </a>
+      {open && <FilePreviewDialog file={file} load={async () => blob} onClose={() => setOpen(false)} />}
+    </div>
+  )
+}
+
+export function base64ToBlob({ content, type }: Pick<SavedEmailPart, 'content' | 'type'>): Blob {
+  return new Blob([Uint8Array.fromBase64(content)], { type })
+}
+
+function safeFileName(name: string): string {
+  return name.replace(/[\\/]|(?![\u007f-\u009f])\p{Cc}/gu, '_')
+}

@@ -1,0 +1,109 @@
+import { useEffect, useRef, useState } from 'react'
+import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../safe-html/message-document.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { askWorker } from './ask-worker.ts'
+import { DocumentFrame } from './DocumentFrame.tsx'
+import { FileText } from './FileText.tsx'
+import { fileDocument } from './file-document.ts'
+import { SavedEmailPartItem } from './SavedEmailPartItem.tsx'
+import type { SavedEmailRecord } from './saved-email.ts'
+
+const FAILED = 'This saved email could not be previewed. Download the original file to open it in another app.'
+
+const startWorker = () => new Worker(new URL('./saved-email.worker.ts', import.meta.url), { type: 'module' })
+
+export function SavedEmailPreview({ blob }: { blob: Blob }) {
+  const { answer, error, run } = useLatestRequest<SavedEmailProps>(FAILED)
+  useEffect(() => {
+    run(async (signal) => {
+      const bytes = await blob.arrayBuffer()
+      const { message } = await askWorker<{ message?: SavedEmailRecord }>(startWorker, bytes, signal, [bytes])
+      if (!message) throw new Error('Unreadable')
+      return { email: message, document: fileDocument(message.html, inlineImages(message)) }
+    })
+  }, [run, blob])
+
+  if (error) return <Alert>{FAILED}</Alert>
+  return answer ? <SavedEmail {...answer} /> : <StatusLine busy>Opening saved email...</StatusLine>
+}
+
+interface SavedEmailProps {
+  email: SavedEmailRecord
+  /** Its HTML, ready to be shown. */
+  document: string
+}
+
+function SavedEmail({ email, document }: SavedEmailProps) {
+  const [plain, setPlain] = useState(false)
+  const parts = useRef<HTMLElement>(null)
+  const { length } = email.attachments
+  const headers = [
+    ['From', email.from],
+    ['To', email.to],
+    ['Cc', email.cc],
+    ['Date', dateText(email.date)],
+  ]
+  const showParts = () => {
+    parts.current?.scrollIntoView({ block: 'start' })
+    parts.current?.focus({ preventScroll: true })
+  }
+
+  return (
+    <article className="eml-preview">
+      <h3>{email.subject}</h3>
+      <dl className="address-list">
+        {headers.map(([name, value]) => value && <HeaderRow key={name} name={name!} value={value} />)}
+      </dl>
+      <div className="preview-tools">
+        {email.html && email.text && (
+          <button type="button" onClick={() => setPlain(!plain)}>
+            {plain ? 'Show formatted message' : 'Show plain text'}
+          </button>
+        )}
+        {length > 0 && (
+          <button type="button" onClick={showParts}>
+            {length} {length === 1 ? 'attachment' : 'attachments'}
+          </button>
+        )}
+      </div>
+      {email.html && !plain ? (
+        <DocumentFrame title="Saved email body" document={document} />
+      ) : (
+        <FileText label="Saved email body" text={email.text || 'This email has no message body.'} />
+      )}
+      {length > 0 && (
+        <section ref={parts} tabIndex={-1} aria-label="Saved email attachments">
+          <h4>Attachments ({length})</h4>
+          {email.attachments.map((part, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one file never change places
+            <SavedEmailPartItem key={index} part={part} />
+          ))}
+        </section>
+      )}
+    </article>
+  )
+}
+
+function HeaderRow({ name, value }: { name: string; value: string }) {
+  return (
+    <div>
+      <dt>{name}</dt>
+      <dd>{value}</dd>
+    </div>
+  )
+}
+
+function inlineImages({ attachments }: SavedEmailRecord): InlineImages {
+  const images = attachments.filter(({ cid, type, content }) => {
+    return cid && /^image\/(?:png|jpeg|gif|webp)$/.test(type) && content.length < EMBEDDED_IMAGE_LIMIT
+  })
+  return new Map(images.map(({ cid, type, content }) => [cid, `data:${type};base64,${content}`]))
+}
+
+function dateText(date: string): string {
+  const parsed = new Date(date)
+  if (Number.isNaN(parsed.getTime())) return date
+  return parsed.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+}

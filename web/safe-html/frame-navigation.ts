@@ -1,0 +1,118 @@
+import { relayFrameContextMenu } from '../ui/context-menu.ts'
+
+const EDGE = 20
+const STEP = 48
+
+/**
+ * A message frame never scrolls: the reader's pane does, around it. This passes on what a reader expects of a page:
+ * keys that scroll, links to another place in the message, and a focus that stays in view.
+ */
+export function attachFrameNavigation(frame: HTMLIFrameElement, scroller: HTMLElement): () => void {
+  const body = frame.contentDocument?.body
+  if (!body) return () => {}
+  // Browsers stop at a frame without links, too, and show nothing there.
+  body.tabIndex = 0
+  const listening = new AbortController()
+  const listen = <Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    run: (event: HTMLElementEventMap[Name]) => void,
+  ) => body.addEventListener(name, run, { signal: listening.signal })
+
+  const followFragment = (event: MouseEvent) => {
+    const link = closest(event.target, '[data-tavro-fragment]')
+    if (!link) return
+    consume(event)
+    if (event.button !== 0) return
+    const id = link.dataset.tavroFragment
+    const target = id ? body.ownerDocument.getElementById(id) : body
+    if (!target) return
+    keepVisible(target, frame, scroller, true)
+    target.tabIndex = -1
+    target.focus({ preventScroll: true })
+  }
+  listen('click', followFragment)
+  listen('auxclick', followFragment)
+  listen('keydown', (event) => {
+    const move = scrollOf(event, scroller)
+    if (!move) {
+      // The page's shortcuts work for those who clicked into the letter, too.
+      const used = !event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))
+      if (used) event.preventDefault()
+      return
+    }
+    consume(event)
+    scroller.scrollBy({ ...move, behavior: 'instant' })
+  })
+  listen('focusin', (event) => {
+    const element = closest(event.target, '*')
+    if (element && element !== body) keepVisible(element, frame, scroller, false)
+  })
+  listen('contextmenu', (event) => relayFrameContextMenu(event, frame))
+  // To the page, a press in the frame is a press on the frame: open menus close.
+  listen('pointerdown', () => frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })))
+  return () => listening.abort()
+}
+
+/** Elements of the frame are not instances of the page's own classes. */
+export function closest(target: EventTarget | null, selector: string): HTMLElement | null {
+  const node = target as Node | null
+  const element = node?.nodeType === Node.ELEMENT_NODE ? (node as Element) : node?.parentElement
+  return element?.closest<HTMLElement>(selector) ?? null
+}
+
+export function consume(event: Event): void {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** The footer lies over the end of the scrolling area. */
+function visibleHeight(scroller: HTMLElement): number {
+  const { top, bottom } = scroller.getBoundingClientRect()
+  const footer = scroller.parentElement?.querySelector('.reader-footer')
+  return Math.max(STEP, Math.min(bottom, footer?.getBoundingClientRect().top ?? bottom) - top)
+}
+
+function keepVisible(element: HTMLElement, frame: HTMLIFrameElement, scroller: HTMLElement, align: boolean): void {
+  const pane = scroller.getBoundingClientRect()
+  const outer = frame.getBoundingClientRect()
+  const inner = element.getBoundingClientRect()
+  const top = outer.top + inner.top - pane.top
+  const left = outer.left + inner.left - pane.left
+  const height = visibleHeight(scroller)
+  const beyond = top + Math.min(inner.height, height - 2 * EDGE) - height + EDGE
+  const sideways = left < 0 || left + inner.width > scroller.clientWidth
+  scroller.scrollBy({
+    top: align || top < EDGE ? top - EDGE : Math.max(0, beyond),
+    left: sideways ? left - 16 : 0,
+    behavior: 'instant',
+  })
+}
+
+function scrollOf(event: KeyboardEvent, scroller: HTMLElement): ScrollToOptions | null {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return null
+  if (event.shiftKey && event.key !== ' ') return null
+  const page = Math.max(STEP, visibleHeight(scroller) - 2 * EDGE)
+  const sideways = scroller.scrollWidth > scroller.clientWidth + 1
+  switch (event.key) {
+    case 'PageDown':
+      return { top: page }
+    case 'PageUp':
+      return { top: -page }
+    case ' ':
+      return { top: event.shiftKey ? -page : page }
+    case 'ArrowDown':
+      return { top: STEP }
+    case 'ArrowUp':
+      return { top: -STEP }
+    case 'Home':
+      return { top: -scroller.scrollTop, left: -scroller.scrollLeft }
+    case 'End':
+      return { top: scroller.scrollHeight }
+    case 'ArrowRight':
+      return sideways ? { left: STEP } : null
+    case 'ArrowLeft':
+      return sideways ? { left: -STEP } : null
+    default:
+      return null
+  }
+}

@@ -1,0 +1,237 @@
+import { contentIdOf } from './content-id.ts'
+import { parseHtml, sanitizeToFragment } from './html-sanitizer.ts'
+import { parseMailtoUrl } from './mailto.ts'
+import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
+import { withoutAccentPiles } from './message-text.ts'
+import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
+import { webAddress } from './web-address.ts'
+
+const TAGS =
+  'p br div span strong b em i u s del ins sup sub small bdi abbr address blockquote pre code hr h1 h2 h3 h4 h5 h6 ' +
+  'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
+const ATTRIBUTES =
+  'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
+  'id name bgcolor color'
+
+const LONGEST_ADDRESS = 4_096
+const LONGEST_ALT = 200
+/** Characters of a data URL; a larger picture stays an attachment. */
+export const EMBEDDED_IMAGE_LIMIT = 1_500_000
+const EMBEDDED_IMAGE = /^data:image\/(?:png|jpeg|gif|webp);base64,/
+const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
+
+/** Marked here, as a style sheet that asks for them itself takes long over a large table. */
+const TABLE_HEADINGS = 'table > caption, table > thead, table > tbody > tr > th'
+
+export type InlineImages = ReadonlyMap<string, string>
+
+/** The whole document of a message: filtered, with a security policy of its own, ready for a frame's `srcdoc`. */
+export function buildMessageDocument(
+  html: string,
+  inlineImages: InlineImages = new Map(),
+  remoteImages = false,
+  originalColors = false,
+  textScale = 1,
+): string {
+  const scale = [0.9, 1, 1.15, 1.3].includes(textScale) ? textScale : 1
+  const fragment = sanitize(html)
+  for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
+  const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
+  for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
+  for (const heading of fragment.querySelectorAll(TABLE_HEADINGS)) heading.closest('table')!.dataset.tavroHeaded = ''
+  const targets = keepFirstIds(fragment)
+  for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
+  for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)
+  return serialize(fragment, [sheet, baseStyles(scale), colorTheme(originalColors)], remoteImages, originalColors)
+}
+
+/** Made for a frame without any permissions: nothing in it can be followed, and it scrolls by itself. */
+export function sanitizeFilePreviewHtml(html: string, inlineImages: InlineImages = new Map()): string {
+  const preview = new DOMParser().parseFromString(buildMessageDocument(html, inlineImages), 'text/html')
+  for (const link of preview.querySelectorAll('a')) {
+    for (const name of ['href', 'target', 'data-tavro-mailto', 'data-tavro-fragment']) link.removeAttribute(name)
+  }
+  preview.head.append(styleElement(preview, FILE_PREVIEW_STYLES))
+  return `<!doctype html>${preview.documentElement.outerHTML}`
+}
+
+/**
+ * The reader measures and wires the frame, so the frame shares its origin; what keeps it harmless is that nothing in
+ * it can run. Safari calls no listener inside a frame that may not run scripts, not even the reader's own.
+ */
+export function messageFrameSandbox(userAgent: string): string {
+  const safari = userAgent.includes('AppleWebKit/') && !/Chrome\/|Chromium\/|CriOS\/|Edg\/|OPR\//.test(userAgent)
+  return `allow-same-origin allow-popups allow-popups-to-escape-sandbox${safari ? ' allow-scripts' : ''}`
+}
+
+export function hasRemoteImages(html: string): boolean {
+  return [...parseHtml(html).querySelectorAll('img')].some((image) =>
+    safeRemoteImageUrl(image.getAttribute('src') ?? ''),
+  )
+}
+
+export function safeRemoteImageUrl(source: string): string | null {
+  const trimmed = source.trim()
+  const url = webAddress(trimmed.startsWith('//') ? `https:${trimmed}` : trimmed)
+  if (!url || source.length > LONGEST_ADDRESS) return null
+  url.protocol = 'https:'
+  return url.href
+}
+
+function sanitize(html: string): DocumentFragment {
+  const source = parseHtml(html)
+  const fragment = sanitizeToFragment(source, TAGS.split(' '), ATTRIBUTES.split(' '), {
+    // Names cannot shadow anything here: no script runs in the frame, and link targets need their ids.
+    SANITIZE_DOM: false,
+  })
+  // Hebrew and Arabic mail often says once for the whole page which way it runs.
+  if (source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
+    const page = fragment.ownerDocument.createElement('div')
+    page.dir = 'rtl'
+    page.append(fragment)
+    fragment.append(page)
+  }
+  return fragment
+}
+
+function markNonContentImage(image: HTMLImageElement): void {
+  const size = (side: 'width' | 'height') => {
+    const value = image.style[side] || (image.getAttribute(side) ?? '').trim()
+    return /^\d+(?:\.\d+)?(?:px)?$/.test(value) ? Number.parseFloat(value) : Number.POSITIVE_INFINITY
+  }
+  const [width, height] = [size('width'), size('height')]
+  const pixel = width === 0 || height === 0 || (width <= 2 && height <= 2)
+  if (pixel || isInvisible(image.style)) image.dataset.tavroNonContentImage = 'true'
+}
+
+function checkAttributes(element: Element): void {
+  const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
+  const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
+  // A browser lays out every column that is named, however many.
+  keepAttribute(element, 'colspan', (value) => /^\d{1,2}$/.test(value))
+  keepAttribute(element, 'rowspan', (value) => /^\d{1,3}$/.test(value))
+  keepAttribute(element, 'start', (value) => element.matches('ol') && number(value))
+  keepAttribute(element, 'value', (value) => element.matches('li') && number(value))
+  keepAttribute(element, 'reversed', () => element.matches('ol'))
+  keepAttribute(element, 'type', only('ol, li', /^[1aAiI]$/))
+  keepAttribute(element, 'scope', only('th', /^(?:row|col|rowgroup|colgroup)$/))
+  keepAttribute(element, 'lang', (value) => /^[a-z]{2,8}(?:-[a-z\d]{1,8})*$/i.test(value))
+}
+
+/** Leaves each id on the first element that has it; old anchors by name become ids. */
+function keepFirstIds(fragment: DocumentFragment): Set<string> {
+  const ids = new Set<string>()
+  for (const element of fragment.querySelectorAll('*')) {
+    const id = element.id || (element.matches('a') && element.getAttribute('name')) || ''
+    element.removeAttribute('name')
+    element.removeAttribute('id')
+    if (!ID.test(id) || ids.has(id)) continue
+    element.id = id
+    ids.add(id)
+  }
+  return ids
+}
+
+function rewriteLink(link: HTMLAnchorElement, targets: Set<string>): void {
+  const address = link.getAttribute('href') ?? ''
+  link.removeAttribute('href')
+  if (address.startsWith('#')) {
+    linkWithin(link, decode(address.slice(1)), targets)
+    return
+  }
+
+  const mail = parseMailtoUrl(address)
+  if (mail) {
+    link.href = address
+    link.dataset.tavroMailto = address
+    link.title = mail.to ? `Write to ${mail.to}` : 'Write an email'
+    return
+  }
+  const url = webAddress(address)
+  if (!url) return
+  link.href = url.href
+  link.target = '_blank'
+  link.rel = 'noopener noreferrer'
+  link.title = url.href
+}
+
+function linkWithin(link: HTMLAnchorElement, id: string | null, targets: Set<string>): void {
+  if (id === null || (id && !targets.has(id))) return
+  link.setAttribute('href', `#${encodeURIComponent(id)}`)
+  link.dataset.tavroFragment = id
+  link.tabIndex = 0
+}
+
+function rewriteImage(image: HTMLImageElement, inlineImages: InlineImages, remoteImages: boolean): void {
+  const source = image.getAttribute('src') ?? ''
+  const embedded = embeddedImage(source, inlineImages)
+  const remote = remoteImages ? safeRemoteImageUrl(source) : null
+  if (embedded) image.setAttribute('src', embedded)
+  else if (remote) {
+    image.setAttribute('src', remote)
+    image.setAttribute('referrerpolicy', 'no-referrer')
+    image.setAttribute('loading', 'lazy')
+    image.setAttribute('decoding', 'async')
+  } else removeImage(image)
+}
+
+function embeddedImage(source: string, inlineImages: InlineImages): string | null {
+  const id = contentIdOf(source)
+  const data = id && inlineImages.get(id)
+  return data && data.length < EMBEDDED_IMAGE_LIMIT && EMBEDDED_IMAGE.test(data) ? data : null
+}
+
+/** A link that showed only pictures stays readable by the description of the last. */
+function removeImage(image: HTMLImageElement): void {
+  const link = image.closest('a')
+  const description = new Text()
+  image.replaceWith(description)
+  const empty = link && !link.querySelector('img') && !link.textContent.trim()
+  if (empty) description.data = image.alt.slice(0, LONGEST_ALT)
+}
+
+function decode(text: string): string | null {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return null
+  }
+}
+
+/** Assembled in a document without a window: images in the fragment must not load before the frame's policy holds. */
+function serialize(body: DocumentFragment, styles: string[], remoteImages: boolean, originalColors: boolean): string {
+  const document = new DOMParser().parseFromString('<!doctype html>', 'text/html')
+  const meta = (attributes: Record<string, string>) => {
+    const element = document.createElement('meta')
+    for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value)
+    return element
+  }
+  document.head.append(
+    meta({ charset: 'utf-8' }),
+    meta({ 'http-equiv': 'Content-Security-Policy', content: securityPolicy(remoteImages) }),
+    meta({ name: 'referrer', content: 'no-referrer' }),
+    meta({ name: 'color-scheme', content: originalColors ? 'light' : 'dark' }),
+    ...styles.map((style) => styleElement(document, style)),
+  )
+  document.body.append(body)
+  return withoutAccentPiles(`<!doctype html>${document.documentElement.outerHTML}`)
+}
+
+function securityPolicy(remoteImages: boolean): string {
+  return [
+    "default-src 'none'",
+    "script-src 'none'",
+    "style-src 'unsafe-inline'",
+    `img-src data:${remoteImages ? ' https:' : ''}`,
+    "font-src 'none'",
+    "connect-src 'none'",
+    "form-action 'none'",
+    "base-uri 'none'",
+  ].join('; ')
+}
+
+function styleElement(document: Document, css: string): HTMLStyleElement {
+  const element = document.createElement('style')
+  element.textContent = css
+  return element
+}
