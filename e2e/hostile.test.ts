@@ -88,6 +88,21 @@ test('a file that its reader leaves lying keeps its place, and so the next one w
   await expect.poll(async () => (await client.request(path)).status).toBe(200)
 })
 
+test('thirty people attach and open files at the same time', async () => {
+  const people = Array.from({ length: 30 }, () => new Client(tavro.url))
+  const accountId = mail.account(user.login).id
+  const { id } = mail.deliver(user.login, Buffer.alloc(3_000_000, 'subject: large\r\n'))
+  const statuses = await Promise.all(
+    people.map(async (person) => {
+      await person.signIn(user.login, user.password)
+      const upload = `api/draft-upload?accountId=${accountId}&name=a.bin&type=image/png`
+      const up = await person.request(upload, { method: 'POST', body: new Uint8Array(1_000_000) })
+      return [up.status, (await person.request(`api/message-original?accountId=${accountId}&id=${id}`)).status]
+    }),
+  )
+  expect(new Set(statuses.flat())).toEqual(new Set([200]))
+})
+
 test('a file that nobody waits for any more makes way for the next one', async () => {
   const { id } = mail.deliver(user.login, 'Subject: Slow\r\n\r\nHello\r\n')
   const path = `api/message-original?accountId=${mail.account(user.login).id}&id=${id}`

@@ -157,6 +157,32 @@ test('a mail server that points elsewhere gets no credentials there', async () =
   for (const server of servers) server.close()
 })
 
+test('an answer without the name that the sign-in page promises to give is refused', async () => {
+  const oauth = await registerClient(mail)
+  const tavro = await start([testServer(`${mail.url}/jmap/session`, { oauth })])
+  const withoutIssuer = new (class extends Client {
+    override request<T>(path: string, init?: RequestInit) {
+      return super.request<T>(path.replace(/([?&])iss=[^&]*/, '$1'), init)
+    }
+  })(tavro.url)
+  await expect(signInByOAuth(withoutIssuer, ada.login, 'secret')).rejects.toThrow('400 {"code":"OAUTH_ISSUER"')
+})
+
+test('a stranger who guesses passwords locks out nobody else behind the same proxy', async () => {
+  const tavro = await start([testServer(`${mail.url}/jmap/session`)])
+  const attempt = async (from: string, username: string, password: string) => {
+    const headers = { 'x-forwarded-for': `192.0.2.1, ${from}` }
+    return (await new Client(tavro.url).post('api/login', { serverId: 'mail', username, password }, headers)).status
+  }
+  const guesses = await Promise.all(Array.from({ length: 8 }, () => attempt('203.0.113.9', ada.login, 'guess')))
+  expect(guesses.filter((status) => status === 401)).toHaveLength(5)
+  expect(await attempt('203.0.113.9', ada.login, ada.password)).toBe(429)
+  for (let time = 0; time < 7; time++) expect(await attempt('198.51.100.1', ada.login, ada.password)).toBe(200)
+  // Made-up names do not help him for long either.
+  const madeUp = await Promise.all(Array.from({ length: 120 }, (_, n) => attempt('203.0.113.9', `x${n}`, 'guess')))
+  expect(madeUp.filter((status) => status === 401)).toHaveLength(95)
+})
+
 test('ten connections are the most, and each keeps its own cookie', async () => {
   const logins = Array.from({ length: 11 }, (_, index) => `user${index}@tavro.test`)
   const many = await startMailServer({

@@ -1,9 +1,12 @@
+import type { BlockList } from 'node:net'
 import { object, text } from '../shared/json.ts'
 import { bridgedServer, isBridged } from './bridge/bridged-server.ts'
 import { type ProviderPolicy, presetServers, providerPolicy } from './bridge/provider-policy.ts'
 import type { ServerEntry } from './config-types.ts'
+import { proxyList } from './http/client-address.ts'
 import { isLoopbackHost, trustedUrl } from './jmap/protocol.ts'
 
+const LOOPBACK = ['127.0.0.0/8', '::1']
 const SERVER_ID = /^[a-z\d_-]{1,40}$/
 const LOWERCASE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+$/
 
@@ -19,6 +22,8 @@ export interface AppConfig {
   secure: boolean
   /** Outside the JSON text: the setting it comes from is already in there. */
   readonly providerPolicy: ProviderPolicy
+  /** Whose word about a client's address counts. Outside the JSON text too, as it says nothing about sign-ins. */
+  readonly proxies: BlockList
 }
 
 /** Checks the operator's configuration; the first fault stops the start with its message. */
@@ -36,8 +41,14 @@ export function validateConfig(input: unknown): AppConfig {
   // Two ids that differ only in how they write an underscore share an origin: one would get the other's passwords.
   if (new Set(bridged).size < bridged.length) throw new Error('Server IDs must be unique')
   const { href: publicUrl, pathname: base, origin, protocol } = url
-  const config = { ...input, publicUrl, servers, base, origin, secure: protocol === 'https:' }
-  return Object.defineProperty(config, 'providerPolicy', { value: policy, enumerable: false }) as AppConfig
+  const { proxies = LOOPBACK, ...settings } = input
+  if (!Array.isArray(proxies) || !proxies.every((entry) => typeof entry === 'string'))
+    throw new Error('proxies must contain IP addresses or blocks of them')
+  const config = { ...settings, publicUrl, servers, base, origin, secure: protocol === 'https:' }
+  return Object.defineProperties(config, {
+    providerPolicy: { value: policy },
+    proxies: { value: proxyList(proxies) },
+  }) as AppConfig
 }
 
 function publicAddress(value: string, development: boolean): URL {

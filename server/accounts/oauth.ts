@@ -9,6 +9,8 @@ const DEFAULT_LIFE_MS = 300_000
 export interface OAuthEndpoints {
   authorization: string
   token: string
+  /** It says in each answer who it is, so that an answer from somebody else is noticed. */
+  namesIssuer: boolean
 }
 
 export function oauthSettings(server: ServerEntry): OAuthSettings {
@@ -40,6 +42,7 @@ export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<O
   return {
     authorization: trustedUrl(server, String(data.authorization_endpoint)),
     token: trustedUrl(server, String(data.token_endpoint)),
+    namesIssuer: data.authorization_response_iss_parameter_supported === true,
   }
 }
 

@@ -2,7 +2,7 @@ import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/presets.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { body, originCheck, rateLimit } from '../http/guards.ts'
+import { body, limitGuesses, originCheck } from '../http/guards.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -93,13 +93,11 @@ async function login(exchange: Exchange) {
 function configuredServer(exchange: Exchange): ServerEntry {
   const server = serverById(exchange.app, exchange.body.serverId)
   if (server.kind === 'imap') providerGate(exchange)
-  rateLimit(exchange, server.id)
   return server
 }
 
 function otherServer(exchange: Exchange): ServerEntry {
   providerGate(exchange)
-  rateLimit(exchange, 'other')
   try {
     return customEntry(exchange.app, exchange.body.provider, exchange.body.username)
   } catch (error) {
@@ -116,7 +114,7 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const parent = addingConnection(exchange, body)
   const secret = guide && SPACED_PASSWORDS.has(guide) ? password.replace(/\s/g, '') : password
   const value = basicAuthorization(username, secret)
-  const jmap = await discover(app, server, value)
+  const jmap = await limitGuesses(exchange, `${server.id}:${username}`, () => discover(app, server, value))
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
   return publicSession(app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
-import { body, originCheck, rateLimit } from '../http/guards.ts'
+import { body, limitSignIns, originCheck } from '../http/guards.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { same, token } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -66,7 +66,7 @@ export const webOAuthRoutes: PublicRoute[] = [
 async function start(exchange: Exchange) {
   const { app, response, body } = exchange
   const server = serverById(app, body.serverId)
-  rateLimit(exchange, server.id)
+  limitSignIns(exchange)
   const { clientId, scope } = oauthSettings(server)
   const parent = addingConnection(exchange, body)
   const endpoints = await metadata(server, app.fetcher)
@@ -95,7 +95,7 @@ async function callback(exchange: Exchange): Promise<void> {
   if (query.has('error') || !code)
     throw new Failure(401, 'OAUTH_CANCELLED', 'Sign-in was cancelled or rejected. Return to Tavro to try again.')
   const issuer = query.get('iss')
-  if (issuer !== null && issuer !== oauthSettings(server).issuer)
+  if (issuer === null ? endpoints.namesIssuer : issuer !== oauthSettings(server).issuer)
     throw new Failure(400, 'OAUTH_ISSUER', 'Sign-in issuer did not match.')
   const answer = await exchangeToken(
     server,

@@ -11,12 +11,16 @@ export class Attempts {
     this.#now = now
   }
 
-  count(key: string, limit = 5): void {
+  /** Counts an attempt while it runs, so that many at once are as few as one after the other; the result takes it back. */
+  count(key: string, limit: number): () => void {
     const counter = this.#counters.get(key) ?? { count: 0, expires: this.#now() + WINDOW }
     if (counter.count >= limit)
       throw new Failure(429, 'SIGN_IN_LIMIT', 'Too many sign-in attempts. Wait a minute before trying again.')
     counter.count++
     this.#counters.set(key, counter)
+    return () => {
+      counter.count--
+    }
   }
 
   prune(): void {

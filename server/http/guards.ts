@@ -1,5 +1,6 @@
 import { Failure } from '../jmap/failure.ts'
 import { readBody } from './body.ts'
+import { clientAddress } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
 import { same } from './tokens.ts'
@@ -31,16 +32,18 @@ export function vault(code: string, message: string): Guard {
 }
 
 export function uploadGate(code: string): Guard<SignedInExchange> {
-  return ({ app, session }) => app.transfers.upload(session, code)
+  return ({ app, session }) => app.transfers.begin('upload', session, code)
 }
 
 export function downloadGate(code: string, message?: string): Guard<SignedInExchange> {
-  return ({ app, session }) => app.transfers.download(session, code, message)
+  return ({ app, session }) => app.transfers.begin('download', session, code, message)
 }
 
+/** Refuses as `downloadGate` would, but holds no place. */
 export function downloadGateCheck(code: string, message?: string): Guard<SignedInExchange> {
-  return ({ app, session }) => {
-    app.transfers.checkDownload(session, code, message)
+  return async ({ app, session }) => {
+    const release = await app.transfers.begin('download', session, code, message)
+    release()
   }
 }
 
@@ -55,7 +58,23 @@ export const drain: Guard = ({ request }) => {
   return () => void request.resume()
 }
 
-/** At most `limit` tries a minute from one address. */
-export function rateLimit(exchange: Exchange, key: string, limit?: number): void {
-  exchange.app.attempts.count(`${exchange.request.socket.remoteAddress}:${key}`, limit)
+/** Passwords that one address may get wrong in a minute: for one name, and for all names together. */
+const WRONG_FOR_NAME = 5
+const WRONG_FROM_ADDRESS = 100
+
+/** Counts a sign-in that leaves for another page, where its password is entered. */
+export function limitSignIns({ app, request }: Exchange): () => void {
+  return app.attempts.count(clientAddress(request, app.config.proxies), WRONG_FROM_ADDRESS)
+}
+
+/** Runs a sign-in with a password. Only those that fail count, and whoever guesses locks out nobody else. */
+export async function limitGuesses<T>(exchange: Exchange, username: string, signIn: () => Promise<T>): Promise<T> {
+  const { app, request } = exchange
+  const name = JSON.stringify([clientAddress(request, app.config.proxies), username.toLowerCase()])
+  const forName = app.attempts.count(name, WRONG_FOR_NAME)
+  const fromAddress = limitSignIns(exchange)
+  const value = await signIn()
+  forName()
+  fromAddress()
+  return value
 }

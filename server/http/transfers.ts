@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Failure } from '../jmap/failure.ts'
 
 /** The transfer flags of one sign-in. */
@@ -6,46 +7,43 @@ export interface TransferFlags {
   downloading?: boolean
 }
 
-const MOST_DOWNLOADS = 2
+/** Milliseconds that a transfer waits for its place. */
+const PATIENCE = 10_000
 const BUSY = 'Another file is transferring. Try again shortly.'
 
-/** Admits file transfers process-wide, since each may hold a whole file in memory. */
+/** Each holds a whole file in memory: `most` bounds what all of them take. */
+const KINDS = {
+  upload: { running: 'uploads', flag: 'uploading', most: 10 },
+  download: { running: 'downloads', flag: 'downloading', most: 10 },
+} as const
+
+/** Admits file transfers: one upload and one download of each sign-in, and only so many of all people together. */
 export class Transfers {
   uploads = 0
   downloads = 0
+  #ended = Promise.withResolvers<void>()
 
-  /** Counts an upload; it runs alone. The caller runs the returned function when it ends. */
-  upload(flags: TransferFlags, code: string): () => void {
-    if (this.uploads || this.downloads || flags.uploading) throw new Failure(429, code, BUSY)
-    this.uploads++
-    flags.uploading = true
-    return once(() => {
-      this.uploads--
-      flags.uploading = false
-    })
-  }
-
-  download(flags: TransferFlags, code: string, message = BUSY): () => void {
-    this.checkDownload(flags, code, message)
-    this.downloads++
-    flags.downloading = true
-    return once(() => {
-      this.downloads--
-      flags.downloading = false
-    })
-  }
-
-  /** Refuses as `download` would, and counts nothing. */
-  checkDownload(flags: TransferFlags, code: string, message = BUSY): void {
-    if (this.uploads || this.downloads >= MOST_DOWNLOADS || flags.downloading) throw new Failure(429, code, message)
-  }
-}
-
-function once(release: () => void): () => void {
-  let released = false
-  return () => {
-    if (released) return
-    released = true
-    release()
+  /** Counts a transfer, as soon as there is room for it. The caller runs the given function when it ends. */
+  async begin(kind: keyof typeof KINDS, flags: TransferFlags, code: string, message = BUSY): Promise<() => void> {
+    const { running, flag, most } = KINDS[kind]
+    const isFull = () => flags[flag] || this[running] >= most
+    if (isFull()) {
+      const waiting = new AbortController()
+      const late = sleep(PATIENCE, true, { signal: waiting.signal, ref: false }).catch(() => true)
+      while (isFull()) if (await Promise.race([this.#ended.promise, late])) throw new Failure(429, code, message)
+      waiting.abort()
+    }
+    this[running]++
+    flags[flag] = true
+    let released = false
+    return () => {
+      if (released) return
+      released = true
+      this[running]--
+      flags[flag] = false
+      const ended = this.#ended
+      this.#ended = Promise.withResolvers()
+      ended.resolve()
+    }
   }
 }

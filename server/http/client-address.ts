@@ -1,0 +1,27 @@
+import type { IncomingMessage } from 'node:http'
+import { BlockList, isIP } from 'node:net'
+
+/** The addresses of the operator's own proxies, each an address or a block such as "10.0.0.0/8". */
+export function proxyList(addresses: readonly string[]): BlockList {
+  const list = new BlockList()
+  for (const entry of addresses) {
+    const [address = '', length] = entry.split('/')
+    const family = isIP(address) === 6 ? 'ipv6' : 'ipv4'
+    const widest = family === 'ipv6' ? 128 : 32
+    if (!isIP(address) || !/^\d{1,3}$/.test(length ?? '0') || Number(length ?? 0) > widest)
+      throw new Error('proxies must contain IP addresses or blocks of them')
+    if (length === undefined) list.addAddress(address, family)
+    else list.addSubnet(address, Number(length), family)
+  }
+  return list
+}
+
+/** Who sent a request: the neighbour on the network, or whom a trusted proxy names as its own neighbour. */
+export function clientAddress({ headers, socket }: IncomingMessage, proxies: BlockList): string {
+  const neighbour = socket.remoteAddress ?? ''
+  const family = isIP(neighbour) === 6 ? 'ipv6' : 'ipv4'
+  if (!isIP(neighbour) || !proxies.check(neighbour, family)) return neighbour
+  // Whatever stands before the last one was sent by the client, who may claim anything.
+  const named = [headers['x-forwarded-for'] ?? []].flat().join(',').split(',').at(-1)?.trim() ?? ''
+  return isIP(named) ? named : neighbour
+}
