@@ -8,7 +8,7 @@ import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
-import { useSaving } from '../ui/use-saving.ts'
+import { useTask } from '../ui/use-task.ts'
 
 interface PrivacySettingsProps {
   scopeOverride?: string
@@ -27,7 +27,7 @@ const EXAMPLE = 'example.org'
 export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySettingsProps) {
   const scope = useMail((mail) => imageScopeOf(mail, scopeOverride))
   const trust = useImageTrust(scope, useMail((mail) => mail.imageTrustForScope)(scope))
-  const { error, save } = useSaving()
+  const { error, run: save } = useTask()
   const attempt: Attempt = (change) => save(change, 'Image permissions could not be saved.')
   const { mode, busy, writable } = trust
   const editable = !busy && (mode === 'local' || (mode === 'synced' && writable))

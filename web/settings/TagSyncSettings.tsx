@@ -6,7 +6,7 @@ import { flattenTagTree, type TagRow, withTagAppearance } from '../mail/tags/tag
 import { useAccountTags } from '../mail/tags/use-tags.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
-import { useSaving } from '../ui/use-saving.ts'
+import { useTask } from '../ui/use-task.ts'
 
 /** A tag while it is changed. */
 interface Edit {
@@ -24,7 +24,7 @@ export function TagSyncSettings({ scope }: { scope: string }) {
   const { catalog, state, tags } = useAccountTags(scope)
   const mailBusy = useMail((mail) => mail.actionBusy)
   const [edit, setEdit] = useState<Edit | null>(null)
-  const { error, save, setError } = useSaving()
+  const { error, run: save, setError } = useTask()
   const opener = useRef<HTMLButtonElement>(null)
   const locked = mailBusy || catalog.locked
   const edited = edit?.original.keyword

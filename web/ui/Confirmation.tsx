@@ -8,10 +8,19 @@ interface ConfirmationProps {
   children: ReactNode
 }
 
-/** A question that stands between the wish and the deed, inside a dialog. It takes the focus, and so comes into view. */
+/**
+ * A question that stands between the wish and the deed, inside a dialog. It takes the focus, and so comes into view, and
+ * gives it back when it goes.
+ */
 export function Confirmation({ label, question, children }: ConfirmationProps) {
   const group = useRef<HTMLDivElement>(null)
-  useEffect(() => group.current?.querySelector('button')?.focus(), [])
+  useEffect(() => {
+    const before = document.activeElement
+    group.current?.querySelector('button')?.focus()
+    return () => {
+      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus()
+    }
+  }, [])
   return (
     // biome-ignore lint/a11y/useSemanticElements: a question with its answers, not form fields
     <div ref={group} role="group" aria-label={label} className="confirmation">

@@ -7,8 +7,8 @@ import { createRoot } from 'react-dom/client'
 import { Alert } from './Alert.tsx'
 import { Avatar } from './Avatar.tsx'
 import { BrandLockup } from './BrandLockup.tsx'
-import { Dialog } from './Dialog.tsx'
 import { EmptyState } from './EmptyState.tsx'
+import { GalleryDialog } from './GalleryDialog.tsx'
 import { ICONS_BY_NAME, Icon } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
 import { LoadMore } from './LoadMore.tsx'
@@ -785,7 +785,7 @@ function Controls() {
       <p style={{ display: 'flex', flexWrap: 'wrap', gap: 8 }}>
         <button type="button">Cancel</button>
         <button type="button" className="primary" onClick={() => setDialog(true)}>
-          Move message
+          Rename folder
         </button>
         <button type="button" className="danger">
           Delete folder
@@ -833,37 +833,7 @@ function Controls() {
           </button>
         </PopoverMenu>
       )}
-      {dialog && (
-        <Dialog
-          title="Move message"
-          closeLabel="Close organization dialog"
-          onClose={() => setDialog(false)}
-          footer={
-            <>
-              <button type="button" onClick={() => setDialog(false)}>
-                Cancel
-              </button>
-              <button type="button" className="primary">
-                Move message
-              </button>
-            </>
-          }
-        >
-          <p>Move out of the chosen folder and into the destination. Other labels stay attached.</p>
-          <label className="field">
-            <span>Move from</span>
-            <select>
-              <option>Inbox</option>
-            </select>
-          </label>
-          <label className="field">
-            <span>Destination</span>
-            <select data-autofocus>
-              <option>Choose a folder</option>
-            </select>
-          </label>
-        </Dialog>
-      )}
+      {dialog && <GalleryDialog onClose={() => setDialog(false)} />}
     </main>
   )
 }

@@ -1,11 +1,14 @@
-import { type FormEvent, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import type { IdentityCreateAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
 import { OpenWrite, settledBy } from '../../api/open-write.ts'
 import { useMailReader } from '../../mail/use-mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useTask } from '../../ui/use-task.ts'
 import './sender-settings.css'
 
 interface NewSenderDialogProps {
@@ -27,21 +30,16 @@ const REFUSED = settledBy([
 export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, onCreated }: NewSenderDialogProps) {
   const readMail = useMailReader()
   const [attempt] = useState(() => new OpenWrite<IdentityCreateAction, SenderIdentity>(REFUSED))
-  const [name, setName] = useState(initialName)
-  const [email, setEmail] = useState(initialEmail)
-  const { busy, error, save } = useSaving()
-  const form = useId()
+  const form = useForm({ name: initialName, email: initialEmail })
+  const { busy, error, run } = useTask()
+  const formId = useId()
   const open = attempt.request !== undefined
 
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    // React hands it on to the form that the dialog was opened from.
-    event.stopPropagation()
-    save(async () => {
-      const request = { name: name.trim(), email: email.trim() }
+  const submit = () =>
+    run(async () => {
+      const request = { name: form.values.name.trim(), email: form.values.email.trim() }
       onCreated(await attempt.send(request, (action) => readMail().createIdentity(action)))
     }, 'The sender could not be added. Retry to check its status.')
-  }
 
   return (
     <Dialog
@@ -54,7 +52,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
           <button type="button" disabled={busy} onClick={onClose}>
             Cancel
           </button>
-          <button type="submit" form={form} className="primary" disabled={busy} aria-busy={busy}>
+          <button type="submit" form={formId} className="primary" disabled={busy} aria-busy={busy}>
             {busy ? 'Checking sender…' : open ? 'Check sender' : 'Add sender'}
           </button>
         </>
@@ -64,32 +62,28 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
         Add a sending identity for an address your mail server already authorizes. This does not create a mailbox or
         grant permission to use another address.
       </p>
-      <form id={form} className="sender-form" onSubmit={submit}>
-        <label className="field">
-          <span>Display name</span>
+      <Form id={formId} className="sender-form" onSubmit={submit}>
+        <Field label="Display name">
           <input
             data-autofocus
             aria-label="New sender display name"
             maxLength={250}
-            value={name}
             readOnly={open}
-            onChange={(event) => setName(event.target.value)}
+            {...form.text('name')}
           />
-        </label>
-        <label className="field">
-          <span>Email address</span>
+        </Field>
+        <Field label="Email address">
           <input
             type="email"
             aria-label="New sender email address"
             required
             maxLength={320}
             autoComplete="off"
-            value={email}
             readOnly={open}
-            onChange={(event) => setEmail(event.target.value)}
+            {...form.text('email')}
           />
-        </label>
-      </form>
+        </Field>
+      </Form>
       <p className="note">
         You can set Reply-To, automatic Bcc and a signature after adding it. If this name and address already exist,
         Tavro selects that sender.

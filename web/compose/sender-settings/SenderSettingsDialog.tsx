@@ -1,14 +1,18 @@
-import { type FormEvent, useEffect, useId, useState } from 'react'
+import { useId, useLayoutEffect, useState } from 'react'
 import type { SenderIdentity } from '../../../shared/mail.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { useMail, useMailReader } from '../../mail/use-mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
+import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { senderName } from '../sender.ts'
 import { SignatureUsageSettings } from '../signatures/SignatureUsageSettings.tsx'
 import { FormattedSignature } from './FormattedSignature.tsx'
 import { NewSenderDialog } from './NewSenderDialog.tsx'
-import { EMPTY_FORM, formOf, isChanged, type SenderForm, saveActionOf, savedIdentity } from './sender-form.ts'
+import { EMPTY_FORM, formOf, saveActionOf, savedIdentity } from './sender-form.ts'
 import './sender-settings.css'
 
 interface SenderSettingsDialogProps {
@@ -19,64 +23,48 @@ interface SenderSettingsDialogProps {
   startAdding?: boolean
 }
 
+const ADDRESSES = { inputMode: 'email', autoComplete: 'off', maxLength: 32_000 } as const
+const DISCARD = { question: 'Discard the changes to this sender?', discard: 'Discard changes' }
+
 export function SenderSettingsDialog({ onClose, senderId, startAdding = false }: SenderSettingsDialogProps) {
   const readMail = useMailReader()
   const identities = useMail((mail) => mail.writingOptions?.identities) ?? []
   const editable = useMail((mail) => mail.writingOptions?.identityEditingEnabled === true)
   const scope = useMail((mail) => mail.workspaceScope ?? '')
   const [identity, setIdentity] = useState<SenderIdentity>()
-  const [form, setForm] = useState(EMPTY_FORM)
-  /** Counts the selections: each begins with a new signature editor. */
-  const [selections, setSelections] = useState(0)
-  const [loading, setLoading] = useState(true)
+  const form = useForm(EMPTY_FORM)
+  const { busy: loading, error, run, setError } = useTask()
   const [imageBusy, setImageBusy] = useState(false)
-  const [error, setError] = useState('')
-  const [asksDiscard, setAsksDiscard] = useState(false)
   const [adding, setAdding] = useState(startAdding)
   const formId = useId()
 
-  const changed = identity !== undefined && isChanged(identity, form)
+  const { changed } = form
   const busy = loading || imageBusy
-  const change = (changes: Partial<SenderForm>) => setForm((now) => ({ ...now, ...changes }))
+  const locked = loading || !identity
   const select = (chosen: SenderIdentity | undefined) => {
     setIdentity(chosen)
-    setForm(chosen ? formOf(chosen) : EMPTY_FORM)
-    setSelections((count) => count + 1)
+    form.show(chosen ? formOf(chosen) : EMPTY_FORM)
     setError('')
-    setAsksDiscard(false)
-  }
-  const attempt = async (work: () => Promise<void>, fallback: string) => {
-    setLoading(true)
-    setError('')
-    setAsksDiscard(false)
-    try {
-      await work()
-    } catch (failure) {
-      setError(messageOf(failure, fallback))
-    } finally {
-      setLoading(false)
-    }
   }
   const load = () =>
-    attempt(async () => {
+    run(async () => {
       const { identities: loaded } = await readMail().refreshWritingOptions()
       const wanted = identity?.id ?? senderId
       select(loaded.find(({ id }) => id === wanted) ?? loaded[0])
     }, 'Sender settings could not load.')
-  const save = (event: FormEvent) => {
-    event.preventDefault()
-    event.stopPropagation()
+  const save = () => {
     if (!identity || busy) return
-    attempt(async () => {
-      const action = saveActionOf(identity, form)
+    form.keepEditing()
+    run(async () => {
+      const action = saveActionOf(identity, form.values)
       await readMail().saveIdentity(action)
       select(savedIdentity(identity, action))
     }, 'Sender settings could not save.')
   }
-  const close = () => (changed ? setAsksDiscard(true) : onClose())
+  const close = () => form.leave(onClose, DISCARD)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the dialog opens
-  useEffect(() => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
+  useLayoutEffect(() => {
     load()
   }, [])
 
@@ -91,24 +79,9 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
         onClose={close}
         footer={
           <>
-            {changed && !asksDiscard && <small>Save or discard your changes before switching senders.</small>}
+            {changed && !form.leaving && <small>Save or discard your changes before switching senders.</small>}
             {error && <Alert>{error}</Alert>}
-            {asksDiscard && (
-              <Alert
-                action={
-                  <span>
-                    <button type="button" onClick={() => setAsksDiscard(false)}>
-                      Keep editing
-                    </button>
-                    <button type="button" className="danger" onClick={onClose}>
-                      Discard changes
-                    </button>
-                  </span>
-                }
-              >
-                Discard the changes to this sender?
-              </Alert>
-            )}
+            <LeaveQuestion form={form} />
             <button type="button" className="quiet" disabled={busy} onClick={load}>
               {changed ? 'Discard & reload' : 'Reload'}
             </button>
@@ -136,10 +109,9 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
             Add sender
           </button>
         </header>
-        <form id={formId} onSubmit={save}>
+        <Form id={formId} onSubmit={save}>
           <div className="sender-form">
-            <label className="field">
-              <span>Sender</span>
+            <Field label="Sender">
               <select
                 aria-label="Sender to configure"
                 value={identity?.id ?? ''}
@@ -153,33 +125,28 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
                   </option>
                 ))}
               </select>
-            </label>
-            <label className="field">
-              <span>Display name</span>
+            </Field>
+            <Field label="Display name">
+              <input aria-label="Sender display name" maxLength={250} readOnly={locked} {...form.text('name')} />
+            </Field>
+            <Field label="Reply-To">
               <input
-                aria-label="Sender display name"
-                maxLength={250}
-                value={form.name}
-                readOnly={loading}
-                onChange={(event) => change({ name: event.target.value })}
+                {...ADDRESSES}
+                aria-label="Sender Reply-To"
+                placeholder="Defaults to the sending address"
+                readOnly={locked}
+                {...form.text('replyTo')}
               />
-            </label>
-            <AddressField
-              text="Reply-To"
-              label="Sender Reply-To"
-              placeholder="Defaults to the sending address"
-              value={form.replyTo}
-              readOnly={loading}
-              onChange={(replyTo) => change({ replyTo })}
-            />
-            <AddressField
-              text="Automatically Bcc"
-              label="Sender automatic Bcc"
-              placeholder="archive@example.com"
-              value={form.bcc}
-              readOnly={loading}
-              onChange={(bcc) => change({ bcc })}
-            />
+            </Field>
+            <Field label="Automatically Bcc">
+              <input
+                {...ADDRESSES}
+                aria-label="Sender automatic Bcc"
+                placeholder="archive@example.com"
+                readOnly={locked}
+                {...form.text('bcc')}
+              />
+            </Field>
             <p className="note">
               Separate addresses with commas. Automatic Bcc appears in new drafts so you can review or remove it before
               sending.
@@ -187,32 +154,30 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
             <p className="note">Address permissions remain managed by your mail server.</p>
           </div>
           <div className="sender-form">
-            <label className="field">
-              <span>Plain-text signature</span>
+            <Field label="Plain-text signature">
               <textarea
                 aria-label="Sender signature"
                 rows={7}
                 maxLength={8000}
                 placeholder="Your name, role, and contact details"
-                value={form.textSignature}
-                readOnly={loading}
-                onChange={(event) => change({ textSignature: event.target.value })}
+                readOnly={locked}
+                {...form.text('textSignature')}
               />
-            </label>
+            </Field>
             <SignatureUsageSettings key={scope} scope={scope} disabled={busy} />
           </div>
           <FormattedSignature
-            key={selections}
-            signature={form.htmlSignature}
-            plainSignature={form.textSignature}
-            disabled={loading || !identity}
+            key={form.fillings}
+            signature={form.values.htmlSignature}
+            plainSignature={form.values.textSignature}
+            disabled={locked}
             imageBusy={imageBusy}
-            onChange={(htmlSignature) => change({ htmlSignature })}
-            onPlainSignature={(textSignature) => change({ textSignature })}
+            onChange={(htmlSignature) => form.change({ htmlSignature })}
+            onPlainSignature={(textSignature) => form.change({ textSignature })}
             onImageBusy={setImageBusy}
             onError={setError}
           />
-        </form>
+        </Form>
       </Dialog>
       {adding && (
         <NewSenderDialog
@@ -224,32 +189,5 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
         />
       )}
     </>
-  )
-}
-
-interface AddressFieldProps {
-  text: string
-  label: string
-  placeholder: string
-  value: string
-  readOnly: boolean
-  onChange(value: string): void
-}
-
-function AddressField({ text, label, placeholder, value, readOnly, onChange }: AddressFieldProps) {
-  return (
-    <label className="field">
-      <span>{text}</span>
-      <input
-        aria-label={label}
-        inputMode="email"
-        autoComplete="off"
-        maxLength={32_000}
-        placeholder={placeholder}
-        value={value}
-        readOnly={readOnly}
-        onChange={(event) => onChange(event.target.value)}
-      />
-    </label>
   )
 }

@@ -1,5 +1,6 @@
 import type { IdentitySaveAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
+import { changedFields } from '../../ui/use-form.ts'
 import { addressListText, parseAddressList } from '../sender.ts'
 
 /** A sender as the dialog edits it. Addresses are text, separated by commas. */
@@ -17,14 +18,10 @@ export function formOf({ name, replyTo, bcc, textSignature, htmlSignature }: Sen
   return { name, replyTo: addressListText(replyTo), bcc: addressListText(bcc), textSignature, htmlSignature }
 }
 
-export function isChanged(identity: SenderIdentity, form: SenderForm): boolean {
-  return changedFields(identity, form).length > 0
-}
-
 /** Says only what changed, so that a field is never written back just because it was shown. */
 export function saveActionOf(identity: SenderIdentity, form: SenderForm): IdentitySaveAction {
   const { id, name, textSignature, htmlSignature, replyTo, bcc } = identity
-  const changed = changedFields(identity, form)
+  const changed = changedFields(formOf(identity), form)
   return {
     id,
     name: form.name,
@@ -46,9 +43,4 @@ export function savedIdentity(identity: SenderIdentity, action: IdentitySaveActi
     replyTo: action.replyTo ?? identity.replyTo,
     bcc: action.bcc ?? identity.bcc,
   }
-}
-
-function changedFields(identity: SenderIdentity, form: SenderForm): (keyof SenderForm)[] {
-  const stored = formOf(identity)
-  return (Object.keys(stored) as (keyof SenderForm)[]).filter((field) => stored[field] !== form[field])
 }

@@ -4,7 +4,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { mailboxDescendants } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
@@ -35,7 +35,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
   const [form, setForm] = useState<FolderForm>(() => openingForm(mail, initialFolder, intent))
   const [deleting, setDeleting] = useState(intent === 'delete')
   const [sharing, setSharing] = useState(false)
-  const { busy, error, save, setError } = useSaving()
+  const { busy, error, run: save, setError } = useTask()
 
   const account = mail.folderAccounts.find(({ key }) => key === form.account)
   const folders = mail.organizationMailboxes.filter(({ originKey }) => !account || originKey === account.key)

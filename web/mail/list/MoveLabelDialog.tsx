@@ -2,7 +2,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MailFolder } from '../../api/source.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { folderOptions } from '../folder-options.tsx'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
@@ -35,7 +35,7 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const [target, setTarget] = useState('')
   const [newLabel, setNewLabel] = useState<string | null>(null)
   const created = useRef({ name: '', id: '' })
-  const { busy, error, save } = useSaving()
+  const { busy, error, run: save } = useTask()
 
   const fits = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
   const targets = candidates.filter((box) => isTarget(box) && fits(box))

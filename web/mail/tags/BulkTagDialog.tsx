@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor } from './tag-colors.ts'
@@ -26,7 +26,7 @@ export function BulkTagDialog() {
   const [applies, setApplies] = useState(true)
   /** The messages that a first attempt left. */
   const [remaining, setRemaining] = useState<string[]>()
-  const { busy, error, save } = useSaving()
+  const { busy, error, run: save } = useTask()
 
   const targets = remaining ?? (groups.get(scope) ?? []).map(({ id }) => id)
   const creates = choice === NEW

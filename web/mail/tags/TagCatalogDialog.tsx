@@ -4,7 +4,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { TagDiscoveryDialog } from './TagDiscoveryDialog.tsx'
@@ -46,7 +46,7 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const { catalog, state, tags } = account
   const [form, setForm] = useState(EMPTY)
   const nameField = useRef<HTMLInputElement>(null)
-  const { error, save, setError } = useSaving()
+  const { error, run: save, setError } = useTask()
   const inCatalog = messageId === undefined
   const locked = mail.actionBusy || catalog.locked
   const busy = mail.actionBusy || state.busy

@@ -5,7 +5,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
@@ -28,7 +28,7 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
   const [name, setName] = useState(tag?.name ?? '')
   const [color, setColor] = useState(tag?.color ?? suggestTagColor('').color)
   const [deleting, setDeleting] = useState(false)
-  const { error, save } = useSaving()
+  const { error, run: save } = useTask()
   const locked = mail.actionBusy || catalog.locked
 
   const change = async (next: () => TagDefinition[], otherwise: string) => {

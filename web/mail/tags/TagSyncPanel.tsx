@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
-import { useSaving } from '../../ui/use-saving.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { useMail } from '../use-mail.ts'
 import type { AccountTags } from './use-tags.ts'
 
@@ -21,7 +21,7 @@ const TITLES = {
 export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelProps) {
   const mailBusy = useMail((mail) => mail.actionBusy)
   const [confirming, setConfirming] = useState(false)
-  const { error, save, setError } = useSaving()
+  const { error, run: save, setError } = useTask()
   if (!catalog.supported) return null
 
   const { mode, revision } = state

@@ -5,7 +5,7 @@ import { Alert } from '../Alert.tsx'
 import { Dialog } from '../Dialog.tsx'
 import { StatusLine } from '../StatusLine.tsx'
 import { useLatestRequest } from '../use-latest-request.ts'
-import { useSaving } from '../use-saving.ts'
+import { useTask } from '../use-task.ts'
 import { AccessForm } from './AccessForm.tsx'
 import { PeopleList } from './PeopleList.tsx'
 import type { SharingKind, SharingSource } from './sharing-kind.ts'
@@ -34,7 +34,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const [pending, setPending] = useState<ShareAction | null>(null)
   /** What the server refused to change: it has to be read again. */
   const [refused, setRefused] = useState<ShareDetail>()
-  const { busy: saving, error, save, setError } = useSaving()
+  const { busy: saving, error, run: save, setError } = useTask()
   const { answer: detail, busy: loading, run } = list
   const stale = list.error !== '' || (detail !== undefined && detail === refused)
 

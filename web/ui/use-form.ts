@@ -1,0 +1,83 @@
+import { type ChangeEvent, useState } from 'react'
+
+/** A way out of a form with changes, and what is asked before it is taken. */
+interface Leaving {
+  question: string
+  /** The answer that goes on. */
+  discard: string
+  go(): void
+}
+
+type FieldOf<Values, Type> = { [Name in keyof Values]: Values[Name] extends Type ? Name : never }[keyof Values]
+type FieldEvent = ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>
+
+export interface FormState<Values> {
+  values: Values
+  /** As the form was filled in: what a guarded write says that the user saw. */
+  shown: Values
+  /** Whether the two differ. */
+  changed: boolean
+  change(changes: Partial<Values>): void
+  /** Fills the form in anew. */
+  show(values: Values): void
+  /** Counts how often that happened: the key of a part that keeps a state of its own. */
+  fillings: number
+  discard(): void
+  /** What a text field, a date or a choice needs: `<input {...form.text('name')} />`. */
+  text(field: FieldOf<Values, string>): { value: string; onChange(event: FieldEvent): void }
+  /** What a check box needs. */
+  flag(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
+  /** Goes there at once while nothing is changed; else `LeaveQuestion` asks first. */
+  leave(go: () => void, words: Omit<Leaving, 'go'>): void
+  leaving?: Leaving
+  keepEditing(): void
+}
+
+/** What the fields of a dialog hold. The values are compared as JSON. */
+export function useForm<Values extends object>(initial: Values | (() => Values)): FormState<Values> {
+  const [shown, setShown] = useState(initial)
+  const [values, setValues] = useState(shown)
+  const [fillings, setFillings] = useState(0)
+  const [leaving, setLeaving] = useState<Leaving>()
+
+  const keepEditing = () => setLeaving(undefined)
+  const change = (changes: Partial<Values>) => {
+    setValues((now) => ({ ...now, ...changes }))
+    keepEditing()
+  }
+  const show = (next: Values) => {
+    setShown(next)
+    setValues(next)
+    setFillings((count) => count + 1)
+    keepEditing()
+  }
+  const changed = changedFields(shown, values).length > 0
+  return {
+    values,
+    shown,
+    changed,
+    change,
+    show,
+    fillings,
+    discard: () => show(shown),
+    text: (field) => ({
+      value: values[field] as string,
+      onChange: ({ target }) => change({ [field]: target.value } as Partial<Values>),
+    }),
+    flag: (field) => ({
+      checked: values[field] as boolean,
+      onChange: ({ target }) => change({ [field]: target.checked } as Partial<Values>),
+    }),
+    leave: (go, words) => (changed ? setLeaving({ ...words, go }) : go()),
+    leaving,
+    keepEditing,
+  }
+}
+
+export function changedFields<Values extends object>(shown: Values, values: Values): (keyof Values)[] {
+  const fields = Object.keys(values) as (keyof Values)[]
+  return fields.filter((field) => {
+    const [before, now] = [shown[field], values[field]]
+    return !Object.is(before, now) && JSON.stringify(before) !== JSON.stringify(now)
+  })
+}
