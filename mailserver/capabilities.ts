@@ -1,7 +1,7 @@
 import type { JsonObject } from '../shared/json.ts'
 import { type DataType, type Method, metadataExtension } from './protocol/context.ts'
 import { limits } from './protocol/limits.ts'
-import { sieveExtensions } from './sieve.ts'
+import { sieveExtensions } from './sieve/extensions.ts'
 import type { Account } from './store/account.ts'
 import { blob, blobLimits, digests } from './types/blob.ts'
 import { core } from './types/core.ts'

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { Faults } from './faults.ts'
 import type { SeedAccount } from './seed.ts'
 import { type SeenRequest, Service } from './service.ts'
+import { deliver, fileMessage } from './sieve/deliver.ts'
 import type { Account } from './store/account.ts'
 import { Clock } from './store/clock.ts'
 import type { Message } from './store/messages.ts'
@@ -31,7 +32,9 @@ export interface MailServer {
   sent(): readonly SentMail[]
   /** What an account holds, to look at and to change behind the clients' backs. */
   account(login: string): Account
-  /** Puts a new message into a user's Inbox, or into the folder at another path. */
+  /** New mail arrives and goes where the user's rules say; undefined when they keep no copy. */
+  receive(login: string, source: string | Buffer): Message | undefined
+  /** The same for mail that stays; put into the folder at a path, it passes the rules by. */
   deliver(login: string, source: string | Buffer, path?: string): Message
   close(): Promise<void>
 }
@@ -48,6 +51,7 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   })
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   service.listensAt(url)
+  const receive = (login: string, source: string | Buffer) => deliver(store, store.user(login), Buffer.from(source))
   const delivery = setInterval(() => store.outbox.settle(), 250).unref()
   return {
     url,
@@ -62,7 +66,16 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
       store.outbox.settle()
       return store.user(login)
     },
-    deliver: (login, source, path) => store.user(login).deliver(Buffer.from(source), clock.now(), path),
+    receive,
+    deliver: (login, source, path) => {
+      const user = store.user(login)
+      const message =
+        path === undefined
+          ? receive(login, source)
+          : fileMessage(store, user, Buffer.from(source), [user.mailboxAt(path)])
+      if (!message) throw new Error('The rules of the user keep no copy of this message.')
+      return message
+    },
     close: () =>
       new Promise((closed) => {
         clearInterval(delivery)

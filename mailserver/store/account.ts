@@ -2,7 +2,7 @@ import type { SeedAccount } from '../seed.ts'
 import type { Blobs } from './blobs.ts'
 import { Collection } from './collection.ts'
 import { Journal } from './journal.ts'
-import { type Message, Messages } from './messages.ts'
+import { Messages } from './messages.ts'
 import type { Rights, Shares } from './sharing.ts'
 
 export interface Mailbox {
@@ -78,6 +78,8 @@ export interface Vacation {
   htmlBody: string | null
 }
 
+export const noVacation: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
+
 /** The folders of a new account: the first ids of every account name the same roles. */
 const firstMailboxes = [
   ['Inbox', 'inbox'],
@@ -98,7 +100,7 @@ export class Account {
   readonly identities = new Collection<Identity>(this.journal, 'Identity')
   readonly submissions = new Collection<Submission>(this.journal, 'EmailSubmission')
   readonly sieveScripts = new Collection<SieveScript>(this.journal, 'SieveScript')
-  vacation: Vacation = { fromDate: null, toDate: null, subject: null, textBody: null, htmlBody: null }
+  vacation = noVacation
   readonly messages: Messages
   readonly #blobs: Blobs
   /** Octets that the account may hold; null for no limit. */
@@ -161,13 +163,6 @@ export class Account {
   /** Puts one script in use, or none. */
   activateScript(id: string | undefined): void {
     for (const script of this.sieveScripts.all()) script.isActive = script.id === id
-  }
-
-  /** New mail arrives, in the Inbox unless a folder is named. */
-  deliver(source: Buffer, receivedAt: number, path?: string): Message {
-    const inbox = this.mailboxes.all().find((mailbox) => mailbox.role === 'inbox')!
-    const mailbox = path === undefined ? inbox : this.mailboxAt(path)
-    return this.messages.add({ origin: { source }, mailboxIds: [mailbox.id], keywords: [], receivedAt })
   }
 
   /** The folder at a path of names joined by "/", made where it is missing. */

@@ -1,5 +1,6 @@
 import { parseHeaders } from '../mime/parse.ts'
 import { dateHeader } from '../mime/write-headers.ts'
+import { deliver } from '../sieve/deliver.ts'
 import type { Account, Submission } from './account.ts'
 import type { Store } from './store.ts'
 
@@ -52,18 +53,29 @@ export class Outbox {
     const due = this.#waiting.filter(({ submission }) => submission.sendAt <= now)
     if (due.length === 0) return
     this.#waiting = this.#waiting.filter((waiting) => !due.includes(waiting))
-    for (const waiting of due) this.#send(waiting, now)
+    for (const waiting of due) this.#sendWaiting(waiting)
   }
 
-  #send({ owner, submission, source }: Waiting, now: number): void {
-    const to = submission.envelope.rcptTo.map(({ email }) => email).filter((address) => this.accepts(address))
-    this.sent.push({ from: submission.envelope.mailFrom.email, to, source, sentAt: now })
-    const trace = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(now).toISOString())}\r\n`)
-    for (const user of new Set(to.map((address) => this.#store.byLogin(address)))) {
-      user?.deliver(Buffer.concat([trace, source]), now)
-    }
+  #sendWaiting({ owner, submission, source }: Waiting): void {
+    const { mailFrom, rcptTo } = submission.envelope
+    this.send(
+      mailFrom.email,
+      rcptTo.map(({ email }) => email),
+      source,
+    )
     submission.undoStatus = 'final'
     if (owner.submissions.get(submission.id)) owner.submissions.changed(submission.id)
+  }
+
+  /** Sends a message at once, as rules do that forward or answer one. */
+  send(from: string, recipients: readonly string[], source: Buffer): void {
+    const sentAt = this.#store.clock.now()
+    const to = recipients.filter((address) => this.accepts(address))
+    this.sent.push({ from, to, source, sentAt })
+    const trace = Buffer.from(`Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`)
+    for (const user of new Set(to.map((address) => this.#store.byLogin(address)))) {
+      if (user) deliver(this.#store, user, Buffer.concat([trace, source]), from)
+    }
   }
 }
 

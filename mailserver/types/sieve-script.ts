@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonObject } from '../../shared/json.ts'
-import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { page, queryChanges } from '../protocol/query.ts'
+import { page } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
-import { sieveError } from '../sieve.ts'
-import type { Account, SieveScript } from '../store/account.ts'
+import { parseScript } from '../sieve/parse.ts'
+import { type Account, noVacation, type SieveScript } from '../store/account.ts'
 import { readBlob } from '../store/read-blob.ts'
+import { Store } from '../store/store.ts'
 
 export const sieveLimits = { maxSizeScriptName: 512, maxSizeScript: 102_400, maxNumberScripts: 100 }
 
@@ -45,15 +45,10 @@ export const sieveScript: DataType = {
       })
       return { accountId: account.id, state: account.journal.state('SieveScript'), ...answer }
     },
-    changes: changesOf('SieveScript', ownAccountOf),
     query(args, context) {
       const account = ownAccountOf(args, context)
       const queryState = account.journal.state('SieveScript')
       return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, query(account, args)) }
-    },
-    queryChanges(args, context) {
-      const account = ownAccountOf(args, context)
-      return queryChanges(account, 'SieveScript', args, query(account, args), (changed) => changed)
     },
     set: setScripts,
     validate(args, context) {
@@ -74,12 +69,17 @@ function scriptError(blobId: unknown, account: Account, context: Context): JsonO
 }
 
 function checkedScript(blobId: unknown, account: Account, { store, user }: Context): Buffer {
-  const source = typeof blobId === 'string' ? readBlob(store, account, user, blobId) : undefined
+  if (typeof blobId !== 'string' || !Store.isId(blobId)) throw invalidProperties('Not the id of a blob.', 'blobId')
+  const source = readBlob(store, account, user, blobId)
   if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
   if (source.length > sieveLimits.maxSizeScript) throw new SetError('tooLarge', 'The script is too large.')
-  const error = sieveError(source.toString())
-  if (error) throw new SetError('invalidScript', error)
-  return source
+  try {
+    parseScript(source.toString())
+    return source
+  } catch (error) {
+    if (error instanceof SyntaxError) throw new SetError('invalidScript', error.message)
+    throw error
+  }
 }
 
 function setScripts(args: JsonObject, context: Context): JsonObject {
@@ -88,27 +88,28 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
   const find = (id: string) => {
     const script = sieveScripts.get(id)
     if (!script) throw new SetError('notFound', 'No such script.')
-    if (script.name === vacationScript) throw new SetError('forbidden', 'This is the vacation response.')
     return script
   }
   const checkName = (name: unknown, id: string | undefined): string => {
     const isText = typeof name === 'string' && name !== '' && Buffer.byteLength(name) <= sieveLimits.maxSizeScriptName
     if (!isText || name.toLowerCase() === vacationScript) throw invalidProperties('Not a fitting name.', 'name')
-    const twin = sieveScripts.all().find((other) => other.id !== id && other.name === name)
+    // The real server compares the name as it is with those that it keeps in lower case.
+    const twin = sieveScripts.all().find((other) => other.id !== id && other.name.toLowerCase() === name)
     if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
     return name
   }
   const answer = setObjects(args, context, account, {
     type: 'SieveScript',
-    create: ({ name = randomUUID(), blobId, ...others }) => {
+    create: ({ name, blobId, isActive: _, ...others }) => {
       refuse(others)
       if (sieveScripts.size >= sieveLimits.maxNumberScripts) throw new SetError('overQuota', 'Too many scripts.')
       const source = checkedScript(blobId, account, context)
-      const script = account.saveScript({ name: checkName(name, undefined), source })
-      return { id: script.id, name: script.name, blobId: script.blobId, isActive: false }
+      const script = account.saveScript({ name: checkName(name || randomUUID(), undefined), source })
+      return { id: script.id, blobId: script.blobId }
     },
-    update: (id, { name, blobId, ...others }) => {
+    update: (id, { name, blobId, isActive: _, ...others }) => {
       const script = find(id)
+      if (script.name === vacationScript) throw new SetError('forbidden', 'This is the vacation response.')
       refuse(others)
       const newName = name === undefined ? script.name : checkName(name, id)
       const source = blobId === undefined ? undefined : checkedScript(blobId, account, context)
@@ -119,9 +120,14 @@ function setScripts(args: JsonObject, context: Context): JsonObject {
       const script = find(id)
       if (script.isActive) throw new SetError('scriptIsActive', 'The script is in use.')
       sieveScripts.remove(id)
+      if (script.name === vacationScript) account.vacation = noVacation
     },
   })
-  if (!answer.notCreated && !answer.notUpdated && !answer.notDestroyed) activate(args, account, context)
+  if (answer.notCreated || answer.notUpdated || answer.notDestroyed) return answer
+  activate(args, account, context)
+  for (const made of Object.values((answer.created ?? {}) as Record<string, JsonObject>)) {
+    if (sieveScripts.get(String(made.id))?.isActive) made.isActive = true
+  }
   return answer
 }
 
@@ -130,9 +136,11 @@ function refuse(others: JsonObject): void {
   if (other !== undefined) throw invalidProperties('This property cannot be set.', other)
 }
 
-/** Only one script is in use. The real server does not count this as a change. */
+/** Only one script is in use. The real server does not count this as a change, and ignores an unknown script. */
 function activate(args: JsonObject, account: Account, { createdIds }: Context): void {
   const { onSuccessActivateScript: wanted, onSuccessDeactivateScript: none } = args
-  if (typeof wanted === 'string') account.activateScript(knownId(wanted, createdIds))
-  else if (none === true) account.activateScript(undefined)
+  if (typeof wanted === 'string') {
+    const script = account.sieveScripts.get(knownId(wanted, createdIds))
+    if (script) account.activateScript(script.id)
+  } else if (none === true) account.activateScript(undefined)
 }

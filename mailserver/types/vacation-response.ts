@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../shared/json.ts'
+import { multipart, render, textEntity } from '../mime/write.ts'
 import { type DataType, ownAccountOf } from '../protocol/context.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
@@ -59,8 +60,26 @@ function fits(property: string, value: unknown): boolean {
   return most !== undefined && (value === null || (typeof value === 'string' && Buffer.byteLength(value) <= most))
 }
 
-function sourceOf({ subject, textBody, htmlBody }: Vacation): Buffer {
-  const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`
+/** The script that answers, between the two dates only. */
+function sourceOf({ fromDate, toDate, subject, textBody, htmlBody }: Vacation): Buffer {
   const about = subject === null ? '' : ` :subject ${quoted(subject)}`
-  return Buffer.from(`require "vacation";\r\nvacation${about} ${quoted(textBody ?? htmlBody ?? '')};\r\n`)
+  const answer = `vacation${htmlBody === null ? '' : ' :mime'}${about} ${quoted(replyText(textBody, htmlBody))};`
+  const limits = [...limit('ge', fromDate), ...limit('lt', toDate)]
+  const lines = [
+    'require ["date", "relational", "vacation"];',
+    limits.length === 0 ? answer : `if allof (${limits.join(', ')}) {\r\n  ${answer}\r\n}`,
+  ]
+  return Buffer.from(`${lines.join('\r\n')}\r\n`)
 }
+
+function limit(relation: string, date: string | null): string[] {
+  return date === null ? [] : [`currentdate :value "${relation}" "iso8601" "${date.replace(/(\.\d+)?Z$/, '+00:00')}"`]
+}
+
+function replyText(text: string | null, html: string | null): string {
+  if (html === null) return text ?? ''
+  const texts = [...(text === null ? [] : [textEntity('text/plain', text)]), textEntity('text/html', html)]
+  return render(multipart('alternative', texts, 'reply'))
+}
+
+const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto'
+import { asAddresses } from '../mime/headers.ts'
+import { lastHeader, parseMessage } from '../mime/parse.ts'
+import { fold, headerText, render, textEntity } from '../mime/write.ts'
+import { dateHeader } from '../mime/write-headers.ts'
+import type { Account, Mailbox } from '../store/account.ts'
+import type { Message } from '../store/messages.ts'
+import type { Store } from '../store/store.ts'
+import { parseScript } from './parse.ts'
+import { type Action, type Place, type Reply, runScript } from './run.ts'
+import type { Arrival, Surroundings } from './scope.ts'
+import { isAnswered, replySource } from './vacation-reply.ts'
+
+/** A message that went through more servers goes in a circle: it stays where it is. */
+const mostHops = 20
+
+/** What scripts of an account did lately, each with the time until which it is remembered. */
+const memories = new WeakMap<Account, Map<string, number>>()
+
+/**
+ * New mail arrives: the account's active script says what becomes of it, and without one it goes to the Inbox.
+ * Gives nothing when no copy stays in the account.
+ */
+export function deliver(store: Store, account: Account, source: Buffer, sender?: string): Message | undefined {
+  const script = account.sieveScripts.all().find(({ isActive }) => isActive)
+  if (!script) return fileMessage(store, account, source, [inboxOf(account)])
+  const parsed = parseMessage(source)
+  const { headers } = parsed.root
+  const from = sender ?? asAddresses(lastHeader(headers, 'From') ?? '')[0]?.email ?? ''
+  const arrival: Arrival = { parsed, size: source.length, from, to: account.login }
+  const actions = actionsOf(store, account, script.blobId, arrival)
+
+  const filed = actions.filter((action) => action.kind === 'file')
+  const mailboxes = new Set(filed.map(({ place }) => mailboxOf(account, place)))
+  const flags = filed.flatMap((action) => action.flags)
+  // The server carries out only one redirect of a script.
+  const redirect = actions.find((action) => action.kind === 'redirect')
+  const message = mailboxes.size > 0 ? fileMessage(store, account, source, [...mailboxes], flags) : undefined
+  if (redirect) store.outbox.send(from, [redirect.to], source)
+  for (const action of actions) {
+    if (action.kind === 'reject' && from) store.outbox.send('', [from], rejection(arrival, action.reason, store))
+    if (action.kind === 'reply') answer(store, account, arrival, action.reply)
+  }
+  return message
+}
+
+function actionsOf(store: Store, account: Account, blobId: string, arrival: Arrival): Action[] {
+  const stays: Action[] = [{ kind: 'file', place: { role: 'inbox' }, flags: [] }]
+  const hops = arrival.parsed.root.headers.filter(({ name }) => name.toLowerCase() === 'received')
+  if (hops.length > mostHops) return stays
+  try {
+    const script = store.blobs.find(blobId)!.blob.origin.source.toString()
+    return runScript(parseScript(script), arrival, surroundings(store, account))
+  } catch (error) {
+    // A script that fails loses no mail.
+    console.error(error)
+    return stays
+  }
+}
+
+function surroundings({ clock }: Store, account: Account): Surroundings {
+  return {
+    now: clock.now(),
+    hasMailbox: (path) => atPath(account, path) !== undefined,
+    hasMailboxId: (id) => account.mailboxes.get(id) !== undefined,
+    hasRole: (role) => withRole(account, role) !== undefined,
+    isRepeated: (id, seconds) => remembers(account, `duplicate\n${id}`, clock.now(), seconds),
+  }
+}
+
+/** Whether something was done lately; from now on it was. */
+function remembers(account: Account, key: string, now: number, seconds: number): boolean {
+  const memory = memories.get(account) ?? new Map<string, number>()
+  memories.set(account, memory)
+  if ((memory.get(key) ?? 0) > now) return true
+  memory.set(key, now + seconds * 1000)
+  return false
+}
+
+function answer(store: Store, account: Account, arrival: Arrival, reply: Reply): void {
+  const now = store.clock.now()
+  const { from, to } = arrival
+  if (!isAnswered(arrival, reply)) return
+  if (remembers(account, `reply\n${from.toLowerCase()}\n${reply.handle}`, now, reply.seconds)) return
+  store.outbox.send(to, [from], replySource(arrival, reply, now))
+}
+
+function rejection({ from, to }: Arrival, reason: string, { clock }: Store): Buffer {
+  const text = textEntity('text/plain', `Your message to ${to} was refused:\n\n${reason}\n`)
+  const headers = [
+    'From: Mail Delivery Subsystem <MAILER-DAEMON@localhost>',
+    `To: <${from}>`,
+    fold(`Subject: ${headerText('Failed to deliver message')}`),
+    `Date: ${dateHeader(new Date(clock.now()).toISOString())}`,
+    `Message-ID: <${randomUUID()}@localhost>`,
+    'Auto-Submitted: auto-replied',
+    'MIME-Version: 1.0',
+    ...text.headers,
+  ]
+  return Buffer.from(render({ headers, body: text.body }), 'latin1')
+}
+
+/** Puts new mail into folders, with flags as scripts write them. */
+export function fileMessage(
+  { clock }: Store,
+  account: Account,
+  source: Buffer,
+  mailboxes: readonly Mailbox[],
+  flags: readonly string[] = [],
+): Message {
+  const keywords = flags.map((flag) => (flag.startsWith('\\') ? `$${flag.slice(1).toLowerCase()}` : flag))
+  const mailboxIds = mailboxes.map(({ id }) => id)
+  const message = account.messages.add({ origin: { source }, mailboxIds, keywords, receivedAt: clock.now() })
+  account.journal.record('EmailDelivery', message.id, 'created')
+  return message
+}
+
+function mailboxOf(account: Account, { id, role, path = '', creates }: Place): Mailbox {
+  return (
+    account.mailboxes.get(id ?? '') ??
+    withRole(account, role) ??
+    atPath(account, path) ??
+    (creates ? account.mailboxAt(path) : inboxOf(account))
+  )
+}
+
+const inboxOf = (account: Account) => withRole(account, 'inbox')!
+
+function withRole(account: Account, role: string | undefined): Mailbox | undefined {
+  return account.mailboxes.all().find((mailbox) => role !== undefined && mailbox.role === role)
+}
+
+/** The folder at a path, in any letter case. */
+function atPath(account: Account, path: string): Mailbox | undefined {
+  let found: Mailbox | undefined
+  for (const name of path.toLowerCase().split('/')) {
+    const parentId = found?.id ?? null
+    found = account.mailboxes.all().find((each) => each.parentId === parentId && each.name.toLowerCase() === name)
+    if (!found) return undefined
+  }
+  return found
+}

@@ -1,0 +1,168 @@
+import { notCarriedOut, sieveExtensions } from './extensions.ts'
+import type { Node, Script } from './parse.ts'
+import { type Arrival, flagsIn, Scope, type Surroundings } from './scope.ts'
+import { holds } from './tests.ts'
+
+/** A folder by its id, its special use or its path; what is not there leaves the next to be tried. */
+export interface Place {
+  id?: string
+  role?: string
+  path?: string
+  /** Makes the folder at the path where it is missing. */
+  creates?: boolean
+}
+
+export interface Reply {
+  text: string
+  /** The text is a MIME entity with its headers. */
+  isMime: boolean
+  subject: string | undefined
+  from: string | undefined
+  /** Addresses of the user beside the login. */
+  addresses: string[]
+  /** How long the same sender gets no second answer. */
+  seconds: number
+  handle: string
+}
+
+export type Action =
+  | { kind: 'file'; place: Place; flags: readonly string[] }
+  | { kind: 'redirect'; to: string }
+  | { kind: 'reject'; reason: string }
+  | { kind: 'reply'; reply: Reply }
+
+const inbox: Place = { role: 'inbox' }
+const day = 24 * 60 * 60
+
+/** What a script wants done with a message. */
+export function runScript(script: Script, arrival: Arrival, around: Surroundings): Action[] {
+  const unknown = [...script.required].find((name) => !sieveExtensions.includes(name))
+  if (unknown !== undefined) return [{ kind: 'file', place: inbox, flags: [] }]
+  const missing = [...script.required].find((name) => notCarriedOut.includes(name))
+  if (missing !== undefined) throw new Error(`The development mail server does not carry out "${missing}" in scripts.`)
+  return new Run(new Scope(arrival, around, script.required.has('variables'))).actions(script.commands)
+}
+
+class Run {
+  readonly #scope: Scope
+  readonly #actions: Action[] = []
+  /** The message stays in the Inbox unless something else becomes of it. */
+  #keeps = true
+
+  constructor(scope: Scope) {
+    this.#scope = scope
+  }
+
+  actions(commands: readonly Node[]): Action[] {
+    this.#block(commands)
+    if (this.#keeps) this.#file(inbox, this.#flags())
+    return this.#actions
+  }
+
+  /** Runs commands in order; false when one of them was "stop". */
+  #block(commands: readonly Node[]): boolean {
+    let isDecided = false
+    for (const command of commands) {
+      if (command.name === 'if') isDecided = false
+      if (['if', 'elsif', 'else'].includes(command.name)) {
+        const applies: boolean = !isDecided && (command.name === 'else' || holds(command.tests[0]!, this.#scope))
+        isDecided ||= applies
+        if (applies && !this.#block(command.block)) return false
+      } else if (command.name === 'stop') return false
+      else this.#command(command)
+    }
+    return true
+  }
+
+  #command({ name, args, tags }: Node): void {
+    const scope = this.#scope
+    switch (name) {
+      case 'require':
+        return
+      case 'keep':
+        this.#keeps = false
+        this.#file(inbox, this.#flags(tags))
+        return
+      case 'discard':
+        this.#keeps = false
+        return
+      case 'fileinto':
+        this.#keeps &&= tags.has('copy')
+        this.#file(
+          {
+            ...(tags.has('mailboxid') && { id: scope.text(tags.get('mailboxid')) }),
+            ...(tags.has('specialuse') && { role: scope.text(tags.get('specialuse')).slice(1).toLowerCase() }),
+            path: scope.text(args[0]),
+            creates: tags.has('create'),
+          },
+          this.#flags(tags),
+        )
+        return
+      case 'redirect':
+        this.#keeps &&= tags.has('copy')
+        this.#actions.push({ kind: 'redirect', to: scope.text(args[0]) })
+        return
+      case 'reject':
+      case 'ereject':
+        this.#keeps = false
+        this.#actions.push({ kind: 'reject', reason: scope.text(args[0]) })
+        return
+      case 'vacation':
+        this.#actions.push({ kind: 'reply', reply: this.#reply(args, tags) })
+        return
+      case 'setflag':
+      case 'addflag':
+      case 'removeflag':
+        this.#changeFlags(name, args)
+        return
+      case 'set':
+        scope.variables.set(scope.text(args[0]).toLowerCase(), modified(scope.text(args[1]), tags))
+        return
+      default:
+        throw new Error(`The script ended with "${name}".`)
+    }
+  }
+
+  #file(place: Place, flags: readonly string[]): void {
+    this.#actions.push({ kind: 'file', place, flags })
+  }
+
+  #flags(tags?: Node['tags']): readonly string[] {
+    return tags?.has('flags') ? flagsIn(this.#scope.texts(tags.get('flags'))) : this.#scope.flags.get('')!
+  }
+
+  #changeFlags(name: string, args: Node['args']): void {
+    const { flags } = this.#scope
+    const variable = args.length > 1 ? this.#scope.text(args[0]).toLowerCase() : ''
+    const given = new Set(flagsIn(this.#scope.texts(args.at(-1))))
+    const before = new Set(flags.get(variable))
+    const after = { setflag: given, addflag: before.union(given), removeflag: before.difference(given) }[name]!
+    flags.set(variable, [...after])
+  }
+
+  #reply(args: Node['args'], tags: Node['tags']): Reply {
+    const { arrival } = this.#scope
+    const optional = (name: string) => (tags.has(name) ? this.#scope.text(tags.get(name)) : undefined)
+    const text = this.#scope.text(args[0])
+    const [subject, from] = [optional('subject'), optional('from')]
+    return {
+      text,
+      isMime: tags.has('mime'),
+      subject,
+      from,
+      addresses: [arrival.to, ...this.#scope.texts(tags.get('addresses'))],
+      seconds: Number(tags.get('seconds') ?? Number(tags.get('days') ?? 30) * day),
+      handle: optional('handle') ?? JSON.stringify([subject, from, text]),
+    }
+  }
+}
+
+function modified(text: string, tags: Node['tags']): string {
+  if (tags.has('length')) return String(Array.from(text).length)
+  let value = text
+  if (tags.has('lower')) value = value.toLowerCase()
+  if (tags.has('upper')) value = value.toUpperCase()
+  if (tags.has('lowerfirst')) value = value.slice(0, 1).toLowerCase() + value.slice(1)
+  if (tags.has('upperfirst')) value = value.slice(0, 1).toUpperCase() + value.slice(1)
+  return tags.has('quotewildcard') ? value.replace(/[*?\\]/g, '\\$&') : value
+}

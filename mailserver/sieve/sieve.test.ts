@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { JsonObject } from '../../shared/json.ts'
+import { TestClient } from '../client.ts'
+import { asText } from '../mime/headers.ts'
+import { lastHeader, parseHeaders } from '../mime/parse.ts'
+import { type MailServer, startMailServer } from '../server.ts'
+import { parseScript } from './parse.ts'
+
+test.each([
+  ['fileinto "X";', 'Undeclared extension "fileinto" at line 1, column 0.'],
+  ['if true {\n  keep;', 'Unexpected end of file at line 2, column 7.'],
+  ['keep', 'Unexpected end of file at line 1, column 4.'],
+  ['if size 5 { keep "x"; }', 'Wrong number of arguments for "keep" at line 1, column 12.'],
+  ['keep "x', 'Unexpected character at line 1, column 5.'],
+])('the script %j is refused: %s', (script, error) => {
+  expect(() => parseScript(script)).toThrow(error)
+})
+
+const accounts = ['ann', 'ben'].map((name) => ({
+  login: `${name}@example.org`,
+  password: 'secret',
+  displayName: name,
+  mailboxes: [{ path: 'Work/Plans' }],
+}))
+let server: MailServer
+let ann: TestClient
+
+beforeEach(async () => {
+  server = await startMailServer({ accounts })
+  ann = new TestClient(server, 'ann@example.org', 'secret')
+})
+afterEach(() => server.close())
+
+/** Saves a script and puts it in use. */
+async function use(script: string): Promise<JsonObject> {
+  const { accountId } = ann
+  const create = { k: { name: '', blobId: '#b' } }
+  const [, [, answer]] = (await ann.request(
+    ['Blob/upload', { accountId, create: { b: { data: [{ 'data:asText': script }] } } }, 'b'],
+    ['SieveScript/set', { accountId, create, onSuccessActivateScript: '#k' }, 's'],
+  )) as [unknown, [string, JsonObject]]
+  return answer
+}
+
+const letter = (subject: string, ...headers: string[]) =>
+  [
+    'From: Cleo <cleo+news@example.net>',
+    'To: ann@example.org',
+    `Subject: ${subject}`,
+    ...headers,
+    '',
+    'Bread, 5 €',
+  ].join('\r\n')
+
+/** The folders and flags of a new letter, once the rules are through with it. */
+function received(...parts: Parameters<typeof letter>): string {
+  const message = server.receive('ann@example.org', letter(...parts))
+  if (!message) return 'nothing'
+  const { mailboxes } = server.account('ann@example.org')
+  return [...[...message.mailboxIds].map((id) => mailboxes.get(id)!.name), ...message.keywords].join(' ')
+}
+
+test.each([
+  ['keep;', 'Inbox'],
+  ['discard;', 'nothing'],
+  ['fileinto "work/plans";', 'Plans'],
+  ['fileinto "Nowhere";', 'Inbox'],
+  ['fileinto :create "New/Deep";', 'Deep'],
+  ['fileinto :copy "Work"; fileinto "Work/Plans";', 'Work Plans'],
+  ['addflag "\\\\Seen"; fileinto :copy :mailboxid "d" "INBOX"; addflag "\\\\Flagged";', 'Drafts Inbox $seen $flagged'],
+  ['if mailboxidexists "zz" { discard; } elsif mailboxexists "Work" { fileinto "Work"; } else { discard; }', 'Work'],
+  ['if header :contains "subject" ["x", "BREAD"] { fileinto "Work"; stop; } discard;', 'Work'],
+  ['if not header :is "subject" "bread" { discard; }', 'nothing'],
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: variables of the script
+  ['if header :matches "subject" "* and *" { set :lower "p" "${2}"; fileinto "Work/${p}"; }', 'Plans'],
+  ['if allof (address :user "from" "cleo", address :detail "from" "news") { fileinto "Work"; }', 'Work'],
+  ['if anyof (size :over 1K, body :contains "5 €", exists "X-Nothing") { fileinto "Work"; }', 'Work'],
+  ['if header :value "ge" :comparator "i;ascii-numeric" "X-Score" "9" { discard; }', 'nothing'],
+  ['if envelope :domain "from" "example.net" { fileinto "Work"; }', 'Work'],
+  ['if date :value "lt" "date" "year" "2020" { fileinto "Work"; }', 'Work'],
+  ['# fileinto "Work";\nif duplicate { discard; }', 'Inbox'],
+])('%s leaves a letter in: %s', async (script, place) => {
+  const extensions =
+    'fileinto copy mailbox mailboxid imap4flags variables body envelope relational subaddress date duplicate ' +
+    'comparator-i;ascii-numeric'
+  const required = extensions.split(' ').map((name) => `"${name}"`)
+  expect(await use(`require [${required.join(', ')}];\r\n${script}`)).toHaveProperty('created.k.isActive', true)
+  expect(received('Bread and Plans', 'X-Score: 10', 'Date: Fri, 1 Mar 2019 10:00:00 +0100')).toBe(place)
+})
+
+test('no rule of a script runs that requires an unknown extension', async () => {
+  expect(await use('require "nonsense"; discard;')).toHaveProperty('created')
+  expect(received('Hello')).toBe('Inbox')
+})
+
+test('one redirect is carried out, and never in a circle', async () => {
+  await use('redirect "ben@example.org"; redirect "cleo@example.net";')
+  expect(received('Hello')).toBe('nothing')
+  expect(server.sent()).toMatchObject([{ from: 'cleo+news@example.net', to: ['ben@example.org'] }])
+  await use('redirect "ann@example.org";')
+  received('Hello')
+  expect(server.account('ann@example.org').messages.inOrder()).toHaveLength(1)
+})
+
+test('the vacation response is a script, and only one script is in use', async () => {
+  const created = (await use('discard;')).created as { k: { id: string } }
+  const active = async () => {
+    const { list } = await ann.call<{ list: JsonObject[] }>('SieveScript/get', { ids: null })
+    return list.filter(({ isActive }) => isActive).map(({ id, name }) => (name === 'vacation' ? name : id))
+  }
+  expect(await active()).toEqual([created.k.id])
+  const away = { isEnabled: true, subject: 'Away "until" May', textBody: 'Back soon' }
+  await ann.call('VacationResponse/set', { update: { singleton: away } })
+  expect(await ann.call('VacationResponse/get')).toMatchObject({ list: [{ id: 'singleton', toDate: null, ...away }] })
+  expect(await active()).toEqual(['vacation'])
+  await ann.call('VacationResponse/set', { update: { singleton: { isEnabled: false } } })
+  expect(await active()).toEqual([])
+})
+
+test('who writes twice gets one answer until its text is changed, and machines get none', async () => {
+  const answers = () =>
+    server.sent().map(({ to, source }) => [to[0], asText(lastHeader(parseHeaders(source).headers, 'Subject') ?? '')])
+  const set = (patch: JsonObject) => ann.call('VacationResponse/set', { update: { singleton: patch } })
+  await set({ isEnabled: true, textBody: 'Away', htmlBody: '<p>Away</p>', fromDate: '2021-03-01T09:00:00Z' })
+  for (const headers of [[], [], ['List-Id: <x>'], ['Precedence: bulk'], ['To: others@example.org']]) {
+    expect(received('Bröt', ...headers)).toBe('Inbox')
+  }
+  expect(answers()).toEqual([['cleo+news@example.net', 'Auto: Bröt']])
+  await set({ isEnabled: false })
+  await set({ isEnabled: true })
+  received('Again')
+  expect(answers()).toHaveLength(1)
+  await set({ subject: 'Gone' })
+  received('Again')
+  expect(answers().slice(1)).toEqual([['cleo+news@example.net', 'Gone']])
+  await set({ textBody: 'Still away', toDate: '2021-04-01T09:00:00Z' })
+  received('Again')
+  expect(answers()).toHaveLength(2)
+})

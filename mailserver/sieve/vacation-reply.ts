@@ -1,0 +1,42 @@
+import { randomUUID } from 'node:crypto'
+import { asAddresses, asText } from '../mime/headers.ts'
+import { type Header, lastHeader } from '../mime/parse.ts'
+import { fold, headerText, render, textEntity } from '../mime/write.ts'
+import { dateHeader, octets } from '../mime/write-headers.ts'
+import type { Reply } from './run.ts'
+import type { Arrival } from './scope.ts'
+
+/** Whether a message gets an automatic answer at all: only what one person wrote to this one does. */
+export function isAnswered({ parsed, from }: Arrival, { addresses }: Reply): boolean {
+  const { headers } = parsed.root
+  const own = addresses.map((address) => address.toLowerCase())
+  const named = ['To', 'Cc'].flatMap((name) => asAddresses(lastHeader(headers, name) ?? ''))
+  const isOfMachine = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
+  const isBulk = lastHeader(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
+  return from !== '' && !isOfMachine && !isBulk && named.some(({ email }) => own.includes(email.toLowerCase()))
+}
+
+export function replySource({ parsed, from, to }: Arrival, reply: Reply, now: number): Buffer {
+  const { headers } = parsed.root
+  const subject = reply.subject ?? `Auto: ${asText(lastHeader(headers, 'Subject') ?? '')}`
+  const lines = [
+    fold(`From: ${headerText(reply.from ?? to)}`),
+    `To: <${from}>`,
+    fold(`Subject: ${headerText(subject)}`),
+    `Date: ${dateHeader(new Date(now).toISOString())}`,
+    `Message-ID: <${randomUUID()}@${to.replace(/^.*@/, '')}>`,
+    ...threadHeaders(headers),
+    'Auto-Submitted: auto-replied',
+    'MIME-Version: 1.0',
+  ]
+  if (reply.isMime) return Buffer.from(`${lines.join('\r\n')}\r\n${octets(reply.text)}`, 'latin1')
+  const text = textEntity('text/plain', reply.text)
+  return Buffer.from(render({ headers: [...lines, ...text.headers], body: text.body }), 'latin1')
+}
+
+function threadHeaders(headers: readonly Header[]): string[] {
+  const id = lastHeader(headers, 'Message-ID')?.trim()
+  if (!id) return []
+  const references = lastHeader(headers, 'References')?.replace(/\s+/g, ' ').trim()
+  return [`In-Reply-To: ${id}`, fold(`References: ${references ? `${references} ${id}` : id}`)]
+}
