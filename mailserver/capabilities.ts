@@ -3,7 +3,9 @@ import { type DataType, type Method, metadataExtension } from './protocol/contex
 import { limits } from './protocol/limits.ts'
 import { sieveExtensions } from './sieve/extensions.ts'
 import type { Account } from './store/account.ts'
+import { addressBook } from './types/address-book.ts'
 import { blob, blobLimits, digests } from './types/blob.ts'
+import { contactCard } from './types/contact-card.ts'
 import { core } from './types/core.ts'
 import { email } from './types/email.ts'
 import { emailSubmission } from './types/email-submission.ts'
@@ -69,6 +71,13 @@ const capabilities: Record<string, Capability> = {
       },
     }),
   },
+  [urn('contacts')]: {
+    types: [addressBook, contactCard],
+    session: {},
+    account: (account, user) => ({ maxAddressBooksPerCard: null, mayCreateAddressBook: account === user }),
+  },
+  // Parsing works without it.
+  [urn('contacts:parse')]: { types: [], session: {}, account: () => ({}) },
   [urn('quota')]: { types: [quota], session: {}, account: () => ({}) },
   [urn('vacationresponse')]: { types: [vacationResponse], session: {}, account: () => ({}) },
   [urn('sieve')]: {

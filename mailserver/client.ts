@@ -3,9 +3,17 @@ import type { MailServer } from './server.ts'
 
 export type MethodCall = [name: string, args: JsonObject, callId: string]
 
-const capabilities = ['core', 'mail', 'submission', 'quota', 'principals', 'blob', 'vacationresponse', 'sieve'].map(
-  (name) => `urn:ietf:params:jmap:${name}`,
-)
+const capabilities = [
+  'core',
+  'mail',
+  'submission',
+  'quota',
+  'principals',
+  'blob',
+  'vacationresponse',
+  'sieve',
+  'contacts',
+].map((name) => `urn:ietf:params:jmap:${name}`)
 
 /** A user of the server, for tests that ask it directly. */
 export class TestClient {

@@ -1,3 +1,5 @@
+import type { JsonObject } from '../shared/json.ts'
+
 /** What an account of the development mail server holds when it starts. */
 export interface SeedAccount {
   /** The address that signs in; it is the account's name too. */
@@ -7,6 +9,14 @@ export interface SeedAccount {
   /** Folders beside the five that every new account has (Inbox, Deleted Items, Junk Mail, Drafts, Sent Items). */
   mailboxes?: SeedMailbox[]
   messages?: Iterable<SeedMessage>
+  /** The first is the one that every account has. */
+  addressBooks?: SeedAddressBook[]
+}
+
+export interface SeedAddressBook {
+  name?: string
+  /** JSContact cards. */
+  cards: Iterable<JsonObject>
 }
 
 export interface SeedMailbox {

@@ -28,7 +28,7 @@ export interface DataType {
 
 /** Whether a user may see anything of an account. */
 export function isOpenTo(account: Account, user: Account): boolean {
-  return account === user || account.mailboxes.all().some((mailbox) => mailbox.shareWith.has(user.id))
+  return account === user || account.isSharedWith(user)
 }
 
 export function accountOf(args: JsonObject, { store, user }: Context, name = 'accountId'): Account {

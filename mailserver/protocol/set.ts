@@ -9,6 +9,8 @@ interface Writer {
   type: string
   /** Some types let a stale `ifInState` pass, and tell no old state. */
   ignoresState?: boolean
+  /** Some types know no "#key" of earlier creates, neither in what is written nor for what is updated. */
+  ignoresKeys?: boolean
   /** Makes an object and answers what the client does not know of it: the id at least. */
   create: (given: JsonObject) => JsonObject & { id: string }
   /** Changes an object and answers what else changed, or nothing. */
@@ -27,12 +29,15 @@ export function setObjects(args: JsonObject, context: Context, account: Account,
   if (Object.keys(create).length + Object.keys(update).length + destroy.length > limits.maxObjectsInSet) {
     throw new MethodError('requestTooLarge', 'Too many objects.')
   }
-  const order = creationOrder(create, createdIds)
-  const unknown = keysIn(update).find((key) => !createdIds.has(key) && !Object.hasOwn(create, key))
+  const order = writer.ignoresKeys ? Object.keys(create) : creationOrder(create, createdIds)
+  const unknown = writer.ignoresKeys
+    ? undefined
+    : keysIn(update).find((key) => !createdIds.has(key) && !Object.hasOwn(create, key))
   if (unknown !== undefined) throw unknownKey(unknown)
 
   const resolved = (given: unknown) => {
     if (!object(given)) throw invalidProperties('Not an object.')
+    if (writer.ignoresKeys) return given
     return replaceCreationIds(given, (key) => {
       const id = createdIds.get(key)
       if (id === undefined) throw invalidProperties(`#${key} was not created.`)
@@ -45,7 +50,7 @@ export function setObjects(args: JsonObject, context: Context, account: Account,
     return made
   })
   const updates = outcomes(Object.keys(update), (key) => {
-    const id = knownId(key, createdIds)
+    const id = writer.ignoresKeys ? key : knownId(key, createdIds)
     if (destroy.includes(id)) throw new SetError('willDestroy', 'The object is destroyed in the same call.')
     const { id: givenId = id, ...patch } = resolved(update[key])
     if (givenId !== id) throw invalidProperties('An id cannot change.', 'id')

@@ -1,6 +1,7 @@
 import type { SeedAccount } from '../seed.ts'
 import type { Blobs } from './blobs.ts'
 import { Collection } from './collection.ts'
+import { Contacts } from './contacts.ts'
 import { Journal } from './journal.ts'
 import { Messages } from './messages.ts'
 import type { Rights, Shares } from './sharing.ts'
@@ -102,6 +103,7 @@ export class Account {
   readonly sieveScripts = new Collection<SieveScript>(this.journal, 'SieveScript')
   vacation = noVacation
   readonly messages: Messages
+  readonly contacts: Contacts
   readonly #blobs: Blobs
   /** Octets that the account may hold; null for no limit. */
   quota: number | null = 5_000_000_000
@@ -113,6 +115,7 @@ export class Account {
     this.displayName = seed.displayName
     this.#blobs = blobs
     this.messages = new Messages(this.journal, blobs, id)
+    this.contacts = new Contacts(this.journal, this, seed.addressBooks ?? [])
     for (const [name, role] of firstMailboxes) this.addMailbox(name, null, role)
     for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
     for (const message of seed.messages ?? []) {
@@ -133,6 +136,12 @@ export class Account {
       textSignature: '',
       htmlSignature: '',
     })
+  }
+
+  /** Whether anything here is shared with a user. */
+  isSharedWith(user: Account): boolean {
+    const shareable = [this.mailboxes, this.contacts.books]
+    return shareable.some((items) => items.all().some(({ shareWith }) => shareWith.has(user.id)))
   }
 
   addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {

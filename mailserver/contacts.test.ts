@@ -1,0 +1,173 @@
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import type { JsonObject } from '../shared/json.ts'
+import { TestClient } from './client.ts'
+import { type MailServer, startMailServer } from './server.ts'
+
+let server: MailServer
+let ann: TestClient
+let bob: TestClient
+
+beforeEach(async () => {
+  const accounts = ['ann', 'bob'].map((name) => ({ login: `${name}@x.org`, password: 'secret', displayName: name }))
+  server = await startMailServer({ accounts })
+  ann = new TestClient(server, 'ann@x.org', 'secret')
+  bob = new TestClient(server, 'bob@x.org', 'secret')
+})
+afterEach(() => server.close())
+
+const inBook = { addressBookIds: { a: true } }
+
+async function create(client: TestClient, cards: Record<string, JsonObject>, accountId = client.accountId) {
+  type Answer = { created?: Record<string, { id: string }>; notCreated?: Record<string, JsonObject> }
+  const answer = await client.call<Answer>('ContactCard/set', { accountId, create: cards })
+  const failed = Object.entries(answer.notCreated ?? {}).map(([key, { type, properties }]) => [key, [type, properties]])
+  return { ids: answer.created ?? {}, failed: Object.fromEntries(failed) }
+}
+
+async function read(client: TestClient, id: string, properties?: string[]): Promise<JsonObject> {
+  const { list } = await client.call<{ list: JsonObject[] }>('ContactCard/get', { ids: [id], properties })
+  return list[0]!
+}
+
+describe('a card', () => {
+  test('comes back as it was sent, but for what a vCard cannot say', async () => {
+    const notes = { n1: { note: 'x', 'example.org:colour': 'green' } }
+    const { ids, failed } = await create(ann, {
+      kept: {
+        ...inBook,
+        uid: 'u1',
+        created: '2024-05-01T10:00:00.25Z',
+        name: { components: [{ kind: 'given', value: 'Zoë' }], isOrdered: false, defaultSeparator: '' },
+        notes,
+        onlineServices: { s1: { user: '@zo' } },
+        vCard: { properties: [['X-Shoe', {}, 'text', '39']] },
+      },
+      vendor: { ...inBook, uid: 'u2', 'example.org:colour': 'green' },
+      twin: { ...inBook, uid: 'u1' },
+      homeless: { uid: 'u3', addressBookIds: {} },
+    })
+    expect(failed).toEqual({
+      vendor: ['invalidProperties', ['example.org:colour']],
+      twin: ['invalidProperties', ['uid']],
+      homeless: ['invalidProperties', ['addressBookIds']],
+    })
+    const { id } = ids.kept!
+    expect(await read(ann, id)).toEqual({
+      ...inBook,
+      id,
+      uid: 'u1',
+      created: '2024-05-01T10:00:00Z',
+      name: { components: [{ kind: 'given', value: 'Zoë' }], isOrdered: true, full: 'Zoë' },
+      notes,
+    })
+    expect(await read(ann, id, ['vCard'])).toMatchObject({ vCard: { properties: [['x-shoe', {}, 'unknown', '39']] } })
+  })
+
+  test('is patched at any depth, but not where nothing is', async () => {
+    const { ids } = await create(ann, { c: { ...inBook, uid: 'u', emails: { e: { address: 'a@x.org' } } } })
+    const { id } = ids.c!
+    const patch = (changes: JsonObject) => ann.call('ContactCard/set', { update: { [id]: changes } })
+    expect(await patch({ 'emails/e/address': 'b@x.org' })).toHaveProperty('updated')
+    expect(await patch({ 'phones/p/number': '1' })).toHaveProperty('notUpdated')
+    expect(await read(ann, id, ['emails', 'phones'])).toEqual({ id, emails: { e: { address: 'b@x.org' } } })
+  })
+
+  test("loses a phone's own labels when its entries are replaced without what is kept beside them", async () => {
+    const convertedProperties = { 'phones/k1/label': { name: 'x-ablabel', parameters: { group: 'item1' } } }
+    const phones = { k1: { number: '1', label: 'Boat' }, k2: { number: '2' } }
+    const { ids } = await create(ann, { c: { ...inBook, uid: 'u', phones, vCard: { convertedProperties } } })
+    const { id } = ids.c!
+    await ann.call('ContactCard/set', { update: { [id]: { phones, vCard: {} } } })
+    expect((await read(ann, id)).phones).toEqual(phones)
+    await ann.call('ContactCard/set', { update: { [id]: { vCard: { convertedProperties } } } })
+    await ann.call('ContactCard/set', { update: { [id]: { phones } } })
+    expect((await read(ann, id)).phones).toEqual({ k1: { number: '1' }, k2: { number: '2' } })
+  })
+})
+
+test('a shared address book opens just itself, with the rights given', async () => {
+  await ann.call('AddressBook/set', { create: { club: { name: 'Club' } } })
+  const both = { addressBookIds: { a: true, b: true } }
+  const { ids } = await create(ann, { hidden: inBook, open: { addressBookIds: { b: true } }, both })
+  const share = (rights: JsonObject) =>
+    ann.call('AddressBook/set', { update: { b: { [`shareWith/${bob.accountId}`]: rights } } })
+  const { accountId } = ann
+  const found = () => bob.call('ContactCard/query', { accountId })
+  expect(await found()).toMatchObject({ type: 'forbidden' })
+
+  await share({ mayRead: true })
+  expect(await found()).toMatchObject({ ids: [ids.open!.id, ids.both!.id] })
+  const added = { uid: 'b', addressBookIds: { b: true } }
+  expect((await create(bob, { added }, accountId)).failed).toHaveProperty('added')
+
+  await share({ mayRead: true, mayWrite: true })
+  expect((await create(bob, { added }, accountId)).failed).toEqual({})
+  const update = { [ids.both!.id]: { language: 'de' }, [ids.open!.id]: { language: 'de' } }
+  expect(await bob.call('ContactCard/set', { accountId, update })).toMatchObject({
+    updated: { [ids.open!.id]: null },
+    notUpdated: { [ids.both!.id]: { type: 'forbidden' } },
+  })
+  await bob.call('AddressBook/set', { accountId, update: { b: { name: "Ann's" } } })
+  const nameFor = async (client: TestClient) =>
+    (await client.call<{ list: JsonObject[] }>('AddressBook/get', { accountId, ids: ['b'] })).list[0]!.name
+  expect([await nameFor(ann), await nameFor(bob)]).toEqual(['Club', "Ann's"])
+})
+
+test('vCards of old programs are read', async () => {
+  const lines = [
+    ...[
+      'BEGIN:VCARD',
+      'VERSION:2.1',
+      'N;ENCODING=QUOTED-PRINTABLE;CHARSET=ISO-8859-1:Wei=DF;J=FCr=',
+      'gen',
+      'FN:J. W.',
+    ],
+    ...['TEL;HOME;CELL:1', 'item1.EMAIL;type=pref:j@x.org', 'item1.X-ABLabel:Boat', 'BDAY:--0401', 'X-SHOE:39'],
+    ...[
+      'NOTE:one\\, t',
+      ' wo\\nthree',
+      'PHOTO;PNG;BASE64:',
+      '  iVBO',
+      '  Rw0K',
+      '',
+      'END:VCARD',
+      'BEGIN:VCARD',
+      'END:VCARD',
+    ],
+  ]
+  const upload = async (body: string) => {
+    const response = await ann.fetch(`/jmap/upload/${ann.accountId}/`, { method: 'POST', body })
+    return (await response.json()).blobId as string
+  }
+  const [card, text] = [await upload(lines.join('\r\n')), await upload('hello')]
+  type Answer = { parsed: Record<string, JsonObject>; notParsable: string[] }
+  const answer = await ann.call<Answer>('ContactCard/parse', { blobIds: [card, text] })
+  expect(answer.notParsable).toEqual([text])
+  expect(answer.parsed[card]).toEqual({
+    '@type': 'Card',
+    version: '1.0',
+    name: {
+      components: [
+        { kind: 'surname', value: 'Weiß' },
+        { kind: 'given', value: 'Jürgen' },
+      ],
+      full: 'J. W.',
+    },
+    phones: { k1: { number: '1', contexts: { private: true }, features: { mobile: true } } },
+    emails: { k1: { address: 'j@x.org', contexts: { pref: true }, label: 'Boat' } },
+    anniversaries: { k1: { kind: 'birth', date: { '@type': 'PartialDate', month: 4, day: 1 } } },
+    notes: { k1: { note: 'one, two\nthree' } },
+    media: { k1: { kind: 'photo', uri: 'data:;base64,iVBORw0K' } },
+    vCard: {
+      convertedProperties: {
+        'emails/k1/address': { parameters: { group: 'item1' } },
+        'emails/k1/label': { name: 'x-ablabel', parameters: { group: 'item1' } },
+        'media/k1/uri': { parameters: { png: '' } },
+      },
+      properties: [
+        ['version', {}, 'unknown', '2.1'],
+        ['x-shoe', {}, 'unknown', '39'],
+      ],
+    },
+  })
+})

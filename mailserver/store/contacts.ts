@@ -1,0 +1,93 @@
+import type { JsonObject } from '../../shared/json.ts'
+import type { SeedAddressBook } from '../seed.ts'
+import type { Account } from './account.ts'
+import { Collection } from './collection.ts'
+import type { Journal } from './journal.ts'
+import { allRights, type Rights, type Shares } from './sharing.ts'
+
+export const addressBookRights = ['mayRead', 'mayWrite', 'mayDelete', 'mayShare'] as const
+export type AddressBookRight = (typeof addressBookRights)[number]
+
+/** How one user sees an address book; a sharee's changes of it are nobody else's. */
+export interface BookView {
+  name: string
+  description: string | null
+  sortOrder: number
+  isSubscribed: boolean
+}
+
+export interface AddressBook {
+  id: string
+  /** By account id; whoever has no view of the own sees the owner's. */
+  views: Map<string, BookView>
+  shareWith: Shares<AddressBookRight>
+}
+
+export interface ContactCard {
+  id: string
+  addressBookIds: Set<string>
+  /** The card as the server keeps it, without the two members above. */
+  content: JsonObject
+}
+
+/** The address books of an account, and the cards in them. */
+export class Contacts {
+  readonly books: Collection<AddressBook>
+  readonly cards: Collection<ContactCard>
+  /** What the user chose; an only book is the default one anyway. */
+  defaultBookId: string | undefined
+  readonly #ownerId: string
+
+  constructor(journal: Journal, owner: { id: string; login: string }, seeds: readonly SeedAddressBook[]) {
+    this.books = new Collection<AddressBook>(journal, 'AddressBook')
+    this.cards = new Collection<ContactCard>(journal, 'ContactCard')
+    this.#ownerId = owner.id
+    const [first = { cards: [] }, ...others] = seeds
+    for (const { name = `Stalwart Address Book (${owner.login})`, cards } of [first, ...others]) {
+      const book = this.addBook({ name, description: null, sortOrder: 0, isSubscribed: true })
+      for (const content of cards) this.addCard([book.id], content)
+    }
+    if (others.length > 0) this.defaultBookId = this.books.all()[0]!.id
+  }
+
+  addBook(view: BookView): AddressBook {
+    const views = new Map([[this.#ownerId, view]])
+    return this.books.add({ id: this.books.newId(), views, shareWith: new Map() })
+  }
+
+  addCard(addressBookIds: Iterable<string>, content: JsonObject): ContactCard {
+    return this.cards.add({ id: this.cards.newId(), addressBookIds: new Set(addressBookIds), content })
+  }
+
+  viewOf(book: AddressBook, user: Account): BookView {
+    return book.views.get(user.id) ?? { ...book.views.get(this.#ownerId)!, isSubscribed: false }
+  }
+
+  rightsOf(book: AddressBook, user: Account): Rights<AddressBookRight> {
+    if (user.id === this.#ownerId) return allRights(addressBookRights)
+    return book.shareWith.get(user.id) ?? allRights(addressBookRights, false)
+  }
+
+  /** Writing needs reading, and sharing needs both. */
+  may(book: AddressBook, user: Account, right: AddressBookRight): boolean {
+    const rights = this.rightsOf(book, user)
+    return rights.mayRead && rights[right] && (right !== 'mayShare' || rights.mayWrite)
+  }
+
+  booksFor(user: Account): AddressBook[] {
+    return this.books.all().filter((book) => this.may(book, user, 'mayRead'))
+  }
+
+  cardsFor(user: Account): ContactCard[] {
+    return user.id === this.#ownerId ? this.cards.all() : this.cards.all().filter((card) => this.mayRead(card, user))
+  }
+
+  mayRead(card: ContactCard, user: Account): boolean {
+    return [...card.addressBookIds].some((id) => this.may(this.books.get(id)!, user, 'mayRead'))
+  }
+
+  /** A card that lies in a hidden book too is nobody's to change but the owner's. */
+  mayWrite(card: Pick<ContactCard, 'addressBookIds'>, user: Account): boolean {
+    return [...card.addressBookIds].every((id) => this.may(this.books.get(id)!, user, 'mayWrite'))
+  }
+}

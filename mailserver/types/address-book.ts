@@ -1,0 +1,172 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { changesOf } from '../protocol/changes.ts'
+import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { knownId } from '../protocol/creation-ids.ts'
+import { invalidProperties, SetError } from '../protocol/errors.ts'
+import { getObjects } from '../protocol/get.ts'
+import { page, queryChanges } from '../protocol/query.ts'
+import { unescapePointer } from '../protocol/references.ts'
+import { setObjects } from '../protocol/set.ts'
+import type { Account } from '../store/account.ts'
+import { type AddressBook, type AddressBookRight, addressBookRights, type BookView } from '../store/contacts.ts'
+import { patchedShares } from '../store/sharing.ts'
+
+const defaults = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
+const longestName = 255
+
+function propertyOf({ contacts }: Account, book: AddressBook, user: Account, property: string): unknown {
+  const view = contacts.viewOf(book, user)
+  switch (property) {
+    case 'id':
+      return book.id
+    case 'name':
+    case 'description':
+    case 'sortOrder':
+    case 'isSubscribed':
+      return view[property]
+    case 'isDefault':
+      // Of two or more none is the default one until the user says so.
+      return contacts.defaultBookId ? contacts.defaultBookId === book.id : contacts.booksFor(user).length === 1
+    case 'myRights':
+      return contacts.rightsOf(book, user)
+    case 'shareWith':
+      return contacts.may(book, user, 'mayShare') ? Object.fromEntries(book.shareWith) : null
+    default:
+      return undefined
+  }
+}
+
+const idsFor = (account: Account, user: Account) => account.contacts.booksFor(user).map(({ id }) => id)
+
+export const addressBook: DataType = {
+  name: 'AddressBook',
+  methods: {
+    get(args, context) {
+      const account = accountOf(args, context)
+      const visible = account.contacts.booksFor(context.user)
+      const answer = getObjects(args, context, {
+        find: (id) => visible.find((book) => book.id === id),
+        all: () => visible,
+        defaults,
+        value: (book, property) => propertyOf(account, book, context.user, property),
+      })
+      return { accountId: account.id, state: account.journal.state('AddressBook'), ...answer }
+    },
+    changes: changesOf('AddressBook'),
+    query(args, context) {
+      const account = accountOf(args, context)
+      const queryState = account.journal.state('AddressBook')
+      const ids = idsFor(account, context.user)
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+    },
+    queryChanges(args, context) {
+      const account = accountOf(args, context)
+      return queryChanges(account, 'AddressBook', args, idsFor(account, context.user), (changed) => changed)
+    },
+    set(args, context) {
+      const account = accountOf(args, context)
+      const writer = new BookWriter(account, context, args.onDestroyRemoveContents === true)
+      const answer = setObjects(args, context, account, {
+        type: 'AddressBook',
+        create: (given) => ({ id: writer.create(given).id }),
+        update: (id, patch) => writer.update(id, patch),
+        destroy: (id) => writer.destroy(id),
+      })
+      const { onSuccessSetIsDefault: wanted } = args
+      const isChosen = typeof wanted === 'string' && account === context.user
+      if (isChosen && !answer.notCreated && !answer.notUpdated && !answer.notDestroyed) {
+        account.contacts.defaultBookId = knownId(wanted, context.createdIds)
+      }
+      return answer
+    },
+  },
+}
+
+class BookWriter {
+  readonly #account: Account
+  readonly #context: Context
+  readonly #removesContents: boolean
+
+  constructor(account: Account, context: Context, removesContents: boolean) {
+    this.#account = account
+    this.#context = context
+    this.#removesContents = removesContents
+  }
+
+  create({ shareWith, ...given }: JsonObject): AddressBook {
+    const { contacts } = this.#account
+    if (this.#account !== this.#context.user) throw new SetError('forbidden', 'Only the owner adds address books.')
+    const blank = { name: '', description: null, sortOrder: 0, isSubscribed: false }
+    const view = Object.entries(given).reduce(viewWith, blank)
+    if (view.name === '') throw invalidProperties('An address book needs a name.', 'name')
+    const shares = this.#checkedShares(new Map(), [], shareWith ?? null)
+    const book = contacts.addBook(view)
+    book.shareWith = shares
+    return book
+  }
+
+  update(id: string, patch: JsonObject): undefined {
+    const { contacts } = this.#account
+    const { user } = this.#context
+    const book = this.#find(id)
+    let view = contacts.viewOf(book, user)
+    let { shareWith } = book
+    for (const [path, value] of Object.entries(patch)) {
+      const [property, ...steps] = path.split('/').map(unescapePointer)
+      this.#permit(book, property === 'shareWith' ? 'mayShare' : 'mayWrite')
+      if (property === 'shareWith') shareWith = this.#checkedShares(shareWith, steps, value)
+      else view = viewWith(view, [path, value])
+    }
+    book.views.set(user.id, view)
+    book.shareWith = shareWith
+    contacts.books.changed(id)
+  }
+
+  destroy(id: string): void {
+    const { contacts } = this.#account
+    const book = this.#find(id)
+    this.#permit(book, 'mayDelete')
+    const held = contacts.cards.all().filter((card) => card.addressBookIds.has(id))
+    if (held.length > 0 && !this.#removesContents) {
+      throw new SetError('addressBookHasContents', 'The address book is not empty.')
+    }
+    for (const card of held) {
+      card.addressBookIds.delete(id)
+      if (card.addressBookIds.size > 0) contacts.cards.changed(card.id)
+      else contacts.cards.remove(card.id)
+    }
+    contacts.books.remove(id)
+    if (contacts.defaultBookId === id) contacts.defaultBookId = undefined
+  }
+
+  #find(id: string): AddressBook {
+    const book = this.#account.contacts.booksFor(this.#context.user).find((one) => one.id === id)
+    if (!book) throw new SetError('notFound', 'No such address book.')
+    return book
+  }
+
+  #permit(book: AddressBook, right: AddressBookRight): void {
+    if (this.#account.contacts.may(book, this.#context.user, right)) return
+    throw new SetError('forbidden', `You need the right ${right} for this address book.`)
+  }
+
+  #checkedShares(before: AddressBook['shareWith'], steps: string[], value: unknown): AddressBook['shareWith'] {
+    const shares = patchedShares(before, steps, value, addressBookRights)
+    const stranger = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
+    if (stranger !== undefined) throw invalidProperties('No such account.', 'shareWith')
+    return shares
+  }
+}
+
+function viewWith(view: BookView, [property, value]: [string, unknown]): BookView {
+  if (!fits(property, value)) throw invalidProperties('The value cannot be set.', property)
+  return { ...view, [property]: value }
+}
+
+function fits(property: string, value: unknown): boolean {
+  const isText = typeof value === 'string' && Buffer.byteLength(value) <= longestName
+  if (property === 'name') return isText && value !== ''
+  if (property === 'description') return isText || value === null
+  if (property === 'sortOrder') return Number.isSafeInteger(value) && (value as number) >= 0
+  return property === 'isSubscribed' && typeof value === 'boolean'
+}

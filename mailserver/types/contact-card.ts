@@ -1,0 +1,128 @@
+import { type JsonObject, trueKeys } from '../../shared/json.ts'
+import { changesOf } from '../protocol/changes.ts'
+import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
+import { getObjects } from '../protocol/get.ts'
+import { pointerPatched } from '../protocol/pointer-patch.ts'
+import { page, queryChanges } from '../protocol/query.ts'
+import { setObjects } from '../protocol/set.ts'
+import type { Account } from '../store/account.ts'
+import type { ContactCard } from '../store/contacts.ts'
+import { readBlob } from '../store/read-blob.ts'
+import { parseVcard } from '../vcard/parse.ts'
+import { queryCards } from './contact-query.ts'
+import { cardProperties, storedCard, withLostLabels } from './stored-card.ts'
+
+const mostParsed = 10
+
+export const contactCard: DataType = {
+  name: 'ContactCard',
+  methods: {
+    get(args, context) {
+      const account = accountOf(args, context)
+      const { contacts } = account
+      const answer = getObjects(args, context, {
+        find: (id) => {
+          const card = contacts.cards.get(id)
+          return card && contacts.mayRead(card, context.user) ? card : undefined
+        },
+        all: () => contacts.cardsFor(context.user),
+        defaults: cardProperties,
+        value: propertyOf,
+      })
+      return { accountId: account.id, state: account.journal.state('ContactCard'), ...answer }
+    },
+    changes: changesOf('ContactCard'),
+    query(args, context) {
+      const account = accountOf(args, context)
+      const queryState = account.journal.state('ContactCard')
+      const ids = queryCards(account, context.user, args)
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
+    },
+    queryChanges(args, context) {
+      const account = accountOf(args, context)
+      return queryChanges(account, 'ContactCard', args, queryCards(account, context.user, args), (changed) => changed)
+    },
+    set: setCards,
+    parse(args, context) {
+      const account = accountOf(args, context)
+      const blobIds = (args.blobIds ?? []) as string[]
+      if (blobIds.length > mostParsed) throw new MethodError('requestTooLarge', 'Too many blobs.')
+      const parsed: JsonObject = {}
+      const notParsable: string[] = []
+      const notFound: string[] = []
+      for (const id of blobIds) {
+        const bytes = readBlob(context.store, account, context.user, id)
+        const card = bytes && parseVcard(bytes)
+        if (card) parsed[id] = card
+        else (bytes ? notParsable : notFound).push(id)
+      }
+      const filled = Object.entries({ notParsable, notFound }).filter(([, ids]) => ids.length > 0)
+      return {
+        accountId: account.id,
+        ...(Object.keys(parsed).length > 0 ? { parsed } : {}),
+        ...Object.fromEntries(filled),
+      }
+    },
+  },
+}
+
+function propertyOf({ id, addressBookIds, content }: ContactCard, property: string): unknown {
+  if (property === 'id') return id
+  if (property !== 'addressBookIds') return content[property]
+  return Object.fromEntries([...addressBookIds].map((bookId) => [bookId, true]))
+}
+
+function setCards(args: JsonObject, context: Context): JsonObject {
+  const account = accountOf(args, context)
+  const { contacts } = account
+  const { user } = context
+  const find = (id: string) => {
+    const card = contacts.cards.get(id)
+    if (!card || !contacts.mayRead(card, user)) throw new SetError('notFound', 'No such card.')
+    if (!contacts.mayWrite(card, user)) throw new SetError('forbidden', 'You may not change this card.')
+    return card
+  }
+  return setObjects(args, context, account, {
+    type: 'ContactCard',
+    ignoresKeys: true,
+    create: ({ addressBookIds, ...given }) => {
+      const bookIds = checkedBooks(account, user, addressBookIds)
+      const content = storedCard(given)
+      checkUid(account, undefined, bookIds, content.uid)
+      return { id: contacts.addCard(bookIds, content).id }
+    },
+    update: (id, patch) => {
+      const card = find(id)
+      const before = { ...card.content, addressBookIds: propertyOf(card, 'addressBookIds') }
+      const { addressBookIds, ...given } = pointerPatched(before, patch)
+      for (const name of ['created', 'updated', 'prodId']) if (patch[name] === null) given[name] = null
+      if (given.uid !== card.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
+      const bookIds = checkedBooks(account, user, addressBookIds)
+      checkUid(account, id, bookIds, given.uid)
+      card.content = withLostLabels(storedCard(given), patch)
+      card.addressBookIds = bookIds
+      contacts.cards.changed(id)
+      return undefined
+    },
+    destroy: (id) => contacts.cards.remove(find(id).id),
+  })
+}
+
+function checkedBooks({ contacts }: Account, user: Account, given: unknown): Set<string> {
+  const ids = new Set(trueKeys(given))
+  if (ids.size === 0 || [...ids].some((id) => !contacts.books.get(id))) {
+    throw invalidProperties('A card needs an address book.', 'addressBookIds')
+  }
+  if (!contacts.mayWrite({ addressBookIds: ids }, user)) {
+    throw new SetError('forbidden', 'You may not write to this address book.')
+  }
+  return ids
+}
+
+/** One book holds a uid once; copies in other books are taken. */
+function checkUid({ contacts }: Account, id: string | undefined, bookIds: ReadonlySet<string>, uid: unknown): void {
+  const isTwin = (other: ContactCard) =>
+    other.id !== id && other.content.uid === uid && !other.addressBookIds.isDisjointFrom(bookIds)
+  if (typeof uid === 'string' && contacts.cards.all().some(isTwin)) throw invalidProperties('The uid is taken.', 'uid')
+}

@@ -1,0 +1,136 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { invalidProperties } from '../protocol/errors.ts'
+
+const texts = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
+const maps = [
+  ...['members', 'relatedTo', 'name', 'nicknames', 'organizations', 'speakToAs', 'titles', 'emails', 'onlineServices'],
+  ...['phones', 'preferredLanguages', 'calendars', 'schedulingAddresses', 'addresses', 'cryptoKeys', 'directories'],
+  ...['links', 'media', 'localizations', 'anniversaries', 'keywords', 'notes', 'personalInfo'],
+]
+/** The members that the server would have made itself elsewhere: here they stay as sent, null too. */
+const keptNull = ['created', 'updated', 'prodId']
+
+/** What a card has when nothing is named; `vCard` comes only when asked for. */
+export const cardProperties = ['addressBookIds', ...texts, ...maps]
+
+const largest = 524_288
+
+/**
+ * A card as the server gives it back. It keeps vCards, and a vCard has no place for some of what JSContact can say;
+ * members that it does not know are refused at the top and kept inside of entries.
+ */
+export function storedCard(given: JsonObject): JsonObject {
+  const unknown = Object.keys(given).find((name) => name !== 'vCard' && !cardProperties.includes(name))
+  if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
+  if (entriesOf(given.media).some(([, media]) => 'blobId' in media)) {
+    throw invalidProperties('Pictures cannot be blobs.', 'media')
+  }
+  if (sizeOf(given) > largest) throw invalidProperties('The card is too large.')
+  const card = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
+  const isDerived = !object(card.name) || typeof card.name.full !== 'string'
+  const name = storedName(object(card.name) ? card.name : {})
+  const addresses = mapped(card.addresses, ({ components = [], ...address }) => ({
+    ...address,
+    components,
+    ...(Array.isArray(components) && components.length > 0 ? { isOrdered: true } : {}),
+  }))
+  const organizations = entriesOf(card.organizations)
+  const titles = mapped(card.titles, ({ kind = 'title', ...title }) => ({
+    ...(kind === 'role' && organizations.length === 1 ? { organizationId: organizations[0]![0] } : {}),
+    ...title,
+    kind,
+  }))
+  const services = entriesOf(card.onlineServices).filter(([, { uri }]) => typeof uri === 'string')
+  const vCard = storedExtras(card.vCard, isDerived && name.components !== undefined)
+  return withoutUndefined({
+    ...wholeSeconds(card),
+    name,
+    addresses,
+    titles,
+    onlineServices: services.length > 0 ? Object.fromEntries(services) : undefined,
+    vCard,
+  })
+}
+
+function isKept(name: string, value: unknown): boolean {
+  if (value === null) return keptNull.includes(name)
+  return texts.includes(name) ? typeof value === 'string' : object(value) && Object.keys(value).length > 0
+}
+
+function storedName({ defaultSeparator, ...name }: JsonObject): JsonObject {
+  const components = Array.isArray(name.components) ? name.components.filter(object) : []
+  if (components.length === 0) return { ...name, full: name.full ?? '' }
+  const separator = typeof defaultSeparator === 'string' && defaultSeparator !== '' ? defaultSeparator : undefined
+  const full = components.map(({ value }) => value).join(separator ?? ' ')
+  return {
+    full,
+    ...name,
+    components,
+    isOrdered: true,
+    ...(separator === undefined ? {} : { defaultSeparator: separator }),
+  }
+}
+
+/** Rows without a place in JSContact, and how the others were written in the vCard. */
+function storedExtras(given: unknown, hasDerivedName: boolean): JsonObject | undefined {
+  const { properties, convertedProperties } = object(given) ? given : {}
+  const rows = (Array.isArray(properties) ? properties : [])
+    .filter(Array.isArray)
+    .map(([name, parameters, , value]) => [String(name).toLowerCase(), parameters, 'unknown', value])
+  const converted = {
+    ...(object(convertedProperties) ? convertedProperties : {}),
+    ...(hasDerivedName ? { 'name/full': { parameters: { derived: 'true' } } } : {}),
+  }
+  const extras = {
+    ...(Object.keys(converted).length > 0 ? { convertedProperties: converted } : {}),
+    ...(rows.length > 0 ? { properties: rows } : {}),
+  }
+  return Object.keys(extras).length > 0 ? extras : undefined
+}
+
+/**
+ * A label that a phone wrote is a row of its own, joined to its entry by how the vCard was read. Where a map of entries
+ * is replaced and that is not told anew, the labels of the new entries are lost.
+ */
+export function withLostLabels(card: JsonObject, patch: JsonObject): JsonObject {
+  if ('vCard' in patch) return card
+  const converted = object(card.vCard) && object(card.vCard.convertedProperties) ? card.vCard.convertedProperties : {}
+  const labelled = new Set(
+    Object.keys(converted)
+      .filter((path) => path.endsWith('/label'))
+      .map((path) => path.split('/')[0]!),
+  )
+  const replaced = Object.keys(patch).filter((name) => labelled.has(name))
+  const stripped = replaced.map((name) => [name, mapped(card[name], ({ label: _, ...entry }) => entry)])
+  return withoutUndefined({ ...card, ...Object.fromEntries(stripped) })
+}
+
+function entriesOf(map: unknown): [string, JsonObject][] {
+  return object(map) ? Object.entries(map).filter((entry): entry is [string, JsonObject] => object(entry[1])) : []
+}
+
+function mapped(map: unknown, change: (entry: JsonObject) => JsonObject): JsonObject | undefined {
+  const entries = entriesOf(map).map(([id, entry]) => [id, change(entry)])
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined
+}
+
+const time = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)\.\d+Z$/
+
+function wholeSeconds(value: JsonObject): JsonObject {
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => {
+      if (object(member)) return [name, wholeSeconds(member)]
+      return [name, typeof member === 'string' ? member.replace(time, '$1Z') : member]
+    }),
+  )
+}
+
+/** Pictures count as the bytes that they are, not as the text they are written in. */
+function sizeOf(card: JsonObject): number {
+  const pictures = entriesOf(card.media).map(([, { uri }]) => (typeof uri === 'string' ? uri.length : 0))
+  return Buffer.byteLength(JSON.stringify(card)) - pictures.reduce((total, length) => total + length / 4, 0)
+}
+
+function withoutUndefined(value: JsonObject): JsonObject {
+  return Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined))
+}

@@ -1,0 +1,33 @@
+import type { JsonObject } from '../../shared/json.ts'
+
+const form =
+  /^(\d{4}|--)(?:-?(\d\d)(?:-?(\d\d))?)?(?:T(\d\d):?(\d\d)(?::?(\d\d)(?:\.\d+)?)?(Z|[+-]\d\d(?::?\d\d)?)?)?$/i
+
+/** A point in time as JSContact writes it, or undefined when the text is none. */
+export function timeOf(text: string): string | undefined {
+  const [, year, month, day, hour, minute, second = '00', zone = 'Z'] = form.exec(text.trim()) ?? []
+  if (hour === undefined || !month || !day) return undefined
+  const offset = /^[+-]\d\d$/.test(zone) ? `${zone}:00` : zone.replace(/^([+-]\d\d)(\d\d)$/, '$1:$2')
+  const time = new Date(`${year}-${month}-${day}T${hour}:${minute}:${second}${offset.toUpperCase()}`)
+  return Number.isNaN(time.getTime()) ? undefined : time.toISOString().replace('.000', '')
+}
+
+/** A date of which some parts may be unknown, or a point in time. */
+export function dateOf(text: string): JsonObject | undefined {
+  const utc = timeOf(text)
+  if (utc !== undefined) return { '@type': 'Timestamp', utc }
+  const [whole, year, month, day] = form.exec(text.trim()) ?? []
+  if (whole === undefined) return undefined
+  return {
+    '@type': 'PartialDate',
+    ...(year === '--' ? {} : { year: Number(year) }),
+    ...(month ? { month: Number(month) } : {}),
+    ...(day ? { day: Number(day) } : {}),
+  }
+}
+
+/** An offset becomes the zone that always has it, whose name counts the other way. */
+export function zoneOf(text: string): string {
+  const [, sign, hours] = /^([+-])(\d\d):?00$/.exec(text) ?? []
+  return sign ? `Etc/GMT${sign === '+' ? '-' : '+'}${Number(hours)}` : text
+}

@@ -1,0 +1,109 @@
+import { decodeText, decodeTransfer } from '../mime/charset.ts'
+
+/** One property of a vCard, as any version writes it. */
+export interface VcardLine {
+  /** In lower case. */
+  name: string
+  group: string | undefined
+  /** By lower-case name; older vCards also have names alone, with an empty text. */
+  parameters: Map<string, string[]>
+  /** As written, escapes and all, but decoded from its transfer encoding. */
+  value: string
+}
+
+/** Types that vCard 2.1 writes without saying that they are types. */
+const bareTypes = [
+  'home',
+  'work',
+  'voice',
+  'fax',
+  'cell',
+  'pager',
+  'video',
+  'text',
+  'msg',
+  'car',
+  'modem',
+  'isdn',
+  'bbs',
+]
+const transferEncodings: Record<string, string> = {
+  'quoted-printable': 'quoted-printable',
+  b: 'base64',
+  base64: 'base64',
+}
+
+/** The properties of the first vCard in a file, without BEGIN and END; undefined when there is none. */
+export function firstVcard(bytes: Buffer): VcardLine[] | undefined {
+  const lines = unfolded(bytes.toString('latin1'))
+  const start = lines.findIndex((line) => /^begin:vcard\s*$/i.test(line))
+  if (start < 0) return undefined
+  const length = lines.slice(start).findIndex((line) => /^end:vcard\s*$/i.test(line))
+  if (length < 0) return undefined
+  return lines.slice(start + 1, start + length).flatMap((line) => parseLine(line) ?? [])
+}
+
+/** Long lines go on after a line break with a space, quoted-printable ones after a "=" at the end. */
+function unfolded(text: string): string[] {
+  const lines: string[] = []
+  let isOpen = false
+  for (const line of text.split(/\r*\n/)) {
+    const last = lines.length - 1
+    if (isOpen) lines[last] += line
+    else if (/^[ \t]/.test(line) && last >= 0) lines[last] += line.slice(1)
+    else lines.push(line)
+    isOpen = /^[^:]*quoted-printable[^:]*:/i.test(lines.at(-1)!) && lines.at(-1)!.endsWith('=')
+    if (isOpen) lines[lines.length - 1] = lines.at(-1)!.slice(0, -1)
+  }
+  return lines
+}
+
+function parseLine(line: string): VcardLine | undefined {
+  const [head] = /^(?:[^":]|"[^"]*")*(?=:)/.exec(line) ?? []
+  if (head === undefined) return undefined
+  const [fullName = '', ...written] = head.match(/(?:[^";]|"[^"]*")+/g) ?? []
+  const [, group, name = ''] = /^(?:([\w-]+)\.)?([\w-]+)$/.exec(fullName) ?? []
+  const parameters = new Map<string, string[]>()
+  const add = (key: string, values: string[]) => parameters.set(key, [...(parameters.get(key) ?? []), ...values])
+  for (const parameter of written) {
+    const [, key, value] = /^([^=]+)=(.*)$/s.exec(parameter) ?? []
+    const bare = parameter.toLowerCase()
+    if (key !== undefined) add(key.toLowerCase(), valuesOf(utf8(value!), key.toLowerCase()))
+    else if (bareTypes.includes(bare)) add('type', [bare])
+    else if (bare in transferEncodings) add('encoding', [bare])
+    else add(bare, [''])
+  }
+  const encoding = transferEncodings[parameters.get('encoding')?.[0]?.toLowerCase() ?? '']
+  const charset = parameters.get('charset')?.[0] ?? 'utf-8'
+  parameters.delete('charset')
+  const value = line.slice(head.length + 1)
+  if (encoding === 'quoted-printable') {
+    parameters.delete('encoding')
+    const decoded = decodeText(decodeTransfer(Buffer.from(value, 'latin1'), encoding), charset).text
+    return { name: name.toLowerCase(), group, parameters, value: decoded }
+  }
+  return { name: name.toLowerCase(), group, parameters, value: encoding ? value.replace(/\s/g, '') : utf8(value) }
+}
+
+function valuesOf(text: string, name: string): string[] {
+  // A type can be one quoted text with commas in it.
+  const parts = text.match(/(?:[^",]|"[^"]*")+/g) ?? ['']
+  const plain = parts.map((part) => part.replaceAll('"', ''))
+  return name === 'type' ? plain.flatMap((part) => part.split(',')) : plain
+}
+
+const utf8 = (latin: string) => decodeText(Buffer.from(latin, 'latin1'), 'utf-8').text
+
+export function unescaped(text: string): string {
+  return text.replace(/\\([\s\S])/g, (_, character: string) => (character.toLowerCase() === 'n' ? '\n' : character))
+}
+
+/** The parts between separators that are not escaped. */
+export function parts(text: string, separator: ';' | ','): string[] {
+  const found = ['']
+  for (const [piece] of text.matchAll(/\\[\s\S]|[\s\S]/g)) {
+    if (piece === separator) found.push('')
+    else found[found.length - 1] += piece
+  }
+  return found
+}
