@@ -24,6 +24,7 @@ export function testServer(sessionUrl: string, changes: Partial<ServerEntry> = {
     drafts: true,
     mailActions: true,
     sending: true,
+    authenticationServer: 'mx.tavro.test',
     ...changes,
   }
 }

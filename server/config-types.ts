@@ -14,6 +14,11 @@ export interface ServerEntry {
   mailActions?: boolean
   sending?: boolean
   sendRecipientAllowlist?: string[]
+  /**
+   * The name with which this server signs its checks of senders, when it removes what others write in that name.
+   * Outside the JSON text of the configuration, as it says nothing about sign-ins.
+   */
+  authenticationServer?: string
   /** A per-user "Other mail provider" entry, built for one sign-in; never part of the configuration. */
   custom?: boolean
   /** Where an "Other mail provider" is reached, when that is not the public internet. */

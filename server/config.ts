@@ -8,6 +8,7 @@ import { isLoopbackHost, trustedUrl } from './jmap/protocol.ts'
 
 const LOOPBACK = ['127.0.0.0/8', '::1']
 const SERVER_ID = /^[a-z\d_-]{1,40}$/
+const HOST_NAME = /^[a-z\d-]+(\.[a-z\d-]+)+$/
 const LOWERCASE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+$/
 
 /** The validated configuration. Its JSON text binds the saved sign-ins, so the order of its members matters. */
@@ -69,7 +70,11 @@ function serverEntry(entry: unknown, development: boolean, ids: Set<string>): Se
     throw new Error('Server kind must be jmap or imap')
   const described = isBridged(entry) ? bridgedServer({ ...entry, id: entry.id }, development) : entry
   const allowLoopbackHttp = development && entry.kind !== 'imap' && entry.allowLoopbackHttp === true
-  const server = { ...described, allowLoopbackHttp } as ServerEntry
+  const { authenticationServer, ...settings } = described as Partial<ServerEntry>
+  if (authenticationServer !== undefined && !HOST_NAME.test(authenticationServer))
+    throw new Error('authenticationServer must be a host name in lower case')
+  const server = { ...settings, allowLoopbackHttp } as ServerEntry
+  Object.defineProperty(server, 'authenticationServer', { value: authenticationServer })
   checkAddresses(server)
   checkRecipients(server.sendRecipientAllowlist)
   trustedUrl(server, server.sessionUrl)

@@ -31,6 +31,7 @@ const application = createApplication(
         drafts: true,
         mailActions: true,
         sending: true,
+        authenticationServer: 'mx.tavro.test',
       },
     ],
   },

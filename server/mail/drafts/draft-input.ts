@@ -13,9 +13,12 @@ const LONGEST_SUBJECT = 998
 const LONGEST_ADDRESSES = 10_000
 const MOST_ADDRESSES = 100
 const LONGEST_ADDRESS = 320
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;.'"\\]+(\.[^\s<>@,;.'"\\]+)+$/
-/** Where these stand in an address, mail servers were seen to read another one. */
+/** Where other signs stand in a domain, mail servers were seen to read another address. */
+const ADDRESS = /^[^\s<>@,;]+@[a-z\d-]+(\.[a-z\d-]+)+$/i
+/** The same goes for these in front of it. */
 const MISREAD = /[:()\p{Cc}\p{Cs}]/u
+/** More than a pasted table of 20,000 cells has. All users share the thread that checks them. */
+const MOST_ELEMENTS = 50_000
 const MOST_MESSAGE_IDS = 100
 const LONGEST_MESSAGE_ID = 998
 const MESSAGE_ID = /^[^\s<>]+@[^\s<>]+$/
@@ -80,7 +83,7 @@ export function draftInput(given: unknown): DraftInput {
     mailboxId,
     subject: storable(subject),
     body: storable(body).replace(/\r\n?/g, '\n'),
-    html: draftHtml(typeof input.html === 'string' ? storable(input.html) : input.html, files),
+    html: draftHtml(typeof input.html === 'string' ? ofUsualSize(storable(input.html)) : input.html, files),
     to: recipients(input.to),
     cc: recipients(input.cc ?? ''),
     bcc: recipients(input.bcc ?? ''),
@@ -157,6 +160,13 @@ export function messageIds(value: unknown): string[] {
 
 function isMessageId(value: unknown): value is string {
   return text(value, LONGEST_MESSAGE_ID) && MESSAGE_ID.test(value)
+}
+
+/** Stored drafts open whatever they hold, so only what is saved anew is counted. */
+function ofUsualSize(html: string): string {
+  if ((html.match(/<[a-z]/gi)?.length ?? 0) > MOST_ELEMENTS)
+    throw new Failure(400, 'INVALID_DRAFT', 'This message has too much formatting. Simplify it and try again.')
+  return html
 }
 
 /** Text without what mail servers refuse in a request: zero bytes and halves of characters. */

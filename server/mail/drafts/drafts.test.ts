@@ -4,7 +4,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import type { DraftSaveInput } from '../../../shared/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { serviceFor } from '../../jmap/testing.ts'
-import { messageRecord } from '../reading/message-record.ts'
+import { shownAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
 
@@ -141,11 +141,13 @@ describe('saving', () => {
       [{ body: '\u20ac'.repeat(87_382) }, 'INVALID_DRAFT'],
       // Cleaning makes it longer than what may be stored.
       [{ html: `<p>${'&'.repeat(100_000)}</p>` }, 'INVALID_DRAFT'],
+      [{ html: '<p>'.repeat(50_001) }, 'INVALID_DRAFT'],
       [{ to: 'Ben <ben@tavro.test>' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben@tavro' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben@tavro.co.' }, 'INVALID_RECIPIENTS'],
       [{ to: "'ben@tavro.test'" }, 'INVALID_RECIPIENTS'],
       [{ to: 'team:ben@tavro.test' }, 'INVALID_RECIPIENTS'],
+      [{ to: 'ben@my_pond.test' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben\0@tavro.test' }, 'INVALID_RECIPIENTS'],
       [{ references: ['<a@b>'] }, 'INVALID_THREAD'],
       [{ identityId: 'other' }, 'DRAFT_PERMISSION'],
@@ -240,7 +242,7 @@ describe('files of drafts', () => {
       anna.login,
       `From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary=x\r\n\r\n${body}--x--\r\n`,
     )
-    const [shown] = messageRecord(await drafts().message(accountId, invitation.id)).attachments!
+    const [shown] = shownAttachments(await drafts().message(accountId, invitation.id))
     const { partId, blobId, name, type, size } = shown!
     const file = { sourceId: invitation.id, partId: partId!, blobId: blobId!, name: name!, type: type!, size: size! }
     const saved = await save(written({ attachments: [file] }))

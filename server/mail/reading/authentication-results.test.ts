@@ -1,14 +1,17 @@
 import { describe, expect, test } from 'vitest'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 
-const summary = (headers: unknown, email = 'ada@shop.example') =>
-  authenticationSummary({ [AUTH_HEADER]: headers, from: email ? [{ email }] : null })
+const summary = (headers: unknown, email = 'ada@shop.example', believed = 'mx.tavro.example') =>
+  authenticationSummary({ [AUTH_HEADER]: headers, from: email ? [{ email }] : null }, believed)
 const results = (...each: string[]) => [`mx.tavro.example; ${each.join('; ')}`]
 
 test.each([
-  ['verified', ['dmarc=pass'], ''],
+  ['verified', ['dmarc=pass header.from=shop.example']],
+  ['unverified', ['dmarc=pass header.from=other.example']],
+  ['unverified', ['dmarc=pass']],
   ['failed', ['dkim=pass header.d=shop.example', 'dmarc=fail']],
-  ['verified', ['dmarc=pass', 'dmarc=fail']],
+  ['failed', ['dmarc=pass header.from=shop.example', 'dmarc=fail header.from=other.example']],
+  ['unverified', ['dmarc=pass header.from=shop.example', 'dmarc=none header.from=other.example']],
   ['verified', ['dkim=pass header.d=mail.shop.example']],
   ['unverified', ['dkim=pass header.d=other.example']],
   ['unverified', ['dkim=pass header.d=mail.shop.example'], 'ada@news.shop.example'],
@@ -42,6 +45,15 @@ test('a header is read as RFC 8601 writes it', () => {
   })
 })
 
+test('only the server that is believed verifies a sender; what speaks against one is told all the same', () => {
+  const passed = results('dmarc=pass header.from=shop.example')
+  expect(summary(passed, undefined, 'mx.other.example')?.verdict).toBe('unverified')
+  expect(authenticationSummary({ [AUTH_HEADER]: passed, from: [{ email: 'ada@shop.example' }] })?.verdict).toBe(
+    'unverified',
+  )
+  expect(summary(results('dmarc=fail'), undefined, 'mx.other.example')?.verdict).toBe('failed')
+})
+
 describe('no claim is made', () => {
   test.each([
     ['without the header', null],
@@ -51,6 +63,14 @@ describe('no claim is made', () => {
     ],
     ['for a header that is too long', [`mx.tavro.example; dmarc=pass (${'x'.repeat(8192)})`]],
     ['without a result', ['mx.tavro.example; none']],
+    [
+      'when a comment ends early',
+      ['mx.tavro.example; spf=none smtp.mailfrom="a)b"@c.example (a) ); dmarc=pass header.from=shop.example'],
+    ],
+    [
+      'when a quotation does not end',
+      ['mx.tavro.example; dmarc=pass header.from=shop.example; spf=none smtp.mailfrom="a'],
+    ],
   ])('%s', (_, headers) => {
     expect(summary(headers)).toBeUndefined()
   })

@@ -38,17 +38,19 @@ const DOMAIN = /^(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.)+[a-z\d](?:[a-z\d-]{0,61
 /**
  * What the receiving server found about a message's sender.
  * It writes its header above all others; those below may come from anybody, the sender included.
+ * Where it writes none, the topmost is the sender's own: only the server named by `believed` can verify anybody.
  */
-export function authenticationSummary(email: object): AuthenticationSummary | undefined {
+export function authenticationSummary(email: object, believed?: string): AuthenticationSummary | undefined {
   const { [AUTH_HEADER]: headers, from } = email as { [AUTH_HEADER]?: unknown; from?: unknown }
   const topmost = [headers].flat().find((header) => typeof header === 'string' && header.trim())
   const parsed = parseAuthenticationResults(topmost)
   if (!parsed) return undefined
   const sender: unknown = Array.isArray(from) ? from[0] : undefined
   const fromDomain = cleanDomain(object(sender) ? sender.email : undefined)
+  const found = verdict(parsed.checks, fromDomain)
   const order = [...METHODS.keys()]
   return {
-    verdict: verdict(parsed.checks, fromDomain),
+    verdict: found === 'verified' && parsed.server !== believed ? 'unverified' : found,
     server: parsed.server,
     ...(fromDomain && { fromDomain }),
     checks: parsed.checks.toSorted((a, b) => order.indexOf(a.method) - order.indexOf(b.method)).slice(0, MOST_SHOWN),
@@ -56,13 +58,13 @@ export function authenticationSummary(email: object): AuthenticationSummary | un
 }
 
 function verdict(checks: AuthenticationCheck[], fromDomain: string): AuthenticationVerdict {
-  const dmarc = checks.find(({ method }) => method === 'dmarc')?.result
-  if (dmarc === 'pass') return 'verified'
-  if (dmarc === 'fail') return 'failed'
-  const others = checks.filter(({ method }) => method !== 'dmarc')
+  const dmarc = new Set(checks.filter(({ method }) => method === 'dmarc').map(({ result }) => result))
+  if (dmarc.has('fail')) return 'failed'
+  // Results that contradict each other are those of several senders, of whom the reader sees one.
+  if (dmarc.size > 1) return 'unverified'
   // A sender whose domain cannot be read is not the one that passed, however much it looks like it.
-  if (others.some(({ result, domain = '' }) => result === 'pass' && aligned(domain, fromDomain))) return 'verified'
-  const failed = others.some(({ result }) => result === 'fail' || result === 'permerror')
+  if (checks.some(({ result, domain = '' }) => result === 'pass' && aligned(domain, fromDomain))) return 'verified'
+  const failed = checks.some(({ result }) => result === 'fail' || result === 'permerror')
   return failed && !checks.some(({ result }) => result === 'pass') ? 'failed' : 'unverified'
 }
 
@@ -79,11 +81,14 @@ export function parseAuthenticationResults(
 
 function pieces(header: string): string[] {
   const unfolded = header.replace(/\r?\n[ \t]*/g, ' ')
-  return (withoutComments(unfolded).match(PIECE) ?? []).map((piece) => piece.trim()).filter(Boolean)
+  return (withoutComments(unfolded)?.match(PIECE) ?? []).map((piece) => piece.trim()).filter(Boolean)
 }
 
-/** Comments nest, and a quoted string can hold what looks like one. */
-function withoutComments(header: string): string {
+/**
+ * Comments nest, and a quoted string can hold what looks like one.
+ * Gives nothing when one does not end: part of the sender's address would count as the server's own words.
+ */
+function withoutComments(header: string): string | undefined {
   let kept = ''
   let depth = 0
   let quoted = false
@@ -94,9 +99,9 @@ function withoutComments(header: string): string {
     if (escaping) at++
     else if (character === '"' && depth === 0) quoted = !quoted
     else if (character === '(' && !quoted) depth++
-    else if (character === ')' && depth > 0) depth--
+    else if (character === ')' && !quoted && --depth < 0) return undefined
   }
-  return kept
+  return depth === 0 && !quoted ? kept : undefined
 }
 
 function check(piece: string): AuthenticationCheck | undefined {

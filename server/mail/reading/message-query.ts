@@ -40,7 +40,7 @@ export function messageQuery(options: MessageListOptions): { filter: JsonObject 
   const words = query.trim()
   const conditions = advancedSearch(search)
   const folder = !words && conditions.length === 0 && mailboxId ? mailboxId : undefined
-  if (words) conditions.push({ text: words })
+  conditions.push(...searchWords(words).map((word) => ({ text: word })))
   if (folder) conditions.push({ inMailbox: folder })
   if (excludeMailboxId) conditions.push({ operator: 'NOT', conditions: [{ inMailbox: excludeMailboxId }] })
   conditions.push(...(FILTERS[filter] ?? []))
@@ -48,6 +48,16 @@ export function messageQuery(options: MessageListOptions): { filter: JsonObject 
     filter: conditions.length ? { operator: 'AND', conditions } : null,
     grouped: collapse && folder !== undefined,
   }
+}
+
+/**
+ * What a message has to hold somewhere: mail servers want all words of one condition in the same field.
+ * A phrase in quotes stays whole, and signs alone are left out, as they are in no server's index.
+ */
+function searchWords(query: string): string[] {
+  const words = query.match(/"[^"]*"|[^\s"]+/g) ?? []
+  const telling = words.filter((word) => /[\p{L}\p{N}]/u.test(word))
+  return telling.length ? telling : words.slice(0, 1)
 }
 
 function advancedSearch(search: unknown): JsonObject[] {

@@ -1,5 +1,6 @@
 import type { MailFilePart, MessageRecord } from '../../../shared/mail.ts'
 import { calendarParts } from '../../calendar/calendar-parts.ts'
+import type { ServerEntry } from '../../config-types.ts'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
 import { UNSUBSCRIBE_HEADERS, unsubscribeOptions } from './unsubscribe.ts'
 
@@ -47,7 +48,7 @@ export const MESSAGE_PROPERTIES = [
 ]
 
 /** What the page gets of it: the headers that only the server reads are replaced by what they mean. */
-export function messageRecord(message: StoredMessage): MessageRecord {
+export function messageRecord(message: StoredMessage, { authenticationServer }: ServerEntry): MessageRecord {
   const {
     bodyStructure,
     [UNSUBSCRIBE_URLS]: urls,
@@ -57,7 +58,7 @@ export function messageRecord(message: StoredMessage): MessageRecord {
   } = message
   const calendar = calendarParts(message)
   const unsubscribe = unsubscribeOptions(message)
-  const authentication = authenticationSummary(message)
+  const authentication = authenticationSummary(message, authenticationServer)
   return {
     ...record,
     attachments: shownAttachments(message),

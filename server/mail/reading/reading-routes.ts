@@ -32,7 +32,8 @@ export const readingRoutes: Route[] = [
   read('api/message', [], async (exchange) => {
     const { query } = exchange
     const preview = query.get('preview') ?? 'standard'
-    return messageRecord(await mail(exchange).message(account(exchange), given(query, 'id'), preview))
+    const message = await mail(exchange).message(account(exchange), given(query, 'id'), preview)
+    return messageRecord(message, exchange.session.server)
   }),
   read('api/inline-image', [], (exchange) => {
     const { query } = exchange
