@@ -121,6 +121,21 @@ export interface MessageRecord extends MessageSummary {
   authentication?: AuthenticationSummary
 }
 
+/** A file inside an Outlook attachment. */
+export interface TnefFile {
+  index: number
+  name: string
+  mediaType: string
+  size: number
+}
+
+export interface PreparedDownload {
+  name: string
+  size: number
+  /** Changes with the content; the download quotes it. */
+  revision: string
+}
+
 export interface InlineImage {
   cid: string
   dataUrl: string

@@ -35,6 +35,8 @@ interface ExpectedMailbox {
   /** As the user was shown them. */
   expectedName: string
   expectedParentId: string | null
+  /** Only a new folder is given its place. */
+  sortOrder?: undefined
 }
 
 export type MailboxAction =

@@ -64,6 +64,18 @@ export interface PublicSession {
   fileStagesAvailable: boolean
 }
 
+/** A sign-in with a password. */
+export interface SignInRequest {
+  /** "other" for a mail provider that the user describes. */
+  serverId: string
+  username: string
+  password: string
+  remember: boolean
+  provider?: ProviderSettings
+  /** Beside the connection that sends it. */
+  addConnection?: true
+}
+
 /** The saved form of an "Other mail provider" entry: how to reach it, never a secret. */
 export type ProviderSettings = Record<string, unknown>
 

@@ -3,7 +3,7 @@ import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/presets.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { body, limitGuesses, originCheck } from '../http/guards.ts'
-import type { Exchange, PublicRoute } from '../http/route.ts'
+import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
@@ -17,8 +17,8 @@ const LONGEST_USERNAME = 320
 const LONGEST_PASSWORD = 4096
 
 export const signInRoutes: PublicRoute[] = [
-  { method: 'GET', path: 'api/config', guards: [], handler: publicConfig },
-  { method: 'POST', path: 'api/login', guards: [originCheck, body()], handler: login },
+  publicRead('api/config', [], publicConfig),
+  publicWrite('api/login', [originCheck, body()], login),
 ]
 
 export function serverById(app: AppContext, id: unknown): ServerEntry {

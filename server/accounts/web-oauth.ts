@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
 import { body, limitSignIns, originCheck } from '../http/guards.ts'
-import type { Exchange, PublicRoute } from '../http/route.ts'
+import { type Exchange, type PublicRoute, publicWrite } from '../http/route.ts'
 import { same, token } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
 import { exchange as exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
@@ -59,7 +59,7 @@ export class PendingSignIns {
 }
 
 export const webOAuthRoutes: PublicRoute[] = [
-  { method: 'POST', path: 'api/oauth/start', guards: [originCheck, body()], handler: start },
+  publicWrite('api/oauth/start', [originCheck, body()], start),
   { method: 'GET', path: 'api/oauth/callback', guards: [], handler: callback },
 ]
 

@@ -1,11 +1,12 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Answers, Requests } from '../../shared/answers.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { SignInSession } from '../accounts/session-types.ts'
 import type { AppContext } from '../app-context.ts'
 import type { ServiceArguments } from '../jmap/connection.ts'
 
 /** One request on its way to a reply, with what the application keeps between requests. */
-export interface Exchange {
+export interface Exchange<Body = JsonObject> {
   request: IncomingMessage
   response: ServerResponse
   query: URLSearchParams
@@ -13,11 +14,11 @@ export interface Exchange {
   path: string
   app: AppContext
   /** The JSON object that the `body` guard has read; empty before. */
-  body: JsonObject
+  body: Body
 }
 
 /** A request of a signed-in connection. */
-export interface SignedInExchange extends Exchange {
+export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
   connection: SelectedConnection
   session: SignInSession
   service: ServiceArguments
@@ -34,8 +35,8 @@ export interface SelectedConnection {
 /** Checks or prepares a request; throws to refuse it. A function that it gives back runs when the route ends, however it ends. */
 export type Guard<E extends Exchange = Exchange> = (exchange: E) => unknown
 
-/** Gives the JSON of a 200 reply, or nothing when it has replied itself. */
-export type Handler<E extends Exchange> = (exchange: E) => unknown
+/** Gives the JSON of a 200 reply, or nothing when it replies itself, as with a file. */
+type Handler<E, Answer> = (exchange: E) => Answer extends undefined ? Promise<void> : Answer | Promise<Answer>
 
 export interface Route<E extends Exchange = SignedInExchange> {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'
@@ -43,15 +44,43 @@ export interface Route<E extends Exchange = SignedInExchange> {
   path: string
   /** In the order in which they answer. */
   guards: Guard<E>[]
-  handler: Handler<E>
+  handler(exchange: E): unknown
 }
 
 export type PublicRoute = Route<Exchange>
 
-export function read(path: string, guards: Guard<SignedInExchange>[], handler: Handler<SignedInExchange>): Route {
+/** What a request should hold, before anybody has checked it. */
+type Unchecked<T> = { [Field in keyof T]?: unknown }
+type Sent<Name> = Name extends keyof Requests ? Unchecked<Requests[Name]> : JsonObject
+
+export function read<Name extends keyof Answers>(
+  path: `api/${Name}`,
+  guards: Guard<SignedInExchange>[],
+  handler: Handler<SignedInExchange, Answers[Name]>,
+): Route {
   return { method: 'GET', path, guards, handler }
 }
 
-export function write(path: string, guards: Guard<SignedInExchange>[], handler: Handler<SignedInExchange>): Route {
+export function write<Name extends keyof Answers>(
+  path: `api/${Name}`,
+  guards: Guard<SignedInExchange>[],
+  handler: Handler<SignedInExchange<Sent<Name>>, Answers[Name]>,
+): Route {
+  return { method: 'POST', path, guards, handler }
+}
+
+export function publicRead<Name extends keyof Answers>(
+  path: `api/${Name}`,
+  guards: Guard[],
+  handler: Handler<Exchange, Answers[Name]>,
+): PublicRoute {
+  return { method: 'GET', path, guards, handler }
+}
+
+export function publicWrite<Name extends keyof Answers>(
+  path: `api/${Name}`,
+  guards: Guard[],
+  handler: Handler<Exchange<Sent<Name>>, Answers[Name]>,
+): PublicRoute {
   return { method: 'POST', path, guards, handler }
 }

@@ -1,4 +1,5 @@
 import { object, text, trueKeys } from '../../shared/json.ts'
+import { exactRecord, nullable } from '../../shared/record.ts'
 import type {
   ShareAction,
   ShareDetail,
@@ -16,6 +17,13 @@ import { principalId, ShareDirectory, searchWords, unknownPerson } from './share
 
 const MOST_ENTRIES = 200
 const REFUSALS = ['forbidden', 'accountReadOnly', 'accountNotFound']
+
+const isShareAction = exactRecord<ShareAction>({
+  id: principalId,
+  revision: isRevision,
+  principalId,
+  rights: nullable(shareRights),
+})
 
 /** Something that its owner can share, and how its access is spoken of. */
 export interface SharedKind {
@@ -195,15 +203,8 @@ export class AccessLists {
   }
 
   #action(input: unknown): ShareAction {
-    const valid =
-      object(input) &&
-      Object.keys(input).every((field) => ['id', 'revision', 'principalId', 'rights'].includes(field)) &&
-      principalId(input.id) &&
-      principalId(input.principalId) &&
-      isRevision(input.revision) &&
-      (input.rights === null || shareRights(input.rights))
-    if (!valid) throw this.#invalid()
-    return input as unknown as ShareAction
+    if (!isShareAction(input)) throw this.#invalid()
+    return input
   }
 
   /** All rights that apply have to be decided, and linked ones alike. */

@@ -1,20 +1,26 @@
+import type { Answers, Requests } from '../../shared/answers.ts'
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import type { DraftUpload } from '../../shared/drafts.ts'
 import { object, text, whole } from '../../shared/json.ts'
-import type { ConversationPage, MessagePage, MessageRecord } from '../../shared/mail.ts'
+import type { PreparedDownload, TnefFile } from '../../shared/mail.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { draftScope } from './draft-scope.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import type { MailMessage } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
-import { type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
-import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, TnefFile } from './source.ts'
+import { type ApiPath, type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
+import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
 const UNSUBSCRIBE_TIMEOUT = 20_000
 
 type Parameters = Record<string, string | number | boolean | null | undefined>
+
+/** The routes that do something to an account. */
+type ActionRoute = {
+  [Route in keyof Requests]: Requests[Route] extends { action: unknown } ? Route : never
+}[keyof Requests]
 
 /** The mail of one account of a signed-in connection. Every member is one route of the local API. */
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
@@ -24,27 +30,33 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   const connection = connectionApi(session.connectionId, session.connectionVersion)
   let folders: MailFolder[] = []
 
-  const path = (route: string, parameters: Parameters) => `${route}?${query({ accountId, ...parameters })}`
-  const get = <T>(route: string, parameters: Parameters = {}, signal?: AbortSignal) =>
-    connection.api<T>(path(route, parameters), { signal })
-  const raw = (route: string, parameters: Parameters, options: ApiRequest) =>
+  const path = <Route extends keyof Answers>(route: Route, parameters: Parameters): ApiPath<Route> =>
+    `${route}?${query({ accountId, ...parameters })}`
+  const get = <Route extends keyof Answers>(route: Route, parameters: Parameters = {}, signal?: AbortSignal) =>
+    connection.api<Route>(path(route, parameters), { signal })
+  const raw = (route: keyof Answers, parameters: Parameters, options: ApiRequest) =>
     connection.request(path(route, parameters), options)
-  const post = <T>(route: string, fields: object, signal?: AbortSignal, timeoutMs?: number) =>
-    connection.post<T>(route, { accountId, ...fields }, session.csrf, signal, timeoutMs)
-  const action = <Action, Result>(route: string) => {
-    return (wanted: Action) => post<Result>(route, { action: wanted })
+  const post = <Route extends keyof Requests>(route: Route, body: Requests[Route], timeoutMs?: number) =>
+    connection.post<Route>(route, body, session.csrf, undefined, timeoutMs)
+  const action = <Route extends ActionRoute>(route: Route) => {
+    return (wanted: Requests[Route]['action']) => post(route, { accountId, action: wanted } as Requests[Route])
   }
-  const read = <Result>(route: string) => {
-    return (signal?: AbortSignal) => get<Result>(route, {}, signal)
+  const read = <Route extends keyof Answers>(route: Route) => {
+    return (signal?: AbortSignal) => get(route, {}, signal)
   }
 
   const download = async (id: string, partId: string | undefined, signal?: AbortSignal): Promise<DownloadLink> => {
-    const file = await get<unknown>('mail-download-check', { id, partId }, signal)
+    const file = await get('mail-download-check', { id, partId }, signal)
     if (!isDownload(file)) throw new Error('The download could not be prepared. Try again.')
     const { name, size, revision } = file
     return { name, size, url: connection.url(path('mail-download', { id, partId, revision })) }
   }
-  const fetched = async (route: string, parameters: Parameters, signal: AbortSignal | undefined, refusal: string) => {
+  const fetched = async (
+    route: keyof Answers,
+    parameters: Parameters,
+    signal: AbortSignal | undefined,
+    refusal: string,
+  ) => {
     const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
     return fetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
   }
@@ -56,25 +68,25 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     accountName: account?.name ?? accountId,
     username: session.username,
 
-    mailState: async (signal) => (await get<{ state: string }>('mail-state', {}, signal)).state,
+    mailState: async (signal) => (await get('mail-state', {}, signal)).state,
     async mailboxes(signal) {
-      folders = (await get<{ items: MailFolder[] }>('mailboxes', {}, signal)).items
+      folders = (await get('mailboxes', {}, signal)).items
       return folders
     },
     async page(wanted, signal) {
-      const page = await get<MessagePage>('messages', pageParameters(wanted, folders), signal)
+      const page = await get('messages', pageParameters(wanted, folders), signal)
       return { ...page, items: page.items.map((item) => normalizeMessageWithThread(item, folders)) }
     },
     async tagPage(position, queryState, signal) {
-      const page = await get<MessagePage>('messages', { position, queryState }, signal)
+      const page = await get('messages', { position, queryState }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     async message(id, signal, preview): Promise<MailMessage> {
-      const message = await get<MessageRecord>('message', { id, preview }, signal)
+      const message = await get('message', { id, preview }, signal)
       return { ...normalizeMessage(message, folders), expandedPreview: preview === 'expanded' }
     },
     async conversation(id, position = 0, state, signal) {
-      const page = await get<ConversationPage>('conversation', { id, position, state }, signal)
+      const page = await get('conversation', { id, position, state }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
     inlineImage: (id, partId, signal) => get('inline-image', { id, partId }, signal),
@@ -84,24 +96,24 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     originalMessage: (id, signal) => download(id, undefined, signal),
     async tnefFiles(id, partId, signal) {
       const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
-      const answer = await connection.api<{ files?: unknown[] }>(path('tnef', { id, partId }), { signal, timeoutMs })
+      const answer = await connection.api<'tnef'>(path('tnef', { id, partId }), { signal, timeoutMs })
       return (answer.files ?? []).filter(isTnefFile)
     },
     tnefFile: (id, partId, index, signal) =>
       fetched('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
-    unsubscribe: (id) => post('unsubscribe', { id }, undefined, UNSUBSCRIBE_TIMEOUT),
+    unsubscribe: (id) => post('unsubscribe', { accountId, id }, UNSUBSCRIBE_TIMEOUT),
     writingOptions: read('writing-options'),
     ...(offers('quota') && { quota: read('quota') }),
 
     loadDraft: (id, signal) => get('draft', { id }, signal),
-    saveDraft: (draft) => post('draft-save', { draft }),
+    saveDraft: (draft) => post('draft-save', { accountId, draft }),
     uploadDraftFile(file, signal, onProgress) {
       const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
       const url = connection.url(path('draft-upload', { name: file.name, type }))
       const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
-    sendDraft: (draft) => post('send', { draft }),
+    sendDraft: (draft) => post('send', { accountId, draft }),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
       get('scheduled', { status, position, queryState }, signal),
@@ -151,7 +163,7 @@ async function fetchedFile(reply: Response, refusal: string): Promise<FetchedFil
   return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await reply.blob() }
 }
 
-function isDownload(value: unknown): value is { name: string; size: number; revision: string } {
+function isDownload(value: unknown): value is PreparedDownload {
   if (!object(value) || typeof value.name !== 'string' || !whole(value.size)) return false
   return typeof value.revision === 'string' && /^[0-9a-f]{64}$/.test(value.revision)
 }

@@ -1,3 +1,4 @@
+import type { Answers, Requests } from '../../shared/answers.ts'
 import type { ErrorReply } from '../../shared/session.ts'
 import { reportConnectionHealth } from './connection-health.ts'
 
@@ -57,45 +58,61 @@ export async function apiRequest(path: string, options: ApiRequest = {}): Promis
   return reply
 }
 
-export async function apiGetJson<T>(path: string, options?: ApiRequest): Promise<T> {
+/** A route of the local API, with its parameters. */
+export type ApiPath<Route extends string> = Route | `${Route}?${string}`
+
+export async function apiGetJson<Route extends keyof Answers>(
+  path: ApiPath<Route>,
+  options?: ApiRequest,
+): Promise<Answers[Route]> {
   const reply = await apiRequest(path, options)
   // The page is served alone when it gets itself back in place of an answer.
   if (!isJson(reply))
     throw new ApiError(503, 'NOT_CONFIGURED', 'Account connections are not configured on this preview.')
-  return (await reply.json()) as T
+  return (await reply.json()) as Answers[Route]
 }
 
-export function apiPostJson<T>(
-  path: string,
-  body: unknown,
+export function apiPostJson<Route extends keyof Requests>(
+  path: ApiPath<Route>,
+  body: Requests[Route],
   csrf?: string,
   signal?: AbortSignal,
   timeoutMs?: number,
-): Promise<T> {
+): Promise<Answers[Route]> {
   const headers: Record<string, string> = { 'content-type': 'application/json' }
   if (csrf) headers['x-tavro-csrf'] = csrf
   return apiGetJson(path, { method: 'POST', headers, body: JSON.stringify(body), signal, timeoutMs })
 }
 
 /** The path with the signed-in connection that it is for. */
-export function withConnection(path: string, connectionId?: string, connectionVersion?: string): string {
+export function withConnection<Route extends string>(
+  path: ApiPath<Route>,
+  connectionId?: string,
+  connectionVersion?: string,
+): ApiPath<Route> {
   if (!connectionId) return path
   const mark = path.indexOf('?')
   const query = new URLSearchParams(mark < 0 ? '' : path.slice(mark + 1))
   query.set('connectionId', connectionId)
   if (connectionVersion) query.set('connectionVersion', connectionVersion)
-  return `${mark < 0 ? path : path.slice(0, mark)}?${query}`
+  return `${mark < 0 ? path : path.slice(0, mark)}?${query}` as ApiPath<Route>
 }
 
 export type ConnectionApi = ReturnType<typeof connectionApi>
 
 /** The request functions for one signed-in connection. */
 export function connectionApi(connectionId: string, connectionVersion?: string) {
-  const bound = (path: string) => withConnection(path, connectionId, connectionVersion)
+  const bound = <Route extends string>(path: ApiPath<Route>) => withConnection(path, connectionId, connectionVersion)
   return {
-    api: <T>(path: string, options?: ApiRequest) => apiGetJson<T>(bound(path), options),
-    post: <T>(path: string, body: unknown, csrf?: string, signal?: AbortSignal, timeoutMs?: number) =>
-      apiPostJson<T>(bound(path), body, csrf, signal, timeoutMs),
+    api: <Route extends keyof Answers>(path: ApiPath<Route>, options?: ApiRequest) =>
+      apiGetJson<Route>(bound(path), options),
+    post: <Route extends keyof Requests>(
+      path: ApiPath<Route>,
+      body: Requests[Route],
+      csrf?: string,
+      signal?: AbortSignal,
+      timeoutMs?: number,
+    ) => apiPostJson<Route>(bound(path), body, csrf, signal, timeoutMs),
     request: (path: string, options?: ApiRequest) => apiRequest(bound(path), options),
     /** An address that the browser itself opens, or that a file is sent to. */
     url: (path: string) => apiUrl(bound(path)),

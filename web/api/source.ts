@@ -16,6 +16,7 @@ import type {
   MessageFilter,
   QuotaItem,
   SearchCriteria,
+  TnefFile,
   WritingOptions,
 } from '../../shared/mail.ts'
 import type {
@@ -214,11 +215,4 @@ export interface DownloadLink {
 export interface FetchedFile {
   name: string
   blob: Blob
-}
-
-export interface TnefFile {
-  index: number
-  name: string
-  mediaType: string
-  size: number
 }

@@ -3,13 +3,13 @@ import { apiGetJson, connectionApi, isSignInOver, withConnection } from '../api/
 
 /** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
 export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
-  return apiGetJson(withConnection('session?refresh=1', connectionId), { signal })
+  return apiGetJson<'session'>(withConnection('session?refresh=1', connectionId), { signal })
 }
 
 /** The connections that this browser has; none when nobody is signed in. */
 export async function readConnections(signal?: AbortSignal): Promise<PublicSession[]> {
   try {
-    return (await apiGetJson<{ items: PublicSession[] }>('connections', { signal })).items
+    return (await apiGetJson('connections', { signal })).items
   } catch (error) {
     if (isSignInOver(error)) return []
     throw error

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import type { PublicConfig, PublicSession } from '../../shared/session.ts'
+import type { Answers, Requests } from '../../shared/answers.ts'
+import type { PublicSession } from '../../shared/session.ts'
 import { concerns, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
@@ -97,7 +98,7 @@ export class Connections {
     const { signal } = this.#configRequest
     this.#set({ config: null, configFailed: false, signInError: '' })
     try {
-      const config = await apiGetJson<PublicConfig>('config', { signal })
+      const config = await apiGetJson('config', { signal })
       if (signal.aborted) return
       this.#set({ config })
       if (!this.#state.pendingSignOuts.length) await this.#openLate?.()
@@ -120,7 +121,7 @@ export class Connections {
   /** Leaves for the mail server's own sign-in page, which comes back with the connection in the address. */
   signInWithBrowser(choice: Pick<Credentials, 'serverId' | 'remember'>): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      const { url } = await this.#postSignIn<{ url?: string }>('oauth/start', choice, OAUTH_START_TIMEOUT)
+      const { url } = await this.#postSignIn('oauth/start', choice, OAUTH_START_TIMEOUT)
       if (!url) throw new Error('The server did not provide a sign-in page.')
       location.assign(url)
     })
@@ -341,14 +342,18 @@ export class Connections {
     if (state !== this.#state) this.#set(state)
   }
 
-  async #postSignIn<Answer = PublicSession>(route: string, choice: object, timeoutMs?: number): Promise<Answer> {
+  async #postSignIn<Route extends 'login' | 'oauth/start'>(
+    route: Route,
+    choice: Requests[Route],
+    timeoutMs?: number,
+  ): Promise<Answers[Route]> {
     if (!(await this.finishSignOuts())) throw new Error(NOT_SIGNED_OUT)
     const { active, sessions } = this.#state
     const beside = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.#state, session))
-    if (!beside) return apiPostJson(route, choice, undefined, undefined, timeoutMs)
+    if (!beside) return apiPostJson<Route>(route, choice, undefined, undefined, timeoutMs)
     const { connectionId, connectionVersion, csrf } = beside
     const body = { ...choice, addConnection: true }
-    return connectionApi(connectionId, connectionVersion).post(route, body, csrf, undefined, timeoutMs)
+    return connectionApi(connectionId, connectionVersion).post<Route>(route, body, csrf, undefined, timeoutMs)
   }
 
   async #finishSignOut(pending: PendingSignOut, live: PublicSession[]): Promise<void> {

@@ -1,6 +1,7 @@
 import { type JsonObject, line, object, whole } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/organising.ts'
+import { isAbsent, nullable, optional, variants } from '../../../shared/record.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -12,13 +13,22 @@ const LONGEST_NAME = 255
 /** Names the new folder in the request that creates it. */
 const NEW = 'folder'
 
+const placement = { name: isFolderName, parentId: nullable(isId) }
+const asShown = { id: isId, expectedName: isFolderName, expectedParentId: nullable(isId), sortOrder: isAbsent }
+const isMailboxAction = variants<MailboxAction>({
+  create: { ...placement, sortOrder: optional(isPosition) },
+  update: { ...placement, ...asShown },
+  delete: asShown,
+})
+
 type Placement = Pick<Mailbox, 'name' | 'parentId'>
 
 /** Creates, renames, moves and deletes folders; never deletes mail. */
 export class MailboxActions extends MailActions {
-  async manage(accountId: unknown, input: unknown): Promise<MailboxActionResult> {
+  async manage(accountId: unknown, action: unknown): Promise<MailboxActionResult> {
     this.enabled(accountId)
-    const action = mailboxAction(input)
+    if (!isMailboxAction(action))
+      throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
     const { folders, state } = await this.#folders(accountId)
     const plan = planned(action, folders)
     if ('done' in plan) return { id: plan.done, unchanged: true }
@@ -155,23 +165,12 @@ function confirmed(action: MailboxAction, answer: JsonObject): string {
   throw uncertain()
 }
 
-function mailboxAction(input: unknown): MailboxAction {
-  const valid =
-    object(input) &&
-    (input.kind === 'create' || input.kind === 'update' || input.kind === 'delete') &&
-    (input.sortOrder === undefined || (input.kind === 'create' && whole(input.sortOrder))) &&
-    (input.kind === 'delete' || (folderName(input.name) && parent(input.parentId))) &&
-    (input.kind === 'create' || (isId(input.id) && folderName(input.expectedName) && parent(input.expectedParentId)))
-  if (!valid) throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
-  return input as unknown as MailboxAction
-}
-
-function folderName(value: unknown): value is string {
+function isFolderName(value: unknown): value is string {
   return line(value, LONGEST_NAME) && value.trim() !== ''
 }
 
-function parent(value: unknown): value is string | null {
-  return value === null || isId(value)
+function isPosition(value: unknown): value is number {
+  return whole(value)
 }
 
 function changed(): Failure {

@@ -1,7 +1,8 @@
-import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
 import type { Mailbox, MailboxRights } from '../../../shared/mail.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { KeywordAction, MembershipAction, MessageActionResult } from '../../../shared/organising.ts'
+import { type Check, isBoolean, listOf, record, variants } from '../../../shared/record.ts'
 import { foundObject, foundObjects, outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -13,6 +14,17 @@ import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 const MOST_MAILBOXES = 1000
 const FLAGS = ['$seen', '$flagged']
 const MOST_TRIES = 3
+
+const isIdList = listOf(isId, MOST_MAILBOXES)
+const ofMessage = { id: isId, expectedMailboxIds: isIdList }
+const isMembershipAction = variants<MembershipAction>({
+  move: { ...ofMessage, sourceId: isId, targetId: isId },
+  add: { ...ofMessage, targetId: isId },
+  remove: { ...ofMessage, targetId: isId },
+  restore: { ...ofMessage, targetIds: isIdList },
+})
+const isFlagAction = keywordAction((keyword) => FLAGS.includes(keyword))
+const isTagAction = keywordAction(validTagKeyword)
 
 interface Message {
   id: string
@@ -28,22 +40,22 @@ export class MailActions extends ReadOnlyJmap {
       throw new Failure(403, 'ACTIONS_DISABLED', 'Mail organization is not enabled for this connection.')
   }
 
-  async membership(accountId: unknown, input: unknown): Promise<MessageActionResult> {
+  async membership(accountId: unknown, action: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
-    const action = membershipAction(input)
+    if (!isMembershipAction(action)) throw invalid('Choose a message and an available folder or label.')
     return whileMailArrives(() => this.#updateMembership(accountId, action))
   }
 
   /** Marks a message read or starred. */
-  async flag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
+  async flag(accountId: unknown, action: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
-    const action = keywordAction(input, (keyword) => FLAGS.includes(keyword), 'Choose read/unread or star/unstar.')
+    if (!isFlagAction(action)) throw invalid('Choose read/unread or star/unstar.')
     return whileMailArrives(() => this.#updateKeyword(accountId, action))
   }
 
-  async tag(accountId: unknown, input: unknown): Promise<MessageActionResult> {
+  async tag(accountId: unknown, action: unknown): Promise<MessageActionResult> {
     this.enabled(accountId)
-    const action = keywordAction(input, validTagKeyword, 'Choose a valid message tag.')
+    if (!isTagAction(action)) throw invalid('Choose a valid message tag.')
     return whileMailArrives(() => this.#updateKeyword(accountId, action))
   }
 
@@ -160,33 +172,9 @@ async function whileMailArrives<T>(change: () => Promise<T>): Promise<T> {
   }
 }
 
-function membershipAction(input: unknown): MembershipAction {
-  const valid =
-    object(input) &&
-    isId(input.id) &&
-    idList(input.expectedMailboxIds) &&
-    (input.kind === 'restore'
-      ? idList(input.targetIds)
-      : isId(input.targetId) &&
-        (input.kind === 'add' || input.kind === 'remove' || (input.kind === 'move' && isId(input.sourceId))))
-  if (!valid) throw invalid('Choose a message and an available folder or label.')
-  return input as unknown as MembershipAction
-}
-
-function keywordAction(input: unknown, accepts: (keyword: string) => boolean, complaint: string): KeywordAction {
-  const valid =
-    object(input) &&
-    isId(input.id) &&
-    text(input.keyword) &&
-    accepts(input.keyword) &&
-    typeof input.value === 'boolean' &&
-    typeof input.expectedValue === 'boolean'
-  if (!valid) throw invalid(complaint)
-  return input as unknown as KeywordAction
-}
-
-function idList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.length <= MOST_MAILBOXES && value.every(isId)
+function keywordAction(accepts: (keyword: string) => boolean): Check<KeywordAction> {
+  const isKeyword = (value: unknown): value is string => text(value) && accepts(value)
+  return record<KeywordAction>({ id: isId, keyword: isKeyword, value: isBoolean, expectedValue: isBoolean })
 }
 
 /** The folders and labels that a message is in. */

@@ -1,13 +1,24 @@
-import { line, object } from '../../../shared/json.ts'
+import { line } from '../../../shared/json.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/organising.ts'
+import { exactRecord, isBoolean, optional } from '../../../shared/record.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
 const TAG_CATALOG_NAMESPACE = 'app.tavro.tags'
 const MOST_TAGS = 500
 const LONGEST_NAME = 80
-const FIELDS = ['keyword', 'name', 'color', 'hidden', 'parent']
+
+/** What comes in may also say that a tag is not hidden. */
+type GivenTag = Omit<TagDefinition, 'hidden'> & { hidden?: boolean }
+
+const isTag = exactRecord<GivenTag>({
+  keyword: validTagKeyword,
+  name: (value): value is string => line(value, LONGEST_NAME) && value.trim() !== '',
+  color: (value): value is string => typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value),
+  hidden: optional(isBoolean),
+  parent: optional(validTagKeyword),
+})
 
 /** How the tags of an account are shown, the same on all devices of its user. */
 export class TagCatalog extends InboxDocument<'tags', TagDefinition[]> {
@@ -35,18 +46,8 @@ export function tagCatalog(input: unknown): TagDefinition[] {
 }
 
 function tagDefinition(input: unknown): TagDefinition {
-  const valid =
-    object(input) &&
-    Object.keys(input).every((field) => FIELDS.includes(field)) &&
-    validTagKeyword(input.keyword) &&
-    line(input.name, LONGEST_NAME) &&
-    input.name.trim() !== '' &&
-    typeof input.color === 'string' &&
-    /^#[0-9a-f]{6}$/i.test(input.color) &&
-    (input.hidden === undefined || typeof input.hidden === 'boolean') &&
-    (input.parent === undefined || validTagKeyword(input.parent))
-  if (!valid) throw invalid()
-  const { keyword, name, color, hidden, parent } = input as unknown as TagDefinition
+  if (!isTag(input)) throw invalid()
+  const { keyword, name, color, hidden, parent } = input
   return {
     keyword,
     name: name.trim().normalize(),

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import type { TnefFile } from '../../../shared/mail.ts'
 import type { MessageFile } from '../../api/message.ts'
-import type { TnefFile } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { startDownload } from '../../lib/start-download.ts'
 import { CLASS } from '../../ui/class-names.ts'

@@ -1,6 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import type { TnefFile } from '../../../shared/mail.ts'
 import type { MessageFile } from '../../api/message.ts'
-import type { TnefFile } from '../../api/source.ts'
 import { wholeKilobytes } from '../../lib/format-bytes.ts'
 import type { PreviewFile } from '../../preview/FilePreviewDialog.tsx'
 import { type PreviewFormat, previewFormatOf } from '../../preview/preview.ts'

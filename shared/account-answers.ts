@@ -1,0 +1,17 @@
+import type { PublicConfig, PublicSession, SignInRequest } from './session.ts'
+
+export interface AccountAnswers {
+  config: PublicConfig
+  login: PublicSession
+  /** The mail server's sign-in page. */
+  'oauth/start': { url: string }
+  session: PublicSession
+  connections: { items: PublicSession[] }
+  logout: { signedOut: true }
+}
+
+export interface AccountRequests {
+  login: SignInRequest
+  'oauth/start': Pick<SignInRequest, 'serverId' | 'remember' | 'addConnection'>
+  logout: object
+}

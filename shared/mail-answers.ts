@@ -1,0 +1,103 @@
+import type {
+  DraftRecord,
+  DraftSaveInput,
+  DraftUpload,
+  SavedDraft,
+  ScheduledCancelAction,
+  ScheduledCancelResult,
+  ScheduledPage,
+  SendRequest,
+  SendStatus,
+} from './drafts.ts'
+import type { IdentityActionResult, IdentityCreateAction, IdentitySaveAction } from './identities.ts'
+import type {
+  ConversationPage,
+  InlineImage,
+  Mailbox,
+  MessagePage,
+  MessageRecord,
+  PreparedDownload,
+  QuotaItem,
+  TnefFile,
+  WritingOptions,
+} from './mail.ts'
+import type { LatestMailSummary, MailNotificationBatch } from './notifications.ts'
+import type {
+  ImageTrustAction,
+  ImageTrustDocument,
+  KeywordAction,
+  MailboxAction,
+  MailboxActionResult,
+  MembershipAction,
+  MessageActionResult,
+  TagCatalogAction,
+  TagCatalogDocument,
+} from './organising.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
+
+export interface MailAnswers {
+  mailboxes: { items: Mailbox[] }
+  quota: { items: QuotaItem[] }
+  'writing-options': WritingOptions
+  messages: MessagePage
+  conversation: ConversationPage
+  message: MessageRecord
+  'inline-image': InlineImage
+  'mail-state': { state: string }
+  'mail-notifications': MailNotificationBatch
+  'push/latest': LatestMailSummary
+  unsubscribe: { status: 'requested'; host: string }
+
+  attachment: undefined
+  'message-original': undefined
+  'mail-download-check': PreparedDownload
+  'mail-download': undefined
+  tnef: { files: TnefFile[] }
+  'tnef-file': undefined
+
+  'mail-flag': MessageActionResult
+  'mail-tag': MessageActionResult
+  'mail-membership': MessageActionResult
+  'mailbox-action': MailboxActionResult
+  'mailbox-sharing': ShareDetail
+  'mailbox-people': SharePeople
+  'mailbox-share': ShareResult
+  'tag-catalog': TagCatalogDocument
+  'tag-catalog-save': TagCatalogDocument
+  'image-trust': ImageTrustDocument
+  'image-trust-save': ImageTrustDocument
+
+  draft: DraftRecord
+  'draft-save': SavedDraft
+  'draft-upload': DraftUpload
+  send: SendStatus
+  'send-status': SendStatus
+  scheduled: ScheduledPage
+  'scheduled-cancel': ScheduledCancelResult
+  'identity-create': IdentityActionResult
+  'identity-save': IdentityActionResult
+}
+
+/** Something that is done to the mail of an account. */
+interface Acting<Action> {
+  accountId: string
+  action: Action
+}
+
+export interface MailRequests {
+  unsubscribe: { accountId: string; id: string }
+
+  'mail-flag': Acting<KeywordAction>
+  'mail-tag': Acting<KeywordAction>
+  'mail-membership': Acting<MembershipAction>
+  'mailbox-action': Acting<MailboxAction>
+  'mailbox-share': Acting<ShareAction>
+  'tag-catalog-save': Acting<TagCatalogAction>
+  'image-trust-save': Acting<ImageTrustAction>
+
+  'draft-save': { accountId: string; draft: DraftSaveInput }
+  send: { accountId: string; draft: SendRequest }
+  'scheduled-cancel': Acting<ScheduledCancelAction>
+  'identity-create': Acting<IdentityCreateAction>
+  'identity-save': Acting<IdentitySaveAction>
+}
