@@ -12,8 +12,10 @@ import { emailSubmission } from './types/email-submission.ts'
 import { identity } from './types/identity.ts'
 import { mailbox } from './types/mailbox.ts'
 import { principal } from './types/principal.ts'
+import { pushSubscription } from './types/push-subscription.ts'
 import { quota } from './types/quota.ts'
 import { searchSnippet } from './types/search-snippet.ts'
+import { shareNotification } from './types/share-notification.ts'
 import { sieveLimits, sieveScript } from './types/sieve-script.ts'
 import { thread } from './types/thread.ts'
 import { vacationResponse } from './types/vacation-response.ts'
@@ -31,7 +33,7 @@ const urn = (name: string) => `urn:ietf:params:jmap:${name}`
 
 const capabilities: Record<string, Capability> = {
   [urn('core')]: {
-    types: [core],
+    types: [core, pushSubscription],
     session: { ...limits, collationAlgorithms: ['i;ascii-numeric', 'i;ascii-casemap', 'i;unicode-casemap'] },
   },
   [urn('mail')]: {
@@ -92,7 +94,7 @@ const capabilities: Record<string, Capability> = {
     }),
   },
   [urn('principals')]: {
-    types: [principal],
+    types: [principal, shareNotification],
     session: {},
     account: (_, user) => ({ currentUserPrincipalId: user.id }),
   },

@@ -4,6 +4,7 @@ import { Collection } from './collection.ts'
 import { Contacts } from './contacts.ts'
 import { Journal } from './journal.ts'
 import { Messages } from './messages.ts'
+import type { ShareNotice } from './share-notices.ts'
 import type { Rights, Shares } from './sharing.ts'
 
 export interface Mailbox {
@@ -100,6 +101,7 @@ export class Account {
   readonly mailboxes = new Collection<Mailbox>(this.journal, 'Mailbox')
   readonly identities = new Collection<Identity>(this.journal, 'Identity')
   readonly submissions = new Collection<Submission>(this.journal, 'EmailSubmission')
+  readonly shareNotices = new Collection<ShareNotice>(this.journal, 'ShareNotification')
   readonly sieveScripts = new Collection<SieveScript>(this.journal, 'SieveScript')
   vacation = noVacation
   readonly messages: Messages

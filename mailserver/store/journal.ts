@@ -24,6 +24,8 @@ export const statePattern = /^(n|[sr][a-z792013]+)$/
 
 /** Every change of an account in order. Its length is the account's one change counter. */
 export class Journal {
+  /** Called after each change. */
+  readonly listeners = new Set<() => void>()
   readonly #changes: Change[] = []
   readonly #last = new Map<string, number>()
 
@@ -34,6 +36,7 @@ export class Journal {
   record(type: string, id: string, kind: ChangeKind, countsOnly = false): void {
     this.#changes.push({ type, id, kind, countsOnly })
     this.#last.set(type, this.#changes.length)
+    for (const listener of this.listeners) listener()
   }
 
   state(type: string): string {

@@ -5,6 +5,7 @@ import { unescapePointer } from '../protocol/references.ts'
 import { setObjects } from '../protocol/set.ts'
 import { may, visibleMailboxes } from '../store/access.ts'
 import { type Account, type Mailbox, type MailboxRight, mailboxRights } from '../store/account.ts'
+import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
 
 const mostMailboxes = 250
@@ -56,7 +57,9 @@ class MailboxWriter {
     this.#checkName(draft)
     // Who adds a folder to somebody else's must see it afterwards.
     if (this.#account !== user) draft.shareWith = new Map(parent!.shareWith)
-    return mailboxes.add({ ...draft, id: mailboxes.newId() })
+    const mailbox = mailboxes.add({ ...draft, id: mailboxes.newId() })
+    this.#noteShares(mailbox, new Map())
+    return mailbox
   }
 
   update(id: string, patch: JsonObject): undefined {
@@ -71,8 +74,10 @@ class MailboxWriter {
     if (draft.parentId !== mailbox.parentId && draft.parentId !== null) {
       this.#permit(this.#find(draft.parentId), 'mayCreateChild')
     }
+    const { shareWith } = mailbox
     Object.assign(mailbox, draft)
     this.#account.mailboxes.changed(id)
+    this.#noteShares(mailbox, shareWith)
   }
 
   destroy(id: string): void {
@@ -90,6 +95,11 @@ class MailboxWriter {
       else messages.update(message, message.mailboxIds.difference(new Set([id])), message.keywords)
     }
     mailboxes.remove(id)
+  }
+
+  #noteShares({ id, shareWith }: Mailbox, before: Mailbox['shareWith']): void {
+    const { store, user } = this.#context
+    noteShares(store, user, { type: 'Mailbox', id, accountId: this.#account.id }, before, shareWith)
   }
 
   #find(id: string): Mailbox {

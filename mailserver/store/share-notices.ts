@@ -1,0 +1,49 @@
+import type { Account } from './account.ts'
+import type { Rights, Shares } from './sharing.ts'
+import type { Store } from './store.ts'
+
+/** Tells a user that somebody shared something, or changed or ended that. */
+export interface ShareNotice {
+  id: string
+  created: number
+  changedBy: { principalId: string; name: string; email: string }
+  objectType: string
+  objectAccountId: string
+  objectId: string
+  oldRights: Rights<string>
+  newRights: Rights<string>
+}
+
+/** The real server names its administrator in place of who shares a mailbox. */
+const administrator = { principalId: 'a', name: 'Recovery admin account', email: 'admin' }
+
+/** Tells everybody whose rights to an object differ now. `user` is who changed them. */
+export function noteShares<Right extends string>(
+  store: Store,
+  user: Account,
+  object: { type: string; id: string; accountId: string },
+  before: Shares<Right>,
+  after: Shares<Right>,
+): void {
+  for (const id of new Set([...before.keys(), ...after.keys()])) {
+    const oldRights = before.get(id) ?? none(after.get(id)!)
+    const newRights = after.get(id) ?? none(oldRights)
+    const sharee = store.account(id)
+    if (!sharee || Object.entries(newRights).every(([right, may]) => oldRights[right as Right] === may)) continue
+    sharee.shareNotices.add({
+      id: sharee.shareNotices.newId(),
+      created: store.clock.now(),
+      changedBy:
+        object.type === 'Mailbox' ? administrator : { principalId: user.id, name: user.displayName, email: user.login },
+      objectType: object.type,
+      objectAccountId: object.accountId,
+      objectId: object.id,
+      oldRights,
+      newRights,
+    })
+  }
+}
+
+function none<Right extends string>(rights: Rights<Right>): Rights<Right> {
+  return Object.fromEntries(Object.keys(rights).map((right) => [right, false])) as Rights<Right>
+}
