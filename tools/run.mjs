@@ -25,6 +25,9 @@ const child = spawn(node, [script, ...args], {
 })
 // The script decides what a signal means; this process ends with it.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+// npm runs this in a shell, which ends at a signal without passing it on.
+const { ppid } = process
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === ppid || child.kill('SIGTERM'), 500).unref()
 child.on('exit', (code) => process.exit(code ?? 1))
 
 function install(command, ...args) {

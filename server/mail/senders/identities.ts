@@ -13,9 +13,9 @@ import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { guardedWrite, type WriteWords } from '../../jmap/method-call.ts'
+import { plainLine, plainText } from '../plain-text.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
-import { plainLine, plainText } from './plain-text.ts'
 import { validateSignatureImages } from './signature-html.ts'
 
 const LONGEST_NAME = 1000

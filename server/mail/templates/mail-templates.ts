@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto'
+import { object } from '../../../shared/json.ts'
+import {
+  type MailTemplate,
+  type MailTemplateLibrary,
+  type MailTemplateResult,
+  MOST_TEMPLATES,
+  type TemplateContent,
+} from '../../../shared/templates.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { templateContent } from './template-content.ts'
+
+const LARGEST_TEXT = 2_097_152
+const LARGEST_FILE = 4_194_304
+
+export interface MailTemplateStore {
+  list: (scope: Scope) => MailTemplateLibrary
+  act: (scope: Scope, action: unknown) => MailTemplateResult
+}
+
+/** The templates of each account, in an encrypted directory; the mail server never has them. */
+export function mailTemplateStore(directory: string, key: Buffer, now: () => number): MailTemplateStore {
+  const files = new ScopeFiles<MailTemplateLibrary>(directory, key, {
+    label: 'templates-v1',
+    largestText: LARGEST_TEXT,
+    largestFile: LARGEST_FILE,
+    accept: library,
+    badScope: () => new Failure(400, 'INVALID_ACCOUNT', 'Choose a signed-in mail account.'),
+    unreadable: () =>
+      new Failure(503, 'TEMPLATE_STORAGE', 'Saved templates could not be read or written. Your edits are kept here.'),
+    tooLarge: () => full('This account has reached its 2 MB template limit. Remove unused templates first.'),
+  })
+  const list = (scope: Scope) => files.read(scope) ?? { version: 1, items: [] }
+  return {
+    list,
+    act(scope, action) {
+      const change = object(action) && action.kind === 'import' ? imported(action.items) : changed(action)
+      const { unchanged, ...result } = change(list(scope), now())
+      if (unchanged) return { ...result, unchanged }
+      files.write(scope, { version: 1, items: result.items })
+      return result
+    },
+  }
+}
+
+/** What an action makes of a library; it throws when it cannot be done. */
+type Change = (library: MailTemplateLibrary, now: number) => MailTemplateResult
+
+/** Adds what is not there yet, so that an import that is repeated adds nothing twice. */
+function imported(given: unknown): Change {
+  const entries = Array.isArray(given) ? given.filter(object) : []
+  const ids = new Set(entries.map(({ id }) => id))
+  const valid = Array.isArray(given) && given.length > 0 && given.length <= MOST_TEMPLATES && ids.size === given.length
+  if (!valid || ![...ids].every(isUuid)) throw invalid('Choose between 1 and 100 valid templates to import.')
+  const wanted = entries.map(({ id, template }) => ({ id: id as string, content: templateContent(template) }))
+
+  return ({ items }, now) => {
+    const all = [...items]
+    const known = new Set(items.map(fingerprint))
+    for (const { id, content } of wanted) {
+      const stored = items.find((item) => item.id === id)
+      if (stored && fingerprint(stored) !== fingerprint(content))
+        throw overtaken('An imported template changed after the previous attempt. Reload and review the file again.')
+      if (known.has(fingerprint(content))) continue
+      known.add(fingerprint(content))
+      all.push({ id, revision: randomUUID(), ...content, updatedAt: now, lastUsedAt: 0 })
+    }
+    if (all.length > MOST_TEMPLATES)
+      throw full('This import would exceed 100 templates. Select fewer templates or remove unused ones.')
+    const added = all.length - items.length
+    const skipped = wanted.length - added
+    return { version: 1, items: all, added, skipped, ...(added === 0 && { unchanged: true }) }
+  }
+}
+
+function changed(action: unknown): Change {
+  const { kind, id, expectedRevision = null, template } = object(action) ? action : {}
+  const isKnown = kind === 'use' || kind === 'save' || kind === 'delete'
+  if (!isKnown || !isUuid(id) || !(kind === 'use' || expectedRevision === null || isUuid(expectedRevision)))
+    throw invalid('Reload templates before making this change.')
+  const content = kind === 'save' ? templateContent(template) : undefined
+
+  return (found, now) => {
+    const { items } = found
+    const stored = items.find((item) => item.id === id)
+    const replaced = (next?: MailTemplate): MailTemplateResult => ({
+      version: 1,
+      items: items.flatMap((item) => (item === stored ? (next ?? []) : item)),
+    })
+    if (kind === 'use') {
+      if (!stored) throw overtaken('This template was removed. Reload the template list.')
+      return replaced({ ...stored, lastUsedAt: now })
+    }
+    if (!content) {
+      if (expectedRevision === null) throw invalid('Review the template before removing it.')
+      if (!stored) return { ...found, unchanged: true }
+      if (stored.revision !== expectedRevision)
+        throw overtaken('This template changed elsewhere. Reload before removing it.')
+      return replaced()
+    }
+    if (stored && isSame(stored, content)) return { ...found, unchanged: true }
+    if ((stored?.revision ?? null) !== expectedRevision)
+      throw overtaken('This template changed elsewhere. Your edits are kept; reload to review the current version.')
+    const saved = { id, revision: randomUUID(), ...content, updatedAt: now, lastUsedAt: stored?.lastUsedAt ?? 0 }
+    if (stored) return replaced(saved)
+    if (items.length >= MOST_TEMPLATES)
+      throw full('Keep at most 100 templates per account. Remove an unused template first.')
+    return { version: 1, items: [...items, saved] }
+  }
+}
+
+/** A file's content, checked like what comes from the page; nothing, or an error, for anything else. */
+function library(content: unknown): MailTemplateLibrary | undefined {
+  if (!object(content) || content.version !== 1 || !Array.isArray(content.items)) return undefined
+  const items = content.items.flatMap((item) => storedTemplate(item) ?? [])
+  const distinct = new Set(items.map(({ id }) => id)).size === content.items.length
+  return distinct && items.length <= MOST_TEMPLATES ? { version: 1, items } : undefined
+}
+
+function storedTemplate(item: unknown): MailTemplate | undefined {
+  if (!object(item)) return undefined
+  const { id, revision, updatedAt, lastUsedAt } = item
+  const valid = isUuid(id) && isUuid(revision) && isMoment(updatedAt) && isMoment(lastUsedAt)
+  return valid ? { id, revision, ...templateContent(item), updatedAt, lastUsedAt } : undefined
+}
+
+/** Clocks can stand before 1970. */
+function isMoment(value: unknown): value is number {
+  return Number.isSafeInteger(value)
+}
+
+function fingerprint({ title, category, subject, body, html }: TemplateContent): string {
+  return JSON.stringify([title, category, subject, body, html])
+}
+
+function isSame(a: TemplateContent, b: TemplateContent): boolean {
+  return a.favorite === b.favorite && fingerprint(a) === fingerprint(b)
+}
+
+function invalid(message: string): Failure {
+  return new Failure(400, 'INVALID_TEMPLATE', message)
+}
+
+function overtaken(message: string): Failure {
+  return new Failure(409, 'TEMPLATE_CHANGED', message)
+}
+
+function full(message: string): Failure {
+  return new Failure(400, 'TEMPLATE_LIMIT', message)
+}

@@ -1,0 +1,48 @@
+import { object } from '../../../shared/json.ts'
+import type { TemplateContent } from '../../../shared/templates.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { draftHtml } from '../drafts/draft-html.ts'
+import { plainLine, plainText } from '../plain-text.ts'
+
+const LONGEST = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }
+
+/** The content of a template as it is kept: with harmless HTML, and its members always in the same order. */
+export function templateContent(given: unknown): TemplateContent {
+  const { title, category, subject, body, html, favorite } = object(given) ? given : {}
+  if (
+    !plainLine(title, LONGEST.title) ||
+    title.trim() === '' ||
+    !plainLine(category, LONGEST.category) ||
+    !plainLine(subject, LONGEST.subject) ||
+    !plainText(body, LONGEST.body) ||
+    (html !== undefined && !plainText(html, LONGEST.html)) ||
+    typeof favorite !== 'boolean'
+  )
+    throw tooLong()
+  const clean = html === undefined ? undefined : harmless(html)
+  if (![subject, body, clean?.replace(/<[^>]*>|&nbsp;/g, ' ')].some((text) => text?.trim()))
+    throw new Failure(400, 'INVALID_TEMPLATE', 'Add a subject or message content to the template.')
+  return {
+    title: title.trim(),
+    category: category.trim(),
+    subject,
+    body: body.replaceAll('\r\n', '\n'),
+    ...(clean !== undefined && { html: clean }),
+    favorite,
+  }
+}
+
+/** Cleaning can make it longer, and what is kept has to pass again whenever it is read. */
+function harmless(html: string): string {
+  try {
+    const clean = draftHtml(html)
+    if (plainText(clean, LONGEST.html)) return clean
+  } catch (error) {
+    if (!(error instanceof Failure) || error.code !== 'INVALID_DRAFT') throw error
+  }
+  throw tooLong()
+}
+
+function tooLong(): Failure {
+  return new Failure(400, 'INVALID_TEMPLATE', 'Add a title and keep the template within the text limits.')
+}

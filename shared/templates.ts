@@ -1,0 +1,39 @@
+/** What people keep to use it again in their messages. */
+export interface TemplateContent {
+  title: string
+  category: string
+  subject: string
+  body: string
+  html?: string
+  favorite: boolean
+}
+
+export interface MailTemplate extends TemplateContent {
+  id: string
+  /** New whenever the content is saved. */
+  revision: string
+  /** In milliseconds, like `lastUsedAt`, which is 0 for one that was never used. */
+  updatedAt: number
+  lastUsedAt: number
+}
+
+export interface MailTemplateLibrary {
+  version: 1
+  items: MailTemplate[]
+}
+
+export type MailTemplateAction =
+  | { kind: 'save'; id: string; expectedRevision: string | null; template: TemplateContent }
+  | { kind: 'delete'; id: string; expectedRevision: string }
+  | { kind: 'use'; id: string }
+  | { kind: 'import'; items: { id: string; template: TemplateContent }[] }
+
+export interface MailTemplateResult extends MailTemplateLibrary {
+  /** Nothing was written. */
+  unchanged?: true
+  /** How many templates an import brought, and how many were there already. */
+  added?: number
+  skipped?: number
+}
+
+export const MOST_TEMPLATES = 100
