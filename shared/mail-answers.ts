@@ -29,11 +29,17 @@ import type {
   MailboxAction,
   MailboxActionResult,
   MembershipAction,
+  MessageActionOutcome,
   MessageActionResult,
   TagCatalogAction,
   TagCatalogDocument,
 } from './organising.ts'
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
+
+/** In the order of the actions. */
+interface MessageActionOutcomes {
+  items: MessageActionOutcome[]
+}
 
 export interface MailAnswers {
   mailboxes: { items: Mailbox[] }
@@ -58,6 +64,9 @@ export interface MailAnswers {
   'mail-flag': MessageActionResult
   'mail-tag': MessageActionResult
   'mail-membership': MessageActionResult
+  'mail-flags': MessageActionOutcomes
+  'mail-tags': MessageActionOutcomes
+  'mail-memberships': MessageActionOutcomes
   'mailbox-action': MailboxActionResult
   'mailbox-sharing': ShareDetail
   'mailbox-people': SharePeople
@@ -84,12 +93,21 @@ interface Acting<Action> {
   action: Action
 }
 
+/** The same for up to 1,000 messages, each named once. */
+interface ActingOnMany<Action> {
+  accountId: string
+  actions: Action[]
+}
+
 export interface MailRequests {
   unsubscribe: { accountId: string; id: string }
 
   'mail-flag': Acting<KeywordAction>
   'mail-tag': Acting<KeywordAction>
   'mail-membership': Acting<MembershipAction>
+  'mail-flags': ActingOnMany<KeywordAction>
+  'mail-tags': ActingOnMany<KeywordAction>
+  'mail-memberships': ActingOnMany<MembershipAction>
   'mailbox-action': Acting<MailboxAction>
   'mailbox-share': Acting<ShareAction>
   'tag-catalog-save': Acting<TagCatalogAction>

@@ -1,3 +1,5 @@
+import type { ErrorReply } from './session.ts'
+
 interface MembershipChange {
   id: string
   /** The folders that held the message when the user acted. */
@@ -28,6 +30,14 @@ export interface MessageActionResult {
   keywords: Record<string, boolean>
   /** Nothing had to be written. */
   unchanged?: true
+}
+
+/** What became of one message of a change to many. */
+export type MessageActionOutcome = MessageActionResult | MessageActionRefusal
+
+export interface MessageActionRefusal extends ErrorReply {
+  id: string
+  status: number
 }
 
 interface ExpectedMailbox {

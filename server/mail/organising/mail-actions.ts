@@ -1,7 +1,12 @@
 import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
 import type { Mailbox, MailboxRights } from '../../../shared/mail.ts'
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
-import type { KeywordAction, MembershipAction, MessageActionResult } from '../../../shared/organising.ts'
+import type {
+  KeywordAction,
+  MembershipAction,
+  MessageActionOutcome,
+  MessageActionResult,
+} from '../../../shared/organising.ts'
 import { type Check, isBoolean, listOf, record, variants } from '../../../shared/record.ts'
 import { foundObject, foundObjects, outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
@@ -12,6 +17,7 @@ import { pointer } from '../../jmap/patches.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 const MOST_MAILBOXES = 1000
+const MOST_ACTIONS = 1000
 const FLAGS = ['$seen', '$flagged']
 const MOST_TRIES = 3
 
@@ -25,6 +31,10 @@ const isMembershipAction = variants<MembershipAction>({
 })
 const isFlagAction = keywordAction((keyword) => FLAGS.includes(keyword))
 const isTagAction = keywordAction(validTagKeyword)
+
+const isActionList = (value: unknown): value is { id: string }[] =>
+  listOf(record<{ id: string }>({ id: isId }), MOST_ACTIONS)(value) &&
+  new Set(value.map(({ id }) => id)).size === value.length
 
 interface Message {
   id: string
@@ -57,6 +67,33 @@ export class MailActions extends ReadOnlyJmap {
     this.enabled(accountId)
     if (!isTagAction(action)) throw invalid('Choose a valid message tag.')
     return whileMailArrives(() => this.#updateKeyword(accountId, action))
+  }
+
+  /** The same for many messages; each is answered for itself. */
+  memberships(accountId: unknown, actions: unknown) {
+    return this.#each(actions, (action) => this.membership(accountId, action))
+  }
+
+  flags(accountId: unknown, actions: unknown) {
+    return this.#each(actions, (action) => this.flag(accountId, action))
+  }
+
+  tags(accountId: unknown, actions: unknown) {
+    return this.#each(actions, (action) => this.tag(accountId, action))
+  }
+
+  async #each(actions: unknown, change: (action: unknown) => Promise<MessageActionResult>) {
+    if (!isActionList(actions)) throw invalid('Choose up to 1,000 messages, each once.')
+    const items: MessageActionOutcome[] = []
+    for (const action of actions)
+      items.push(
+        await change(action).catch((error: unknown) => {
+          if (!(error instanceof Failure) || error.status === 401) throw error
+          const { status, code, message } = error
+          return { id: action.id, status, code, message }
+        }),
+      )
+    return { items }
   }
 
   async #updateMembership(accountId: string, action: MembershipAction): Promise<MessageActionResult> {

@@ -6,7 +6,11 @@ import { ImageTrust } from './image-trust.ts'
 import { MailActions } from './mail-actions.ts'
 import { TagCatalog } from './tag-catalog.ts'
 
-const organising = [originCheck, csrf('Reconnect before organizing mail.'), body()]
+/** A thousand messages with their folders. */
+const MANY_LIMIT = 1_048_576
+const connected = csrf('Reconnect before organizing mail.')
+const organising = [originCheck, connected, body()]
+const organisingMany = [originCheck, connected, body(MANY_LIMIT)]
 /** A full catalog of tags or list of senders is longer than other requests. */
 const DOCUMENT_LIMIT = 524_288
 
@@ -19,6 +23,15 @@ export const organisingRoutes: Route[] = [
   ),
   write('api/mail-membership', organising, ({ service, body }) =>
     new MailActions(...service).membership(body.accountId, body.action),
+  ),
+  write('api/mail-flags', organisingMany, ({ service, body }) =>
+    new MailActions(...service).flags(body.accountId, body.actions),
+  ),
+  write('api/mail-tags', organisingMany, ({ service, body }) =>
+    new MailActions(...service).tags(body.accountId, body.actions),
+  ),
+  write('api/mail-memberships', organisingMany, ({ service, body }) =>
+    new MailActions(...service).memberships(body.accountId, body.actions),
   ),
   write('api/mailbox-action', organising, ({ service, body }) =>
     new MailboxActions(...service).manage(body.accountId, body.action),
