@@ -1,5 +1,6 @@
 import type { SeedAccount } from '../seed.ts'
 import { club } from './club.ts'
+import { addressBooks } from './contacts/address-books.ts'
 import { drafts } from './drafts.ts'
 import { earlier } from './earlier.ts'
 import { family } from './family.ts'
@@ -42,6 +43,7 @@ export function sampleAccounts(now: Date): SeedAccount[] {
       displayName: person.name,
       mailboxes: [ARCHIVE, ...[...paths].filter((path) => !BUILT_IN.has(path)).map((path) => ({ path }))],
       messages,
+      addressBooks: addressBooks(person, now),
     }
   })
 }

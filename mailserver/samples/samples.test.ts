@@ -54,6 +54,13 @@ describe('every sample message', () => {
   })
 })
 
+test('every sample address book names a card once', () => {
+  for (const { cards } of sampleAccounts(now).flatMap((account) => account.addressBooks ?? [])) {
+    const uids = [...cards].map((card) => card.uid)
+    expect(new Set(uids).size).toBe(uids.length)
+  }
+})
+
 test('a winmail.dat holds its files in attributes with true check sums', () => {
   const file = { name: 'Ünder.txt', type: 'text/plain', content: 'Hello' }
   const stream = encodeTnef([file, { ...file, name: 'two.txt' }], now)

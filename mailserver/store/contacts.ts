@@ -4,6 +4,7 @@ import type { Account } from './account.ts'
 import { Collection } from './collection.ts'
 import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
+import { storedCard } from './stored-card.ts'
 
 export const addressBookRights = ['mayRead', 'mayWrite', 'mayDelete', 'mayShare'] as const
 export type AddressBookRight = (typeof addressBookRights)[number]
@@ -45,7 +46,7 @@ export class Contacts {
     const [first = { cards: [] }, ...others] = seeds
     for (const { name = `Stalwart Address Book (${owner.login})`, cards } of [first, ...others]) {
       const book = this.addBook({ name, description: null, sortOrder: 0, isSubscribed: true })
-      for (const content of cards) this.addCard([book.id], content)
+      for (const content of cards) this.addCard([book.id], storedCard(content))
     }
     if (others.length > 0) this.defaultBookId = this.books.all()[0]!.id
   }

@@ -9,9 +9,9 @@ import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { ContactCard } from '../store/contacts.ts'
 import { readBlob } from '../store/read-blob.ts'
+import { cardProperties, storedCard, withLostLabels } from '../store/stored-card.ts'
 import { parseVcard } from '../vcard/parse.ts'
 import { queryCards } from './contact-query.ts'
-import { cardProperties, storedCard, withLostLabels } from './stored-card.ts'
 
 const mostParsed = 10
 
