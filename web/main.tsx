@@ -3,9 +3,9 @@ import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { isSecurePage } from './lib/page-address.ts'
-import { takeSectionFromUrl } from './mail/taken-section.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
+import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
 enableBackdropClose()
 enablePressFocus()

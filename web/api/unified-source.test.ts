@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { createMailStore } from '../mail/store/mail-store.ts'
-import { settled, TestClock, TestServer, testPage } from '../mail/store/test-source.ts'
+import { expect, test } from 'vitest'
+import { settled, TestClock } from '../lib/test-clock.ts'
+import { openMailStore, TestServer } from '../mail/store/test-source.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
 import type { LiveSource, MailPage, MailQuery, Peer } from './source.ts'
@@ -111,8 +111,7 @@ test('what is done to a message is done in its account', async () => {
 
 async function openMailbox(source: LiveSource) {
   const clock = new TestClock()
-  const store = createMailStore(source, testPage(clock))
-  onTestFinished(store.start())
+  const { store } = openMailStore(source, clock)
   await settled()
   return { store, clock }
 }

@@ -4,8 +4,8 @@ import type { WritingOptions } from '../../shared/mail.ts'
 import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
-import { pageClock } from '../lib/clock.ts'
 import type { MailController } from '../mail/store/record.ts'
+import { testWorkspace } from '../mail/test-mail.ts'
 import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { changeMailbox } from './composer-sender.ts'
@@ -69,7 +69,6 @@ async function openComposer(more: Partial<MailController> = {}) {
       mail = { ...mail, composeOpen }
       for (const listener of listeners) listener()
     },
-    notify: vi.fn(),
     ...more,
   } as unknown as MailController
   const store = {
@@ -79,7 +78,7 @@ async function openComposer(more: Partial<MailController> = {}) {
       return () => listeners.delete(listener)
     },
   }
-  const composer = new Composer(store, pageClock)
+  const composer = new Composer(store, testWorkspace())
   keepSaved(composer)
   keepOpened(composer)
   await pass(0)

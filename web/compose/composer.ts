@@ -3,6 +3,7 @@ import type { DraftScope } from '../api/draft-scope.ts'
 import type { Clock } from '../lib/clock.ts'
 import type { MailController } from '../mail/store/record.ts'
 import type { ReadableMailStore } from '../mail/use-mail.ts'
+import type { Workspace } from '../workspace/workspace.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
@@ -90,6 +91,7 @@ const UNFINISHED = { sender: 'Finish the sender', recipient: 'Finish each recipi
 
 /** The one message that is being written. The dialog draws it; what happens to it stands in the modules beside this one. */
 export class Composer {
+  readonly workspace: Workspace
   readonly clock: Clock
   state = CLOSED
   /** The account that the message is written in. */
@@ -113,9 +115,10 @@ export class Composer {
   readonly #listeners = new Set<() => void>()
   #end = () => {}
 
-  constructor(mail: ReadableMailStore, clock: Clock) {
+  constructor(mail: ReadableMailStore, workspace: Workspace) {
     this.#mail = mail
-    this.clock = clock
+    this.workspace = workspace
+    this.clock = workspace.surroundings.clock
   }
 
   get mail(): MailController {

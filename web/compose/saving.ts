@@ -199,10 +199,9 @@ export function discard(composer: Composer): void {
 
 /** Gives way to a new sign-in, for which the text waits. */
 function leave(composer: Composer): void {
-  const { setComposeOpen, notify } = composer.mail
   composer.end()
-  setComposeOpen(false)
-  notify(KEPT)
+  composer.mail.setComposeOpen(false)
+  composer.workspace.notices.notify(KEPT)
 }
 
 function closeIfWanted(composer: Composer): void {

@@ -161,9 +161,8 @@ function settle(composer: Composer, outcome: SendStatus): void {
       'The previously saved version was submitted. Your unsaved edits are still here. Copy them before closing this editor.'
     composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
   } else {
-    const { notify } = composer.mail
     discard(composer)
-    notify(outcome.warning ?? confirmation(outcome))
+    composer.workspace.notices.notify(outcome.warning ?? confirmation(outcome))
   }
 }
 

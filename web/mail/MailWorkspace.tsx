@@ -11,7 +11,7 @@ import { followMessage, placeBeside, placeInList } from './workspace-focus.ts'
 
 /** The list of messages and the open one. */
 export function MailWorkspace() {
-  const hidden = useMail((mail) => mail.section !== 'mail')
+  const hidden = useMail((mail) => !mail.isShown)
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore)
   const open = useMail((mail) => mail.mailOpen)

@@ -1,21 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MailSource } from '../api/source.ts'
+import { pageSurroundings } from '../lib/surroundings.ts'
+import { Workspace } from '../workspace/workspace.ts'
 import { mailKeyboardShortcuts } from './keyboard.ts'
 import type { MailController } from './store/record.ts'
 
 const mail = {
-  section: 'mail',
+  isShown: true,
   readerExpanded: false,
-  sidebarShown: false,
   actionBusy: false,
-  undoEntry: { text: 'Archived.', changes: [] },
   searchInput: { current: null },
   readerScroll: { current: null },
   navigate: vi.fn(),
   deselect: vi.fn(),
   clearChecked: vi.fn(),
-  undoLastAction: vi.fn(async () => {}),
   newDraft: vi.fn(),
 }
+const undo = { text: 'Archived.', run: vi.fn(async () => {}) }
 let end: () => void
 
 beforeEach(() => {
@@ -24,7 +25,9 @@ beforeEach(() => {
     <section class="inbox-pane"><ul><li class="message-row selected" tabindex="0">One</li></ul></section>
     <section class="reader-pane" hidden><article class="reading">Letter</article></section>
     <textarea></textarea>`
-  end = mailKeyboardShortcuts(() => mail as unknown as MailController)
+  const workspace = new Workspace({} as MailSource, pageSurroundings)
+  workspace.notices.offerUndo(undo)
+  end = mailKeyboardShortcuts(workspace, () => mail as unknown as MailController)
 })
 afterEach(() => {
   end()
@@ -42,7 +45,7 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
   expect(mail.navigate).toHaveBeenCalledWith(1)
   expect([press('c'), press('z', { ctrlKey: true }), press('C')]).toEqual([true, true, false])
   expect(mail.newDraft).toHaveBeenCalledOnce()
-  expect(mail.undoLastAction).toHaveBeenCalledOnce()
+  expect(undo.run).toHaveBeenCalledOnce()
   const field = document.querySelector('textarea')!
   expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
   press('Escape')

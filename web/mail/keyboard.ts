@@ -1,3 +1,5 @@
+import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
+import type { Workspace } from '../workspace/workspace.ts'
 import type { MailController } from './store/record.ts'
 import { mayCompose } from './use-mail.ts'
 import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
@@ -6,34 +8,35 @@ import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from
 const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
 
 /** The shortcuts of the page; the result ends them. They act on the state of the moment. */
-export function mailKeyboardShortcuts(read: () => MailController): () => void {
+export function mailKeyboardShortcuts(workspace: Workspace, read: () => MailController): () => void {
   const press = (event: KeyboardEvent) => {
     const mail = read()
     if (event.defaultPrevented || mail.composeOpen || inDialog(event)) return
-    if (runShortcut(mail, event)) event.preventDefault()
+    if (runShortcut(workspace, mail, event)) event.preventDefault()
   }
   document.addEventListener('keydown', press)
   return () => document.removeEventListener('keydown', press)
 }
 
 /** True when the key was used up. */
-function runShortcut(mail: MailController, event: KeyboardEvent): boolean {
+function runShortcut(workspace: Workspace, mail: MailController, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event
-  const inMail = mail.section === 'mail'
+  const inMail = mail.isShown
   const target = event.target instanceof Element ? event.target : document.body
   const command = ctrlKey || metaKey
   if (key === 'F6' && !command && !altKey) return inMail && cycleWorkspaceFocus(shiftKey)
   if (command && key.toLowerCase() === 'z' && !shiftKey && !altKey) {
-    if (!inMail || !mail.undoEntry || mail.actionBusy || target.closest(TYPING)) return false
-    mail.undoLastAction()
+    const { undo } = workspace.notices.state
+    if (!inMail || !undo || mail.actionBusy || target.closest(TYPING)) return false
+    undo.run()
     return true
   }
   if (command || altKey || event.isComposing || target.closest(TYPING)) return false
   if (key === 'Escape') {
-    leave(mail, inMail)
+    leave(workspace.navigation, mail)
     return false
   }
-  if (key === '/') return focusSearch(mail)
+  if (key === '/') return focusSearch(workspace.navigation.state.section, mail)
   if (key === 'c') return mayCompose(mail) && run(mail.newDraft)
   if (!inMail) return false
   if (key === 'r') return mail.message !== undefined && run(mail.respond, 'reply')
@@ -51,18 +54,17 @@ function walk(mail: MailController, step: 1 | -1): boolean {
 }
 
 /** One step out: a widened reader first, then the checked rows and the open message. */
-function leave(mail: MailController, inMail: boolean): void {
+function leave(navigation: Navigation, mail: MailController): void {
   if (mail.readerExpanded) {
     mail.setReaderExpanded(false)
     return
   }
   mail.clearChecked()
-  if (inMail) closeMessage(mail.deselect)
-  // Toggled, it would fold where the window has become wide meanwhile. Going to the section that is shown only closes it.
-  if (mail.sidebarShown) mail.changeSection(mail.section)
+  if (mail.isShown) closeMessage(mail.deselect)
+  if (navigation.state.sidebarShown) navigation.set({ sidebarShown: false })
 }
 
-function focusSearch({ section, searchInput }: MailController): boolean {
+function focusSearch(section: WorkspaceSection, { searchInput }: MailController): boolean {
   const label = section === 'calendar' ? 'Search events' : 'Search contacts'
   const search =
     section === 'mail' ? searchInput.current : document.querySelector<HTMLElement>(`[aria-label="${label}"]`)

@@ -3,11 +3,9 @@ import type { MailController } from './store/record.ts'
 /** Tells the style sheets how the mail workspace is laid out. */
 export function markPage(mail: MailController): void {
   const { body } = document
-  const inMail = mail.section === 'mail'
+  const inMail = mail.isShown
   const marks = {
     'mail-open': inMail && mail.mailOpen,
-    'show-sidebar': mail.sidebarShown,
-    'sidebar-collapsed': mail.sidebarCollapsed,
     'layout-below': mail.readingLayout === 'below',
     'layout-list': mail.readingLayout === 'list',
     'reader-expanded': inMail && mail.readerExpanded && mail.selected !== null,

@@ -1,5 +1,9 @@
 import { createElement, type ReactNode } from 'react'
 import type { MailMessage } from '../api/message.ts'
+import type { MailSource } from '../api/source.ts'
+import { pageSurroundings } from '../lib/surroundings.ts'
+import { WorkspaceContext } from '../workspace/use-workspace.ts'
+import { Workspace } from '../workspace/workspace.ts'
 import type { MailController } from './store/record.ts'
 import { MailControllerContext } from './use-mail.ts'
 
@@ -41,8 +45,12 @@ export function testMessage(fields: Partial<MailMessage> = {}): MailMessage {
   }
 }
 
+export function testWorkspace(): Workspace {
+  return new Workspace({ mode: 'live', draftScope: 'account' } as MailSource, pageSurroundings)
+}
+
 /** Shows a part of the reader with just the mail record that it reads. */
-export function withMail(record: Partial<MailController>, children: ReactNode) {
+export function withMail(record: Partial<MailController>, children: ReactNode, workspace = testWorkspace()) {
   const complete = {
     readOnly: true,
     imageScope: 'account',
@@ -52,9 +60,12 @@ export function withMail(record: Partial<MailController>, children: ReactNode) {
     checkedRows: [],
     readerScroll: { current: null },
     imageTrustForScope: () => undefined,
-    notify: () => {},
     ...record,
   } as unknown as MailController
   const store = { read: () => complete, subscribe: () => () => {} }
-  return createElement(MailControllerContext, { value: store }, children)
+  return createElement(
+    WorkspaceContext,
+    { value: workspace },
+    createElement(MailControllerContext, { value: store }, children),
+  )
 }

@@ -1,6 +1,7 @@
 import type { MailController } from '../mail/store/record.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
+import { useWorkspace } from '../workspace/use-workspace.ts'
 import { SettingsButton } from './SettingsButton.tsx'
 
 /** Whose mail this is, at the foot of the navigation column. */
@@ -8,7 +9,7 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
   const name = useMail(ownName)
   const username = useMail((mail) => mail.username)
   const busy = useMail((mail) => mail.actionBusy)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   return (
     <div className="wb-account">
       <button

@@ -5,6 +5,7 @@ import { useMail } from '../mail/use-mail.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
 import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { GlobalSearch } from './GlobalSearch.tsx'
 import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
@@ -33,10 +34,10 @@ const GROUND = [
 
 /** The frame before the workbench, for those who keep it. */
 export function ClassicFrame({ sidebar, children, onAccount, onSearch }: ClassicFrameProps) {
-  const inMail = useMail((mail) => mail.section === 'mail')
+  const inMail = useSection() === 'mail'
   const accountName = useMail((mail) => mail.accountName)
   const place = useMail(placeName)
-  const toggleSidebar = useMail((mail) => mail.toggleSidebar)
+  const { navigation } = useWorkspace()
   const click = useGroundClick(GROUND)
   return (
     <>
@@ -47,7 +48,12 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
         <ClassicSidebar onAccount={onAccount}>{sidebar}</ClassicSidebar>
         <main className={CLASS.workspace}>
           <header className={CLASS.topBar}>
-            <IconButton name="panel-left" label="Show folders" className="mobile-menu" onClick={toggleSidebar} />
+            <IconButton
+              name="panel-left"
+              label="Show folders"
+              className="mobile-menu"
+              onClick={() => navigation.toggleSidebar()}
+            />
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />

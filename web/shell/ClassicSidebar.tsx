@@ -7,6 +7,7 @@ import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { useOpenSettings } from '../ui/open-settings.ts'
+import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
 import { WORKSPACES } from './workspaces.ts'
 
 interface ClassicSidebarProps {
@@ -28,18 +29,19 @@ export function ClassicSidebar({ onAccount, children }: ClassicSidebarProps) {
 }
 
 function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
-  const { accountName, username, actionBusy, collapseSidebar, notify } = useMail()
+  const { accountName, username, actionBusy } = useMail()
+  const { navigation, notices } = useWorkspace()
   return (
     <>
       <header>
         <BrandLockup />
-        <IconButton name="panel-left-close" label="Collapse folders" onClick={collapseSidebar} />
+        <IconButton name="panel-left-close" label="Collapse folders" onClick={() => navigation.collapseSidebar()} />
       </header>
       <button
         type="button"
         className="account-control"
         disabled={actionBusy}
-        onClick={onAccount ?? (() => notify('Personal sample mailbox.'))}
+        onClick={onAccount ?? (() => notices.notify('Personal sample mailbox.'))}
       >
         <span className="account-action-label">Manage account:</span>
         <Avatar name={accountName} className="self">
@@ -55,8 +57,8 @@ function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
 }
 
 function SectionBar() {
-  const section = useMail((mail) => mail.section)
-  const changeSection = useMail((mail) => mail.changeSection)
+  const section = useSection()
+  const { navigation } = useWorkspace()
   const openSettings = useOpenSettings()
   return (
     <nav className={CLASS.appNavigation} aria-label="Applications">
@@ -67,7 +69,7 @@ function SectionBar() {
           aria-label={name}
           title={name}
           aria-current={id === section ? 'page' : undefined}
-          onClick={() => changeSection(id)}
+          onClick={() => navigation.show(id)}
         >
           <Icon name={icon} />
         </button>

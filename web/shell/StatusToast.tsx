@@ -1,22 +1,20 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { useMail } from '../mail/use-mail.ts'
+import { useStore } from '../lib/use-store.ts'
 import { placeInList } from '../mail/workspace-focus.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
+import { useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'
 
 const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 
 /** The page's one short message: what was just done, and the way back while there is one. */
 export function StatusToast() {
-  const undo = useMail((mail) => mail.undoEntry)
-  const notice = useMail((mail) => mail.notice)
-  const failed = useMail((mail) => mail.actionError !== '')
-  const anchor = useMail((mail) => mail.toastAnchor)
-  const busy = useMail((mail) => mail.actionBusy)
-  const undoLastAction = useMail((mail) => mail.undoLastAction)
+  const { changes, notices } = useWorkspace()
+  const { undo, notice, anchor, failure } = useStore(notices, (state) => state)
+  const busy = useStore(changes, ({ pending }) => pending.length > 0)
   const element = useRef<HTMLDivElement>(null)
   // A failed change has a banner of its own, which has the word then.
-  const text = failed ? '' : undo?.text || notice
+  const text = failure ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
   useKeptFocus(element, busy, () => placeInList)
 
@@ -24,7 +22,7 @@ export function StatusToast() {
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
       <span>{text}</span>
       {text && undo && (
-        <button type="button" disabled={busy} onClick={undoLastAction}>
+        <button type="button" disabled={busy} onClick={undo.run}>
           Undo
         </button>
       )}

@@ -15,6 +15,7 @@ import { useMail } from '../mail/use-mail.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { type ShellSlots, ShellSlotsContext } from '../ui/ShellSlot.tsx'
+import { useSection } from '../workspace/use-workspace.ts'
 import { AccountFooter } from './AccountFooter.tsx'
 import { cycleFocus } from './cycle-focus.ts'
 import { GlobalSearch } from './GlobalSearch.tsx'
@@ -41,7 +42,7 @@ const GROUND = [
 
 /** The frame of the page: title bar, navigation and content. In a narrow window the navigation is a drawer. */
 export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShellProps) {
-  const section = useMail((mail) => mail.section)
+  const section = useSection()
   const title = useMail(pageTitle)
   const narrow = useNarrow()
   const { open, show, close, closeButton, openButton } = useDrawer(narrow, section)

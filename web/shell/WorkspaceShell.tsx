@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
+import { useStore } from '../lib/use-store.ts'
 import { MailSearchDialog } from '../mail/dialogs.ts'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
@@ -9,10 +10,11 @@ import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from '../ui/open-settings.ts'
+import { useWorkspace, WorkspaceContext } from '../workspace/use-workspace.ts'
 import { ClassicFrame } from './ClassicFrame.tsx'
 import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
 import { StatusToast } from './StatusToast.tsx'
-import { storePage } from './store-page.ts'
+import { useSharedWorkspace } from './use-shared-workspace.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
 
@@ -41,7 +43,8 @@ interface WorkspaceShellProps {
 
 /** The workspaces of one mailbox, and what floats above them. */
 export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSettings }: WorkspaceShellProps) {
-  const store = useMailStore(source, storePage)
+  const workspace = useSharedWorkspace(source)
+  const store = useMailStore(workspace)
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
   const [searching, setSearching] = useState(false)
@@ -49,42 +52,44 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
-    <MailControllerContext value={store}>
-      <OpenSettingsContext value={openSettings}>
-        {style === 'classic' ? (
-          <ClassicFrame
-            sidebar={<MailSidebar onAllInboxes={onAllInboxes} />}
-            onAccount={manageAccount}
-            onSearch={openSearch}
-          >
-            <MailWorkspace />
-          </ClassicFrame>
-        ) : (
-          <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
-            <MailSidebar onAllInboxes={onAllInboxes} />
-            <MailWorkspace />
-          </WorkbenchShell>
-        )}
-        <ComposerOfMailbox />
-        <StatusToast />
-        <ContextMenuHost />
-        {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
-        {settings && (
-          <SettingsDialog
-            key={`${settings.section}:${settings.domain}`}
-            initialSection={settings.section}
-            initialDomain={settings.domain}
-            scopeOverride={settings.scope}
-            style={style}
-            onStyle={setStyle}
-            account={accountSettings}
-            onSignIn={onAccount}
-            onClose={() => setSettings(null)}
-          />
-        )}
-        <ActionError />
-      </OpenSettingsContext>
-    </MailControllerContext>
+    <WorkspaceContext value={workspace}>
+      <MailControllerContext value={store}>
+        <OpenSettingsContext value={openSettings}>
+          {style === 'classic' ? (
+            <ClassicFrame
+              sidebar={<MailSidebar onAllInboxes={onAllInboxes} />}
+              onAccount={manageAccount}
+              onSearch={openSearch}
+            >
+              <MailWorkspace />
+            </ClassicFrame>
+          ) : (
+            <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
+              <MailSidebar onAllInboxes={onAllInboxes} />
+              <MailWorkspace />
+            </WorkbenchShell>
+          )}
+          <ComposerOfMailbox />
+          <StatusToast />
+          <ContextMenuHost />
+          {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
+          {settings && (
+            <SettingsDialog
+              key={`${settings.section}:${settings.domain}`}
+              initialSection={settings.section}
+              initialDomain={settings.domain}
+              scopeOverride={settings.scope}
+              style={style}
+              onStyle={setStyle}
+              account={accountSettings}
+              onSignIn={onAccount}
+              onClose={() => setSettings(null)}
+            />
+          )}
+          <Failure />
+        </OpenSettingsContext>
+      </MailControllerContext>
+    </WorkspaceContext>
   )
 }
 
@@ -96,24 +101,22 @@ function ComposerOfMailbox() {
   return live ? <LiveComposer /> : <SampleComposeDialog />
 }
 
-/** A change that failed. It stays until the user has seen it. */
-function ActionError() {
-  const error = useMail((mail) => mail.actionError)
-  const busy = useMail((mail) => mail.actionBusy)
-  const clear = useMail((mail) => mail.clearActionError)
-  const retry = useMail((mail) => mail.retry)
-  if (!error) return null
-  const refresh = () => {
-    clear()
-    retry()
-  }
+/** What failed. It stays until the user has seen it. */
+function Failure() {
+  const { changes, notices } = useWorkspace()
+  const failure = useStore(notices, (state) => state.failure)
+  const busy = useStore(changes, ({ pending }) => pending.length > 0)
+  if (!failure) return null
+  const { text, remedy } = failure
   return (
     <div role="alert" className="mail-action-error">
-      <span>{error}</span>
-      <button type="button" disabled={busy} onClick={refresh}>
-        Refresh mail
-      </button>
-      <IconButton name="x" label="Dismiss action error" onClick={clear} />
+      <span>{text}</span>
+      {remedy && (
+        <button type="button" disabled={busy} onClick={remedy.run}>
+          {remedy.label}
+        </button>
+      )}
+      <IconButton name="x" label="Dismiss action error" onClick={notices.clearFailure} />
     </div>
   )
 }

@@ -1,11 +1,11 @@
-import { useMail } from '../mail/use-mail.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
+import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
 import { WORKSPACES } from './workspaces.ts'
 
 export function WorkspaceSwitcher() {
-  const section = useMail((mail) => mail.section)
-  const changeSection = useMail((mail) => mail.changeSection)
+  const section = useSection()
+  const { navigation } = useWorkspace()
   const slots = useShellSlots()
   if (WORKSPACES.length < 2) return null
   return (
@@ -18,7 +18,7 @@ export function WorkspaceSwitcher() {
           aria-label={name}
           aria-current={id === section ? 'page' : undefined}
           onClick={() => {
-            changeSection(id)
+            navigation.show(id)
             slots?.closeNavigation()
           }}
         >

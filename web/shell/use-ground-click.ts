@@ -1,9 +1,10 @@
 import type { MouseEvent } from 'react'
 import { useMail } from '../mail/use-mail.ts'
+import { useSection } from '../workspace/use-workspace.ts'
 
 /** A click on the empty ground of the mail section leaves the open message. `ground` are the class names of that ground. */
 export function useGroundClick(ground: string[]): (event: MouseEvent) => void {
-  const inMail = useMail((mail) => mail.section === 'mail')
+  const inMail = useSection() === 'mail'
   const deselect = useMail((mail) => mail.deselect)
   return ({ target }) => {
     if (inMail && target instanceof Element && ground.some((name) => target.classList.contains(name))) deselect()

@@ -1,5 +1,5 @@
-import type { WorkspaceSection } from '../mail/store/record.ts'
 import type { IconName } from '../ui/Icon.tsx'
+import type { WorkspaceSection } from '../workspace/navigation.ts'
 
 interface Workspace {
   id: WorkspaceSection

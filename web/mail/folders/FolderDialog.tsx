@@ -5,6 +5,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useTask } from '../../ui/use-task.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { mailboxDescendants } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
@@ -32,6 +33,7 @@ interface FolderDialogProps {
 /** Creates, renames, moves, deletes and shares folders and labels. */
 export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogProps) {
   const mail = useMail()
+  const { notify } = useWorkspace().notices
   const [form, setForm] = useState<FolderForm>(() => openingForm(mail, initialFolder, intent))
   const [deleting, setDeleting] = useState(intent === 'delete')
   const [sharing, setSharing] = useState(false)
@@ -214,7 +216,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           accountLabel={account && accountLabel(account)}
           onClose={() => setSharing(false)}
           onSaved={() => {
-            mail.notify('Folder access updated')
+            notify('Folder access updated')
             mail.retry()
           }}
         />

@@ -138,10 +138,10 @@ function useSelectedInView(scroller: { current: HTMLElement | null }, selected: 
 }
 
 function useListScroll(scroller: { current: HTMLElement | null }, mail: MailController): void {
-  const { draftScope = '', folder, query, searchCriteria, filter, reverse, section, loading, error } = mail
+  const { draftScope = '', folder, query, searchCriteria, filter, reverse, isShown, loading, error } = mail
   const key = JSON.stringify([folder, query, searchCriteria, filter, reverse])
   useScrollMemory(scroller, draftScope, 'mail-list-scroll', key, {
-    ready: section === 'mail' && !loading && !error,
+    ready: isShown && !loading && !error,
     count: mail.rows.length,
     hasMore: mail.hasMore,
     loadingMore: mail.loadingMore,

@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { copyText } from '../../lib/copy-text.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useMail } from '../use-mail.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import type { OneTimeCode } from './one-time-code.ts'
 
 const SHOWN_FOR = 1_800
@@ -12,7 +12,7 @@ interface CopyCodeButtonProps {
 }
 
 export function CopyCodeButton({ code: { display, copy }, compact = false }: CopyCodeButtonProps) {
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   const [copied, setCopied] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])

@@ -1,18 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { withMail } from '../test-mail.ts'
+import { testWorkspace, withMail } from '../test-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 
 test('a message that is still prepared can be cancelled, and a refusal is told where there is room', async () => {
   const downloadOriginalMessage = vi.fn((..._: [string, AbortSignal?]) => new Promise<never>(() => {}))
-  const notify = vi.fn()
+  const workspace = testWorkspace()
+  const notify = vi.spyOn(workspace.notices, 'notify')
   const screen = await render(
     withMail(
-      { downloadOriginalMessage, notify },
+      { downloadOriginalMessage },
       <>
         <DownloadOriginalButton id="m1" compact />
         <DownloadOriginalButton id="m1" />
       </>,
+      workspace,
     ),
   )
   const [compact, full] = screen.getByRole('button', { name: 'Download original (.eml)' }).all()

@@ -5,6 +5,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 
 interface DownloadOriginalButtonProps {
@@ -19,7 +20,7 @@ const FAILED = 'The original message could not be downloaded.'
 
 export function DownloadOriginalButton({ id, compact = false }: DownloadOriginalButtonProps) {
   const prepare = useMail((mail) => mail.downloadOriginalMessage)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   const { busy, error, run, cancel } = useLatestRequest<void>(FAILED)
   const element = useRef<HTMLDivElement>(null)
   useKeptFocus(element, busy, () => () => null)

@@ -83,8 +83,8 @@ export function MessageReader() {
 function useReaderScrollMemory(scroller: RefObject<HTMLElement | null>): void {
   const scope = useMail((mail) => mail.draftScope ?? '')
   const selected = useMail((mail) => mail.selected ?? '')
-  const ready = useMail(({ section, loading, detailLoading, detailError, message }) => {
-    return section === 'mail' && !loading && !detailLoading && !detailError && message !== undefined
+  const ready = useMail(({ isShown, loading, detailLoading, detailError, message }) => {
+    return isShown && !loading && !detailLoading && !detailError && message !== undefined
   })
   useScrollMemory(scroller, scope, 'reader-scroll', selected, { ready })
 }

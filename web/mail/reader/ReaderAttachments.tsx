@@ -8,6 +8,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
@@ -130,7 +131,7 @@ interface AttachmentButtonProps {
 function AttachmentButton({ file, busy, onDownload }: AttachmentButtonProps) {
   const live = useMail((mail) => mail.readOnly)
   const canDownload = useMail((mail) => mail.downloadAttachment !== undefined)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   const preparing = busy !== '' && busy === file.partId
   return (
     <button
@@ -150,7 +151,7 @@ function AttachmentButton({ file, busy, onDownload }: AttachmentButtonProps) {
 
 function useAttachmentDownload(messageId: string) {
   const prepare = useMail((mail) => mail.downloadAttachment)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   /** What is fetched now, by its part: one thing at a time, the files inside Outlook attachments included. */
   const [busy, setBusy] = useState('')
   const [status, setStatus] = useState('')

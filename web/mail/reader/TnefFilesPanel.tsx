@@ -6,6 +6,7 @@ import { startDownload } from '../../lib/start-download.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
 import { useMail } from '../use-mail.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
@@ -25,7 +26,7 @@ const URL_KEPT_FOR = 60_000
 export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: TnefFilesPanelProps) {
   const list = useMail((mail) => mail.tnefFiles)
   const fetchFile = useMail((mail) => mail.tnefFile)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   const [open, setOpen] = useState(false)
   const [files, setFiles] = useState<TnefFile[]>()
   const [error, setError] = useState('')

@@ -1,5 +1,6 @@
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Icon } from '../../ui/Icon.tsx'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { emptySampleCompose, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
 import '../../compose/composer.css'
@@ -7,7 +8,7 @@ import '../../compose/composer.css'
 /** A new message in the sample mailbox, which sends nothing. */
 export function SampleComposeDialog() {
   const setOpen = useMail((mail) => mail.setComposeOpen)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   const { compose, storageFailed } = useSampleTexts()
 
   const updateCompose = (change: Partial<SampleDraft>) => writeSampleTexts({ compose: { ...compose, ...change } })

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { updateReply, useSampleTexts } from './sample-texts.ts'
 
@@ -8,7 +9,7 @@ import { updateReply, useSampleTexts } from './sample-texts.ts'
 export function SampleReplyEditor({ message }: { message: MailMessage }) {
   const { replies, storageFailed } = useSampleTexts()
   const setOpen = useMail((mail) => mail.setReplyOpen)
-  const notify = useMail((mail) => mail.notify)
+  const { notify } = useWorkspace().notices
   const element = useRef<HTMLElement>(null)
 
   useLayoutEffect(() => {

@@ -1,14 +1,13 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { createMailStore } from '../store/mail-store.ts'
-import { settled, TestClock, testPage } from '../store/test-source.ts'
+import { expect, test } from 'vitest'
+import { settled, TestClock } from '../../lib/test-clock.ts'
+import { openMailStore } from '../store/test-source.ts'
 import { createSampleSource } from './sample-source.ts'
 
 async function openSample() {
   const clock = new TestClock()
-  const store = createMailStore(createSampleSource(), testPage(clock))
-  onTestFinished(store.start())
+  const { workspace, store } = openMailStore(createSampleSource(), clock)
   await settled()
-  return { clock, mail: store.read, ids: () => store.read().rows.map(({ id }) => id) }
+  return { clock, notices: workspace.notices, mail: store.read, ids: () => store.read().rows.map(({ id }) => id) }
 }
 
 test('the sample mailbox lists, searches and dates its mail', async () => {
@@ -30,20 +29,21 @@ test('the sample mailbox lists, searches and dates its mail', async () => {
 })
 
 test('its changes stay in memory and can be undone', async () => {
-  const { clock, mail, ids } = await openSample()
+  const { clock, notices, mail, ids } = await openSample()
   mail().select('1')
   await clock.pass(1)
   expect(mail().message?.unread).toBe(false)
   await mail().moveToRole('archive')
   expect(ids()).not.toContain('1')
-  expect(mail()).toMatchObject({ selected: null, undoEntry: { text: 'Archived.' } })
+  expect(mail().selected).toBeNull()
+  expect(notices.state.undo?.text).toBe('Archived.')
   expect(mail().canRoleMove('junk', mail().rows[0])).toBe(false)
-  await mail().undoLastAction()
+  await notices.state.undo?.run()
   expect(ids()[0]).toBe('1')
   expect([mail().rows[0]?.labels, mail().messageFolderName(mail().rows[0]!)]).toEqual([['Family'], 'Inbox'])
 
   await mail().setTag('urgent', true, '2')
-  expect(mail()).toMatchObject({ notice: 'Tag applied in the sample mailbox.', undoEntry: null })
+  expect(notices.state).toMatchObject({ notice: 'Tag applied in the sample mailbox.', undo: null })
   expect(await mail().createLabel('family')).toBe('Family')
   const family = { id: 'Family', expectedName: 'Family', expectedParentId: null }
   await expect(mail().manageMailbox({ kind: 'delete', ...family })).rejects.toThrow('Only empty folders')
@@ -52,5 +52,6 @@ test('its changes stay in memory and can be undone', async () => {
 
   mail().reset?.()
   await settled()
-  expect(mail()).toMatchObject({ notice: 'Sample mailbox reset.', rows: { 0: { id: '1', unread: true } } })
+  expect(notices.state.notice).toBe('Sample mailbox reset.')
+  expect(mail().rows[0]).toMatchObject({ id: '1', unread: true })
 })

@@ -30,7 +30,7 @@ interface FolderRowProps {
 }
 
 export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, children }: FolderRowProps) {
-  const shown = useMail((mail) => mail.section === 'mail' && !mail.searching && mail.folder === id)
+  const shown = useMail((mail) => mail.isShown && !mail.searching && mail.folder === id)
   const changeFolder = useMail((mail) => mail.changeFolder)
   const slots = useShellSlots()
   return (

@@ -16,7 +16,7 @@ interface MailSidebarProps {
 
 /** Folders, tags and searches, at the place that the frame has for them. */
 export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
-  const inMail = useMail((mail) => mail.section === 'mail')
+  const inMail = useMail((mail) => mail.isShown)
   const scope = useMail((mail) => mail.workspaceScope ?? 'sample')
   const tagged = useMail((mail) => mail.showAllTags)
   const [managed, setManaged] = useState<{ initialFolder?: string; intent?: FolderIntent }>()

@@ -5,12 +5,12 @@ import { threadMembersOf } from '../threads.ts'
 import { applyChangeResult } from './change-result.ts'
 import {
   BUSY,
+  fail,
   flagRequest,
   fromButton,
   hasFlag,
   inTurn,
   inverseOf,
-  notify,
   organizeRequest,
   placeOf,
   recordUndo,
@@ -19,6 +19,7 @@ import {
   sendWhenAllowed,
   sourceFolderOf,
   tagRequest,
+  undoable,
 } from './changes.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { loadMore, refreshMailboxes } from './loading.ts'
@@ -59,7 +60,7 @@ export function checkedRows({ rows, checked }: Pick<MailState, 'rows' | 'checked
 const NONE: MailMessage[] = []
 
 export function setChecked(core: StoreCore, checked: string[]): void {
-  if (!core.state.actionBusy) core.set({ checked })
+  if (!core.busy) core.set({ checked })
 }
 
 export function toggleChecked(core: StoreCore, id: string): void {
@@ -74,7 +75,7 @@ export function selectLoaded(core: StoreCore): void {
 }
 
 export function canBulk(core: StoreCore, kind: BulkKind): boolean {
-  return !core.state.actionBusy && checkedRows(core.state).some((row) => allows(core, kind, row))
+  return !core.busy && checkedRows(core.state).some((row) => allows(core, kind, row))
 }
 
 export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void> {
@@ -98,8 +99,8 @@ export function bulkOrganizeBlocked({ state }: StoreCore): string {
 }
 
 export function canBulkOrganize(core: StoreCore): boolean {
-  const { actionBusy, loading, loadingMore } = core.state
-  return organizationEnabled(core) && !actionBusy && !loading && !loadingMore && !bulkOrganizeBlocked(core)
+  const { loading, loadingMore } = core.state
+  return organizationEnabled(core) && !core.busy && !loading && !loadingMore && !bulkOrganizeBlocked(core)
 }
 
 export function bulkOrganizeMailboxes(core: StoreCore, mailboxes: MailFolder[]): MailFolder[] {
@@ -135,12 +136,12 @@ export async function bulkTag(
 ): Promise<BulkTagResult> {
   if (!validTagKeyword(keyword) || ids.length === 0 || ids.length > MOST_TAGGED)
     throw new Error('Choose a tag and up to 500 loaded messages.')
-  if (core.state.actionBusy) throw new Error(BUSY)
+  if (core.busy) throw new Error(BUSY)
   const wanted = new Set(ids)
   const targets = core.state.rows.filter(({ id }) => wanted.has(id))
   if (targets.length < wanted.size)
     throw new Error('Some messages are no longer loaded. Close this window and review the selection.')
-  const earlier = append ? (core.state.undoEntry?.changes ?? []) : []
+  const earlier = append ? undoable(core) : []
 
   return runExclusive(core, async () => {
     const { changes, done, failed } = await changeEach(core, targets, (row) => {
@@ -150,11 +151,12 @@ export async function bulkTag(
     })
     const text = `${done.length} of ${targets.length} tag changes confirmed.`
     if (earlier.length || changes.length) recordUndo(core, text, [...earlier, ...changes], 'list')
-    else notify(core, text, 'list')
+    else core.workspace.notices.notify(text, 'list')
     if (failed.length)
-      core.set({
-        actionError: `${failed.length} messages could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
-      })
+      fail(
+        core,
+        `${failed.length} messages could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
+      )
     return { completed: done.length, failed }
   })
 }
@@ -209,7 +211,7 @@ async function changeEach(
   const changes: UndoChange[] = []
   const done: string[] = []
   const places = targets.map((row) => placeOf(core, row))
-  core.set({ undoEntry: null, notice: '', toastAnchor: 'list' })
+  core.workspace.notices.notify('', 'list')
   const { failed, reason } = await inTurn(core, targets, 'A message could not be changed.', async (row, index) => {
     core.set({ bulkProgress: `${index + 1} of ${targets.length}` })
     const request = requestFor(row)
@@ -226,11 +228,12 @@ async function changeEach(
 
 function report(core: StoreCore, { changes, failed, reason }: Outcome, summary: string): void {
   if (changes.length) recordUndo(core, summary, changes, 'list')
-  else notify(core, summary, 'list')
+  else core.workspace.notices.notify(summary, 'list')
   refreshMailboxes(core)
   if (core.state.rows.length === 0) loadMore(core)
   if (failed.length)
-    core.set({
-      actionError: `${failed.length} messages could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
-    })
+    fail(
+      core,
+      `${failed.length} messages could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
+    )
 }

@@ -4,13 +4,14 @@ import type { MailMessage } from '../../api/message.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import { pause } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
+import type { NoticeAnchor, Undo } from '../../workspace/notices.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
 import { applyChangeResult } from './change-result.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { refreshMailboxes } from './loading.ts'
+import { refreshMailboxes, reload } from './loading.ts'
 import { unreadMembers } from './mark-read.ts'
-import type { ChangeRequest, Flag, RoleMove, ToastAnchor, UndoChange } from './record.ts'
+import type { ChangeRequest, Flag, RoleMove, UndoChange } from './record.ts'
 import {
   canRoleMove,
   canTag,
@@ -24,8 +25,6 @@ import {
 import { viewKey } from './view.ts'
 
 export const BUSY = 'Wait for the current mail action to finish.'
-const NOTICE_TIME = 3500
-const UNDO_TIME = 20_000
 
 const ROLE_DONE_TEXTS: Record<RoleMove, string> = {
   archive: 'Archived',
@@ -41,46 +40,44 @@ interface Words {
   unchanged: string
 }
 
-/** Takes the offer to undo away after a while in which it could be seen: not while a change runs or a failure is shown. */
-export function keepToastShort(core: StoreCore): void {
-  core.effect(
-    () => [core.state.undoEntry, core.state.actionBusy, core.state.actionError],
-    () => {
-      const { undoEntry, actionBusy, actionError } = core.state
-      return undoEntry && !actionBusy && !actionError
-        ? core.page.clock.after(UNDO_TIME, () => core.set({ undoEntry: null }))
-        : undefined
-    },
-  )
+/** A failure stays to be read, with the way to see how the mail stands now. */
+export function fail(core: StoreCore, text: string): void {
+  const { notices } = core.workspace
+  const run = () => {
+    notices.clearFailure()
+    reload(core)
+  }
+  notices.fail(text, { label: 'Refresh mail', run })
 }
 
-export function notify(core: StoreCore, notice: string, toastAnchor: ToastAnchor = 'actions'): void {
-  core.cancelNotice()
-  core.cancelNotice = core.page.clock.after(NOTICE_TIME, () => core.set({ notice: '' }))
-  core.set({ notice, toastAnchor, undoEntry: null })
+const undone = new WeakMap<Undo, UndoChange[]>()
+
+export function recordUndo(core: StoreCore, text: string, changes: UndoChange[], anchor: NoticeAnchor): void {
+  const undo = { text, run: () => undoChanges(core, changes) }
+  undone.set(undo, changes)
+  core.workspace.notices.offerUndo(undo, anchor)
 }
 
-export function recordUndo(core: StoreCore, text: string, changes: UndoChange[], toastAnchor: ToastAnchor): void {
-  core.set({ toastAnchor, notice: '', undoEntry: { text, changes } })
+/** What the offer that is shown would take back. */
+export function undoable({ workspace }: StoreCore): UndoChange[] {
+  const { undo } = workspace.notices.state
+  return (undo && undone.get(undo)) ?? []
 }
 
 /** One change at a time. A change refused for that reason, or failed, rejects, so that no dialog closes on it. */
 export async function runExclusive<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
-  if (core.state.actionBusy) throw new Error(BUSY)
-  core.set({ actionBusy: true, actionError: '' })
-  try {
-    return await work()
-  } catch (error) {
-    core.set({ actionError: messageOf(error, 'The change could not be saved.') })
+  if (core.busy) throw new Error(BUSY)
+  const { changes, notices } = core.workspace
+  notices.clearFailure()
+  return changes.run('mail', work).catch((error) => {
+    fail(core, messageOf(error, 'The change could not be saved.'))
     throw error
-  } finally {
-    core.set({ actionBusy: false })
-  }
+  })
 }
 
 /** For buttons: the failure is shown in the toast, and a second press while a change runs does nothing. */
 export async function fromButton(core: StoreCore, work: () => Promise<unknown>): Promise<void> {
-  if (!core.state.actionBusy) await runExclusive(core, work).catch(() => {})
+  if (!core.busy) await runExclusive(core, work).catch(() => {})
 }
 
 export async function setFlag(core: StoreCore, keyword: Flag, value: boolean, id?: string): Promise<void> {
@@ -126,22 +123,22 @@ export async function setTag(core: StoreCore, keyword: string, value: boolean, i
   const words = { done: `${done}.`, unchanged: 'Tag already matches.' }
   await runExclusive(core, async () => {
     await change(core, message, tagRequest(message, keyword, value), words)
-    if (core.source.mode === 'demo') notify(core, `${done} in the sample mailbox.`)
+    if (core.source.mode === 'demo') core.workspace.notices.notify(`${done} in the sample mailbox.`)
   })
 }
 
-/** Takes the last change back, the topmost row first so that each returns to its place. What fails can be tried again. */
-export async function undoLastAction(core: StoreCore): Promise<void> {
-  const { undoEntry } = core.state
-  if (!undoEntry) return
+/** Takes changes back, the topmost row first so that each returns to its place. What fails can be tried again. */
+async function undoChanges(core: StoreCore, done: UndoChange[]): Promise<void> {
+  const { notices } = core.workspace
   await fromButton(core, async () => {
-    const changes = undoEntry.changes.toSorted((one, other) => one.index - other.index)
+    const changes = done.toSorted((one, other) => one.index - other.index)
     const { failed, reason } = await inTurn(core, changes, 'Undo could not be confirmed.', async (undone) => {
       applyChangeResult(core, undone.item, await sendWhenAllowed(core, undone.inverse), { undone })
     })
     await refreshMailboxes(core)
-    if (failed.length === 0) return notify(core, 'Undone.', core.state.toastAnchor)
-    recordUndo(core, `${failed.length} changes still need undo.`, failed, core.state.toastAnchor)
+    const { anchor } = notices.state
+    if (failed.length === 0) return notices.notify('Undone.', anchor)
+    recordUndo(core, `${failed.length} changes still need undo.`, failed, anchor)
     throw new Error(`${changes.length - failed.length} of ${changes.length} changes undone. ${reason}`)
   })
 }
@@ -275,7 +272,7 @@ async function change(
   if (!core.running) return
   applyChangeResult(core, message, result, { next: nextRow() })
   refreshMailboxes(core)
-  if (result.unchanged) notify(core, `${words.unchanged} Message refreshed.`)
+  if (result.unchanged) core.workspace.notices.notify(`${words.unchanged} Message refreshed.`)
   else recordUndo(core, words.done, [{ item, inverse: inverseOf(message, request, result), ...place }], 'actions')
 }
 
@@ -298,7 +295,7 @@ function rowToOpenAfter(core: StoreCore, message: MailMessage): () => string | u
   const view = viewKey(core.state)
   const { selections } = core
   return () => {
-    const same = core.state.section === 'mail' && viewKey(core.state) === view && core.selections === selections
+    const same = core.isShown && viewKey(core.state) === view && core.selections === selections
     return same ? next : undefined
   }
 }
@@ -311,7 +308,7 @@ function conversationOf({ state }: StoreCore, { id }: MailMessage): MailMessage 
 
 async function markThreadRead(core: StoreCore, row: MailMessage): Promise<void> {
   const unread = unreadMembers(core, row)
-  if (unread.length === 0) return notify(core, 'Read status already matches.')
+  if (unread.length === 0) return core.workspace.notices.notify('Read status already matches.')
   await changeConversation(
     core,
     row,

@@ -4,16 +4,15 @@ import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { MailtoFields } from '../../safe-html/mailto.ts'
+import { accountSources } from '../../workspace/account.ts'
 import { readSampleTexts, writeSampleTexts } from '../sample/sample-texts.ts'
-import { fromButton, notify, openMessage, runExclusive } from './changes.ts'
+import { fromButton, openMessage, runExclusive } from './changes.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { reload } from './loading.ts'
 import type { ComposeState, OtherSenders, QuickReply, ReplyMode } from './record.ts'
-import { accountSources } from './rights.ts'
 
 const UNAVAILABLE = 'Writing is unavailable for this mailbox.'
 const NOT_CONNECTED = 'This mailbox is no longer connected.'
-const NO_SETTINGS = 'Sender settings are unavailable.'
 const SETTINGS_BUSY = 'Sender settings are unavailable while another change is in progress.'
 const OTHER_SETTINGS = 'The server returned different sender settings. Reload to review them.'
 
@@ -29,6 +28,22 @@ export const NOT_COMPOSING: ComposeState & Pick<MailState, 'composeSource' | 'co
   preparedAttachment: undefined,
   composeIdentity: '',
   composeNotice: '',
+}
+
+/** Other workspaces can have a message written while this account has drafts. */
+export function offerWriting(core: StoreCore): void {
+  const { handOvers } = core.workspace
+  core.effect(
+    () => [core.writingOptions?.draftsEnabled === true],
+    () => {
+      if (!core.writingOptions?.draftsEnabled) return undefined
+      handOvers.set({
+        write: (fields = {}) => composeEmailLink(core, { to: '', cc: '', bcc: '', subject: '', body: '', ...fields }),
+        writeWithFile: (file, subject, body) => composeWithAttachment(core, file, subject, body),
+      })
+      return () => handOvers.set({ write: undefined, writeWithFile: undefined })
+    },
+  )
 }
 
 /** While a message is written, the senders of the other mailboxes are offered too. */
@@ -69,7 +84,7 @@ export function composeTarget({ source, state }: StoreCore): LiveSource | undefi
 
 export function replyEnabled(core: StoreCore): boolean {
   if (core.source.mode !== 'live') return false
-  return openMessage(core)?.origin?.draftsEnabled ?? core.state.writingOptions?.draftsEnabled === true
+  return openMessage(core)?.origin?.draftsEnabled ?? core.writingOptions?.draftsEnabled === true
 }
 
 export function setComposeOpen(core: StoreCore, composeOpen: boolean): void {
@@ -86,8 +101,8 @@ export function openCompose(core: StoreCore, fields: Partial<ComposeState> = {})
 }
 
 export function composeEmailLink(core: StoreCore, mailtoDraft: MailtoFields): void {
-  if (!replyEnabled(core) || core.state.actionBusy) {
-    notify(core, UNAVAILABLE)
+  if (!replyEnabled(core) || core.busy) {
+    core.workspace.notices.notify(UNAVAILABLE)
     return
   }
   const fields = { newRecipient: mailtoDraft.to, mailtoDraft }
@@ -97,8 +112,7 @@ export function composeEmailLink(core: StoreCore, mailtoDraft: MailtoFields): vo
 }
 
 export function composeWithAttachment(core: StoreCore, preparedAttachment: File, subject: string, body: string): void {
-  const { writingOptions, actionBusy, composeOpen } = core.state
-  if (!writingOptions?.draftsEnabled || actionBusy || composeOpen)
+  if (!core.writingOptions?.draftsEnabled || core.busy || core.state.composeOpen)
     throw new Error('Finish or close your current draft before sharing an attachment.')
   openCompose(core, { preparedAttachment, mailtoDraft: { to: '', cc: '', bcc: '', subject, body } })
 }
@@ -106,7 +120,7 @@ export function composeWithAttachment(core: StoreCore, preparedAttachment: File,
 export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
   const message = openMessage(core)
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
-  if (!message || message.isDraft || !replyEnabled(core) || core.state.actionBusy) return
+  if (!message || message.isDraft || !replyEnabled(core) || core.busy) return
   if (!isCombined(core)) open(core, { draftIntent: { mode, message, quick } })
   else
     retargetCompose(core, message.id, async (source, id) => {
@@ -155,14 +169,6 @@ export async function switchComposeAccount(
   open(core, fields, { composeSource: peer.source, composeOptions })
 }
 
-export async function refreshWritingOptions(core: StoreCore): Promise<WritingOptions> {
-  const { source } = core
-  if (source.mode !== 'live' || !source.writingOptions) throw new Error(NO_SETTINGS)
-  const writingOptions = await source.writingOptions()
-  if (core.running && source === core.source) core.set({ writingOptions })
-  return writingOptions
-}
-
 export async function createIdentity(core: StoreCore, action: IdentityCreateAction): Promise<SenderIdentity> {
   const create = core.source.createIdentity
   if (!create || !mayEditSenders(core)) throw new Error(SETTINGS_BUSY)
@@ -170,7 +176,7 @@ export async function createIdentity(core: StoreCore, action: IdentityCreateActi
     const { id, unchanged } = await create(action)
     const identity = await storedIdentity(core, id)
     if (identity?.email !== action.email || identity.name !== action.name.trim()) throw new Error(OTHER_SETTINGS)
-    notify(core, unchanged ? 'Existing sender selected.' : 'Sender added.', 'nav')
+    core.workspace.notices.notify(unchanged ? 'Existing sender selected.' : 'Sender added.', 'nav')
     return identity
   })
 }
@@ -189,7 +195,7 @@ export async function saveIdentity(core: StoreCore, action: IdentitySaveAction):
       throw new Error('The server returned a different formatted signature. Reload to review it.')
     if (!sameAddresses(replyTo, identity.replyTo) || !sameAddresses(bcc, identity.bcc))
       throw new Error('The server returned different sender addresses. Reload to review them.')
-    notify(core, 'Sender settings saved.', 'nav')
+    core.workspace.notices.notify('Sender settings saved.', 'nav')
   })
 }
 
@@ -198,7 +204,8 @@ function open(
   fields: Partial<ComposeState>,
   target?: Pick<MailState, 'composeSource' | 'composeOptions'>,
 ): void {
-  core.set({ ...NOT_COMPOSING, ...fields, ...target, sidebarShown: false, composeOpen: true })
+  core.set({ ...NOT_COMPOSING, ...fields, ...target, composeOpen: true })
+  core.workspace.navigation.set({ sidebarShown: false })
 }
 
 function isCombined({ source }: StoreCore): boolean {
@@ -248,12 +255,12 @@ async function loadOtherSenders(core: StoreCore, signal: AbortSignal): Promise<v
   if (!signal.aborted && otherSenders.length) core.set({ otherSenders })
 }
 
-function mayEditSenders({ state }: StoreCore): boolean {
-  return state.writingOptions?.identityEditingEnabled === true && !state.actionBusy
+function mayEditSenders({ writingOptions, busy }: StoreCore): boolean {
+  return writingOptions?.identityEditingEnabled === true && !busy
 }
 
 async function storedIdentity(core: StoreCore, id: string): Promise<SenderIdentity | undefined> {
-  const { identities } = await refreshWritingOptions(core)
+  const { identities } = await core.workspace.account.refreshWritingOptions()
   return identities.find((identity) => identity.id === id)
 }
 

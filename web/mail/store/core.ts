@@ -2,19 +2,15 @@ import type { RefObject } from 'react'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailSource } from '../../api/source.ts'
-import type { Clock } from '../../lib/clock.ts'
+import { Store } from '../../lib/store.ts'
+import type { Surroundings } from '../../lib/surroundings.ts'
+import type { Workspace } from '../../workspace/workspace.ts'
 import type { ComposeState, MailController, OtherSenders } from './record.ts'
 
 /** What the store touches of the page. */
-export interface StorePage {
-  clock: Clock
-  visible(): boolean
-  /** Tells when the user or the network comes back; the result ends it. */
-  onReturn(run: () => void): () => void
+export interface StorePage extends Surroundings {
   /** Tells when a reading or layout preference changed, here or in another tab. */
   onPreferences(run: () => void): () => void
-  /** The sidebar lies over the list instead of beside it. */
-  narrow(): boolean
   focusRow(id: string): void
 }
 
@@ -27,7 +23,6 @@ export interface ListPosition {
 }
 
 type RecordFields =
-  | 'section'
   | 'folder'
   | 'filter'
   | 'query'
@@ -49,11 +44,6 @@ type RecordFields =
   | 'bodyLoading'
   | 'bodyError'
   | 'readerExpanded'
-  | 'actionBusy'
-  | 'actionError'
-  | 'notice'
-  | 'toastAnchor'
-  | 'undoEntry'
   | 'checked'
   | 'bulkProgress'
   | 'bulkTagsOpen'
@@ -63,12 +53,9 @@ type RecordFields =
   | 'density'
   | 'showMessageListTags'
   | 'showAllTags'
-  | 'sidebarShown'
-  | 'sidebarCollapsed'
   | 'savedSearches'
 
 export interface MailState extends Pick<MailController, RecordFields>, ComposeState {
-  writingOptions?: WritingOptions
   /** The account that the composer writes with, where it is not the one that is shown. */
   composeSource?: LiveSource
   composeOptions?: WritingOptions
@@ -93,18 +80,10 @@ interface PendingSelection {
   id: string | null
 }
 
-interface Effect {
-  inputs(): unknown[]
-  run(): (() => void) | undefined
-  last?: unknown[]
-  end?: () => void
-}
-
 /** The state of one mail workspace, and the work that follows its changes. */
-export class StoreCore {
+export class StoreCore extends Store<MailState> {
+  readonly workspace: Workspace
   readonly page: StorePage
-  source: MailSource
-  state: MailState
   /** What was confirmed of each changed message, for list answers that were asked for earlier. */
   readonly confirmed = new Map<string, Partial<MailMessage>>()
   pending: PendingSelection | null = null
@@ -114,80 +93,33 @@ export class StoreCore {
   folderReads = 0
   /** The running load of the longer body. */
   bodyLoad: AbortController | null = null
-  cancelNotice = () => {}
   /** Looks for changes of the mail at once; set while the store polls. */
   checkMail = () => {}
-  /** Ends with the store; a new one begins when it starts again. */
-  lifetime = AbortSignal.abort()
   /** Set by the reader and the shell. */
   readonly readerScroll: RefObject<HTMLElement | null> = { current: null }
   readonly searchInput: RefObject<HTMLInputElement | null> = { current: null }
-  #end = () => {}
-  readonly #listeners = new Set<() => void>()
-  readonly #effects: Effect[] = []
-  #settling = false
 
-  constructor(source: MailSource, page: StorePage, state: MailState) {
-    this.source = source
+  constructor(workspace: Workspace, page: StorePage, state: MailState) {
+    const { account, navigation, changes } = workspace
+    super(state, account, navigation, changes)
+    this.workspace = workspace
     this.page = page
-    this.state = state
   }
 
-  set(changes: Partial<MailState>): void {
-    this.state = { ...this.state, ...changes }
-    if (this.#settling) return
-    if (this.running) this.#settle()
-    for (const listener of this.#listeners) listener()
+  get source(): MailSource {
+    return this.workspace.account.state.source
   }
 
-  /** Runs now and whenever one of the inputs changes; what `run` returns ends the run before. */
-  effect(inputs: () => unknown[], run: () => (() => void) | undefined): void {
-    this.#effects.push({ inputs, run })
+  get writingOptions(): WritingOptions | undefined {
+    return this.workspace.account.state.writingOptions
   }
 
-  subscribe(listener: () => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+  get isShown(): boolean {
+    return this.workspace.navigation.state.section === 'mail'
   }
 
-  get running(): boolean {
-    return !this.lifetime.aborted
-  }
-
-  start(): void {
-    const life = new AbortController()
-    this.lifetime = life.signal
-    this.#end = () => life.abort()
-    this.set({})
-  }
-
-  stop(): void {
-    this.#end()
-    for (const effect of this.#effects) {
-      effect.end?.()
-      effect.end = undefined
-      effect.last = undefined
-    }
-  }
-
-  /** An effect may change the state, which may concern another. */
-  #settle(): void {
-    this.#settling = true
-    try {
-      for (let seen: MailState | undefined; seen !== this.state; ) {
-        seen = this.state
-        for (const effect of this.#effects) this.#follow(effect)
-      }
-    } finally {
-      this.#settling = false
-    }
-  }
-
-  #follow(effect: Effect): void {
-    const inputs = effect.inputs()
-    if (effect.last && inputs.every((input, index) => Object.is(input, effect.last?.[index]))) return
-    effect.end?.()
-    effect.last = inputs
-    effect.end = effect.run()
+  /** One change of mail runs at a time. */
+  get busy(): boolean {
+    return this.workspace.changes.isBusy('mail')
   }
 }

@@ -1,7 +1,7 @@
 import { text } from '../../../shared/json.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
-import { notify, openMessage, runExclusive } from './changes.ts'
+import { openMessage, runExclusive } from './changes.ts'
 import type { StoreCore } from './core.ts'
 import { refreshMailboxes } from './loading.ts'
 import { allowsChanges } from './rights.ts'
@@ -17,7 +17,7 @@ export function mailboxManagementEnabled(core: StoreCore): boolean {
 
 /** Gives the id of the new label. In the combined inbox it belongs to the account that `originKey` names. */
 export async function createLabel(core: StoreCore, name: string, originKey?: DraftScope): Promise<string> {
-  if (!mailboxManagementEnabled(core) || core.state.actionBusy)
+  if (!mailboxManagementEnabled(core) || core.busy)
     throw new Error('Label creation is unavailable while another change is in progress.')
   const label = name.trim().normalize('NFC')
   if (!text(label, 255) || /\p{Cc}/u.test(label)) throw new Error('Enter a label name of 1 to 255 characters.')
@@ -32,10 +32,10 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
 }
 
 export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
-  if (!mailboxManagementEnabled(core) || core.state.actionBusy)
+  if (!mailboxManagementEnabled(core) || core.busy)
     throw new Error('Folder management is unavailable while another change is in progress.')
   await runExclusive(core, () => manage(core, action))
-  notify(core, DONE[action.kind], 'nav')
+  core.workspace.notices.notify(DONE[action.kind], 'nav')
 }
 
 /** A mail server finds a label that is there already by itself. */

@@ -32,19 +32,6 @@ export const setDensity = (density: ListDensity) => listDensity.write(density)
 export const setShowMessageListTags = (shown: boolean) => messageListTags.write(shown)
 export const setShowAllTags = (shown: boolean) => messageTags.write(shown)
 
-export function toggleSidebar(core: StoreCore): void {
-  const { sidebarShown, sidebarCollapsed } = core.state
-  core.set(
-    core.page.narrow()
-      ? { sidebarCollapsed: false, sidebarShown: !sidebarShown }
-      : { sidebarCollapsed: !sidebarCollapsed },
-  )
-}
-
-export function collapseSidebar(core: StoreCore): void {
-  core.set(core.page.narrow() ? { sidebarShown: false } : { sidebarCollapsed: !core.state.sidebarCollapsed })
-}
-
 export function saveSearch({ source }: StoreCore, name: string, query: string, criteria: SearchCriteria): void {
   const scope = searchScope(source)
   const searches = withSavedSearch(readSavedSearches(scope), { name, query, criteria })

@@ -1,7 +1,7 @@
 import type { MailMessage } from '../../api/message.ts'
 import { isListChanged } from '../../api/request.ts'
-import type { MailPage, MailSource } from '../../api/source.ts'
-import { pause, retryUntilAborted } from '../../lib/clock.ts'
+import type { MailPage } from '../../api/source.ts'
+import { pause } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import type { ListPosition, MailState, StoreCore } from './core.ts'
 import { withoutRepeats, withRow } from './merge-first-page.ts'
@@ -26,15 +26,26 @@ const NO_LIST: Partial<MailState> = {
   error: '',
 }
 
-/** Loads folders, the first page of the view and the writing options, and again when what they depend on changes. */
+/** Another source of the same mail, as after signing in again, goes on where this one was. */
+export function keepSelection(core: StoreCore): void {
+  let { source } = core
+  core.effect(
+    () => [core.source],
+    () => {
+      if (source === core.source) return undefined
+      source = core.source
+      rememberSelection(core)
+      core.set({ foldersLoaded: false })
+      return undefined
+    },
+  )
+}
+
+/** Loads folders and the first page of the view, and again when what they depend on changes. */
 export function keepLoaded(core: StoreCore): void {
   core.effect(
     () => [core.source, core.state.reloads],
-    () =>
-      abortable((signal) => {
-        loadFolders(core, signal)
-        loadWritingOptions(core, signal)
-      }),
+    () => abortable((signal) => loadFolders(core, signal)),
   )
   core.effect(
     () => [core.source, core.state.reloads, viewKey(core.state), holdsFolder(core.state)],
@@ -57,14 +68,8 @@ export function holdsFolder({ folder, foldersLoaded, mailboxes }: MailState): bo
 /** Loads folders and list again. A draft that was open is not opened again: it may be another one by now. */
 export function reload(core: StoreCore): void {
   if (!core.state.opened?.isDraft) rememberSelection(core)
+  core.workspace.account.reload()
   core.set({ reloads: core.state.reloads + 1 })
-}
-
-/** Goes on with another source of the same mail. */
-export function connect(core: StoreCore, source: MailSource): void {
-  rememberSelection(core)
-  core.source = source
-  core.set({ foldersLoaded: false, writingOptions: undefined })
 }
 
 /** The next first page of this view selects the same message again, or none. */
@@ -108,13 +113,6 @@ async function loadFolders(core: StoreCore, signal: AbortSignal): Promise<void> 
   } catch (error) {
     if (!signal.aborted) core.set({ error: messageOf(error, 'Folders could not load.'), loading: false })
   }
-}
-
-async function loadWritingOptions(core: StoreCore, signal: AbortSignal): Promise<void> {
-  const read = core.source.writingOptions
-  if (!read) return
-  const writingOptions = await retryUntilAborted(read, signal, core.page.clock).catch(() => null)
-  if (writingOptions && !signal.aborted) core.set({ writingOptions })
 }
 
 async function loadFirstPage(core: StoreCore, signal: AbortSignal): Promise<void> {

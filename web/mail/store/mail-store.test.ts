@@ -1,19 +1,21 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { MessageFilter } from '../../../shared/mail.ts'
 import { ApiError } from '../../api/request.ts'
-import { createMailStore } from './mail-store.ts'
-import { settled, TestClock, TestServer, testPage } from './test-source.ts'
+import { settled, TestClock } from '../../lib/test-clock.ts'
+import { openMailStore, TestServer } from './test-source.ts'
 
 async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
   const clock = new TestClock()
-  const store = createMailStore(server.source(), testPage(clock))
-  onTestFinished(store.start())
+  const { workspace, store } = openMailStore(server.source(), clock)
+  const { notices } = workspace
   await settled()
   if (filter !== 'all') store.read().setFilter(filter)
   await settled()
   return {
     clock,
-    store,
+    workspace,
+    notices,
+    undo: () => notices.state.undo?.run(),
     mail: () => store.read(),
     ids: () => store.read().rows.map(({ id }) => id),
     async loadAll() {
@@ -212,7 +214,7 @@ test('typing asks once, for what was typed in the end', async () => {
 
 test('undo puts archived messages back in their places', async () => {
   const server = new TestServer(6)
-  const { mail, ids } = await openMailbox(server)
+  const { mail, ids, notices, undo } = await openMailbox(server)
   for (const id of ['m2', 'm3', 'm5']) mail().toggleChecked(id)
   server.before.membership = () => {
     server.before.membership = () => {}
@@ -220,18 +222,20 @@ test('undo puts archived messages back in their places', async () => {
   }
   await mail().bulkAction('archive')
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm6'])
-  expect(mail()).toMatchObject({ checked: ['m2'], undoEntry: { text: '2 of 3 messages processed.' } })
-  expect(mail().actionError).toMatch(/^1 messages could not be confirmed\. Folders or labels changed/)
-  await mail().undoLastAction()
+  expect(mail().checked).toEqual(['m2'])
+  expect(notices.state.undo?.text).toBe('2 of 3 messages processed.')
+  expect(notices.state.failure?.text).toMatch(/^1 messages could not be confirmed\. Folders or labels changed/)
+  await undo()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
-  expect(mail()).toMatchObject({ total: 6, notice: 'Undone.', undoEntry: null })
+  expect(mail().total).toBe(6)
+  expect(notices.state).toMatchObject({ notice: 'Undone.', undo: null })
 })
 
 test('undo brings back the last loaded row, and closes the message in the folder that it leaves', async () => {
   const server = new TestServer(60)
-  const { mail, ids, loadAll } = await openMailbox(server)
+  const { mail, ids, loadAll, undo } = await openMailbox(server)
   await mail().moveToRole('archive', 'm50')
-  await mail().undoLastAction()
+  await undo()
   expect([ids().at(-1), mail().total]).toEqual(['m50', 60])
   await loadAll()
   expect(ids()).toEqual(server.conversations().map(({ id }) => id))
@@ -239,7 +243,7 @@ test('undo brings back the last loaded row, and closes the message in the folder
   await mail().moveToRole('archive', 'm50')
   mail().changeFolder('archive')
   await settled()
-  await mail().undoLastAction()
+  await undo()
   expect(mail()).toMatchObject({ rows: [], selected: null, total: 0 })
 })
 
@@ -257,7 +261,7 @@ test('messages are moved out of the folder that was shown when that began', asyn
 
 test('undo goes by the dates of the rows when others left meanwhile', async () => {
   const server = new TestServer(6)
-  const { clock, mail, ids } = await openMailbox(server)
+  const { clock, mail, ids, undo } = await openMailbox(server)
   for (const id of ['m1', 'm2', 'm3', 'm4', 'm5']) mail().toggleChecked(id)
   server.before.membership = () => {
     if (server.requests.filter((request) => request === 'membership').length === 3)
@@ -267,13 +271,13 @@ test('undo goes by the dates of the rows when others left meanwhile', async () =
   server.remove('m3')
   await clock.pass(10_000)
   expect(ids()).toEqual(['m6'])
-  await mail().undoLastAction()
+  await undo()
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
 })
 
 test('many changes wait for a server that takes no more requests, whatever is looked at meanwhile', async () => {
   const server = new TestServer(100)
-  const { clock, mail, ids } = await openMailbox(server)
+  const { clock, mail, ids, notices, undo } = await openMailbox(server)
   let requests = 0
   server.before.membership = () => {
     if (++requests % 20 === 0) throw new ApiError(429, 'RATE_LIMITED', 'Too many requests.')
@@ -288,12 +292,12 @@ test('many changes wait for a server that takes no more requests, whatever is lo
   slow.resolve()
   await archived
   await settled()
-  expect(mail()).toMatchObject({ actionError: '', undoEntry: { text: '50 of 50 messages processed.' } })
+  expect(notices.state).toMatchObject({ failure: null, undo: { text: '50 of 50 messages processed.' } })
   expect(server.conversations('archive')).toHaveLength(50)
 
   mail().changeFolder('inbox')
   await settled()
-  const undone = mail().undoLastAction()
+  const undone = undo()
   await clock.pass(60_000)
   await undone
   expect(server.conversations('archive')).toEqual([])
@@ -307,7 +311,7 @@ test('many changes wait for a server that takes no more requests, whatever is lo
 
 test('many changes stop when the sign-in has ended', async () => {
   const server = new TestServer(10)
-  const { mail } = await openMailbox(server)
+  const { mail, notices, undo } = await openMailbox(server)
   let requests = 0
   server.before.membership = () => {
     if (++requests > 4) throw new ApiError(401, 'SIGNED_OUT', 'Sign in again.')
@@ -315,9 +319,9 @@ test('many changes stop when the sign-in has ended', async () => {
   mail().selectLoaded()
   await mail().bulkAction('archive')
   expect([requests, mail().checked.length]).toEqual([5, 6])
-  expect(mail().actionError).toMatch(/^6 messages could not be confirmed\. Sign in again\./)
-  await mail().undoLastAction()
-  expect([requests, mail().undoEntry?.changes.length]).toEqual([6, 4])
+  expect(notices.state.failure?.text).toMatch(/^6 messages could not be confirmed\. Sign in again\./)
+  await undo()
+  expect([requests, notices.state.undo?.text]).toEqual([6, '4 changes still need undo.'])
 })
 
 test('a tag counts as applied when the server says so, not when a row that may be old shows it', async () => {
@@ -333,13 +337,14 @@ test('a tag counts as applied when the server says so, not when a row that may b
 test('a conversation is archived whole, and comes back whole', async () => {
   const server = new TestServer(4)
   server.arrive(9, 't3')
-  const { mail, ids } = await openMailbox(server)
+  const { mail, ids, notices, undo } = await openMailbox(server)
   const before = mail().rows
   await mail().moveToRole('archive', 'm9')
   expect(ids()).toEqual(['m1', 'm2', 'm4'])
   expect(server.conversations('archive').map(({ threadSize }) => threadSize)).toEqual([2])
-  expect(mail()).toMatchObject({ total: 3, undoEntry: { text: 'Archived: 2 messages.' } })
-  await mail().undoLastAction()
+  expect(mail().total).toBe(3)
+  expect(notices.state.undo?.text).toBe('Archived: 2 messages.')
+  await undo()
   expect(mail().rows).toMatchObject(before)
   expect(server.conversations('archive')).toEqual([])
 })
@@ -359,10 +364,10 @@ test('a change is refused while another runs, and says so to dialogs', async () 
 
 test('a new sign-in goes on where the old one was', async () => {
   const server = new TestServer(5)
-  const { store, mail } = await openMailbox(server)
+  const { workspace, mail } = await openMailbox(server)
   mail().select('m4')
   await settled()
-  store.connect(server.source())
+  workspace.account.connect(server.source())
   await settled()
   expect(mail()).toMatchObject({ folder: 'inbox', selected: 'm4', mailOpen: true, message: { id: 'm4' } })
 })

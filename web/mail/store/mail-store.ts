@@ -2,6 +2,8 @@ import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
 import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
+import { accountSources } from '../../workspace/account.ts'
+import type { Workspace } from '../../workspace/workspace.ts'
 import type { ReadableMailStore } from '../use-mail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
@@ -9,58 +11,47 @@ import * as composing from './composing.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
-import { connect, keepLoaded, loadMore, reload } from './loading.ts'
+import { keepLoaded, keepSelection, loadMore, reload } from './loading.ts'
 import { keepMarkingRead } from './mark-read.ts'
 import { pollMailState } from './polling.ts'
 import * as reading from './reading.ts'
-import type { MailController, WorkspaceSection } from './record.ts'
-import {
-  accountSources,
-  canRoleMove,
-  canTag,
-  membershipsOf,
-  organizationEnabled,
-  ownerSource,
-  permittedFlag,
-} from './rights.ts'
+import type { MailController } from './record.ts'
+import { canRoleMove, canTag, membershipsOf, organizationEnabled, ownerSource, permittedFlag } from './rights.ts'
 import { isSearching, viewKey } from './view.ts'
 
 export interface MailStore extends ReadableMailStore {
   /** Begins to load and to follow the mail; the result ends it. */
   start(): () => void
-  /** Goes on with another source of the same mail, as after signing in again. */
-  connect(source: MailSource): void
 }
 
 /** What is remembered of the mail screens while the page stays open. */
 interface SavedView
-  extends Pick<
-    MailState,
-    | 'section'
-    | 'folder'
-    | 'filter'
-    | 'query'
-    | 'searchCriteria'
-    | 'reverse'
-    | 'selected'
-    | 'mailOpen'
-    | 'sidebarCollapsed'
-  > {}
+  extends Pick<MailState, 'folder' | 'filter' | 'query' | 'searchCriteria' | 'reverse' | 'selected' | 'mailOpen'> {}
 
 const LONGEST_SEARCH = 500
 
-/** The state of the mail workspace for one source, outside of what draws it. */
-export function createMailStore(source: MailSource, page: StorePage, section?: WorkspaceSection): MailStore {
+/** The state of the mail workspace, outside of what draws it. */
+export function createMailStore(workspace: Workspace, page: StorePage): MailStore {
+  const { source } = workspace.account.state
   let memory = openViewMemory(source)
-  const core = new StoreCore(source, page, initialState(source, memory.saved, section))
+  const core = new StoreCore(workspace, page, initialState(source, memory.saved))
   if (memory.saved) core.pending = { view: viewKey(core.state), id: memory.saved.selected }
 
+  core.effect(
+    () => [core.source],
+    () => {
+      // What was remembered of the mailbox ended with its sign-in.
+      memory = openViewMemory(core.source)
+      return undefined
+    },
+  )
+  keepSelection(core)
   // Asks how the mail stands before the list is asked for, so that nothing comes unseen between the two.
   pollMailState(core)
   keepLoaded(core)
   reading.keepOpened(core)
   keepMarkingRead(core)
-  changes.keepToastShort(core)
+  composing.offerWriting(core)
   composing.keepOtherSenders(core)
   composing.keepSampleReply(core)
   layout.keepPreferences(core)
@@ -84,16 +75,7 @@ export function createMailStore(source: MailSource, page: StorePage, section?: W
       return record
     },
     subscribe: (listener) => core.subscribe(listener),
-    start() {
-      core.start()
-      return () => core.stop()
-    },
-    connect(next) {
-      if (next === core.source) return
-      // What was remembered of the mailbox ended with its sign-in.
-      memory = openViewMemory(next)
-      connect(core, next)
-    },
+    start: () => core.start(),
   }
 }
 
@@ -101,17 +83,14 @@ function openViewMemory(source: MailSource): NavigationMemory<SavedView> {
   return openNavigationMemory(source.mode === 'live' ? source.draftScope : '', 'mail')
 }
 
-function initialState(source: MailSource, saved: SavedView | undefined, section?: WorkspaceSection): MailState {
+function initialState(source: MailSource, saved: SavedView | undefined): MailState {
   return {
-    section: section ?? saved?.section ?? 'mail',
     folder: saved?.folder ?? 'Inbox',
     filter: saved?.filter ?? 'all',
     query: saved?.query ?? '',
     searchCriteria: saved?.searchCriteria ?? {},
     reverse: saved?.reverse ?? false,
     mailOpen: saved?.mailOpen ?? false,
-    sidebarCollapsed: saved?.sidebarCollapsed ?? false,
-    sidebarShown: false,
     ...layout.preferences(source),
     mailboxes: [],
     folderAccounts: [],
@@ -129,11 +108,6 @@ function initialState(source: MailSource, saved: SavedView | undefined, section?
     bodyLoading: false,
     bodyError: '',
     readerExpanded: false,
-    actionBusy: false,
-    actionError: '',
-    notice: '',
-    toastAnchor: 'actions',
-    undoEntry: null,
     checked: [],
     bulkProgress: '',
     bulkTagsOpen: false,
@@ -148,9 +122,9 @@ function initialState(source: MailSource, saved: SavedView | undefined, section?
 }
 
 function savedView({ state, pending }: StoreCore): SavedView {
-  const { section, folder, filter, query, searchCriteria, reverse, mailOpen, sidebarCollapsed } = state
+  const { folder, filter, query, searchCriteria, reverse, mailOpen } = state
   const selected = pending?.view === viewKey(state) ? pending.id : state.selected
-  return { section, folder, filter, query, searchCriteria, reverse, selected, mailOpen, sidebarCollapsed }
+  return { folder, filter, query, searchCriteria, reverse, selected, mailOpen }
 }
 
 /** The functions of the record; each reads the state when it runs. */
@@ -159,18 +133,16 @@ function commandsOf(core: StoreCore) {
     searchInput: core.searchInput,
     readerScroll: core.readerScroll,
 
-    changeSection: (section: WorkspaceSection) => core.set({ section, sidebarShown: false }),
     changeFolder(folder: string) {
       core.pending = null
       core.set({
-        section: 'mail',
         folder,
         filter: 'all',
         query: '',
         searchCriteria: {},
         mailOpen: false,
-        sidebarShown: false,
       })
+      core.workspace.navigation.show('mail')
       reading.scrollReaderToTop(core)
     },
     setFilter: (filter: MessageFilter) => core.set({ filter }),
@@ -182,7 +154,8 @@ function commandsOf(core: StoreCore) {
     applySearch(query: string, searchCriteria: SearchCriteria) {
       reading.deselect(core)
       const words = query.trim().slice(0, LONGEST_SEARCH)
-      core.set({ section: 'mail', query: words, searchCriteria, filter: 'all', sidebarShown: false })
+      core.set({ query: words, searchCriteria, filter: 'all' })
+      core.workspace.navigation.show('mail')
     },
     retry: () => reload(core),
     reset: core.source.mode === 'demo' ? () => resetSample(core) : undefined,
@@ -200,9 +173,6 @@ function commandsOf(core: StoreCore) {
     messageLabels: (message) => message.labels,
     messageMemberships: membershipsOf,
 
-    clearActionError: () => core.set({ actionError: '' }),
-    notify: (text, anchor) => changes.notify(core, text, anchor),
-    undoLastAction: () => changes.undoLastAction(core),
     setFlag: (keyword, value, id) => changes.setFlag(core, keyword, value, id),
     permittedFlag: (message, keyword) => permittedFlag(core, message, keyword),
     moveToRole: (role, id) => changes.moveToRole(core, role, id),
@@ -236,7 +206,7 @@ function commandsOf(core: StoreCore) {
     editScheduledDraft: (source, id) => composing.editScheduledDraft(core, source, id),
     switchComposeAccount: (key, identityId, draft, notice) =>
       composing.switchComposeAccount(core, key, identityId, draft, notice),
-    refreshWritingOptions: () => composing.refreshWritingOptions(core),
+    refreshWritingOptions: () => core.workspace.account.refreshWritingOptions(),
     createIdentity: (action) => composing.createIdentity(core, action),
     saveIdentity: (action) => composing.saveIdentity(core, action),
 
@@ -245,8 +215,6 @@ function commandsOf(core: StoreCore) {
     setDensity: layout.setDensity,
     setShowMessageListTags: layout.setShowMessageListTags,
     setShowAllTags: layout.setShowAllTags,
-    toggleSidebar: () => layout.toggleSidebar(core),
-    collapseSidebar: () => layout.collapseSidebar(core),
     saveSearch: (name, query, criteria) => layout.saveSearch(core, name, query, criteria),
     removeSearch: (id) => layout.removeSearch(core, id),
   } satisfies Partial<MailController>
@@ -261,7 +229,7 @@ function resetSample(core: StoreCore): void {
   if (core.source.mode !== 'demo') return
   core.source.reset()
   core.set({ folder: 'Inbox', query: '', filter: 'all', reloads: core.state.reloads + 1 })
-  changes.notify(core, 'Sample mailbox reset.')
+  core.workspace.notices.notify('Sample mailbox reset.')
 }
 
 /** What follows from the state. A value keeps its identity while what it is made of does. */
@@ -289,7 +257,9 @@ function derivedFields(core: StoreCore) {
     return {
       ...ofSource(source),
       ...ofTarget(composing.composeTarget(core)),
-      writingOptions: (state.composeOpen && state.composeOptions) || state.writingOptions,
+      writingOptions: (state.composeOpen && state.composeOptions) || core.writingOptions,
+      actionBusy: core.busy,
+      isShown: core.isShown,
       replyEnabled: composing.replyEnabled(core),
       imageScope: owner.mode === 'live' ? owner.draftScope : undefined,
       mailAccountId: owner.mode === 'live' ? owner.accountId : '',

@@ -15,16 +15,16 @@ export function keepMarkingRead(core: StoreCore): void {
   core.effect(
     () => {
       const { state } = core
-      const { section, mailOpen, opened, actionBusy, loading, loadingMore, mailboxes, grouped } = state
-      const open = [section, mailOpen, opened?.id, opened?.unread, grouped, state.preferenceChanges]
-      return [...open, actionBusy, loading, loadingMore, mailboxes, organizationEnabled(core)]
+      const { mailOpen, opened, loading, loadingMore, mailboxes, grouped } = state
+      const open = [core.isShown, mailOpen, opened?.id, opened?.unread, grouped, state.preferenceChanges]
+      return [...open, core.busy, loading, loadingMore, mailboxes, organizationEnabled(core)]
     },
     () => {
-      const { section, mailOpen, opened, actionBusy } = core.state
-      const open = section === 'mail' && mailOpen ? opened : undefined
+      const { mailOpen, opened } = core.state
+      const open = core.isShown && mailOpen ? opened : undefined
       if (open?.unread && open.id === read) marked.add(open.id)
       read = open?.unread ? undefined : open?.id
-      if (!open || actionBusy || marked.has(open.id)) return undefined
+      if (!open || core.busy || marked.has(open.id)) return undefined
       const unread = unreadMembers(core, core.state.rows.find(({ id }) => id === open.id) ?? open)
       const delay = readMarkReadDelay(prefScopeOf(ownerSource(core, open)))
       if (unread.length === 0 || delay < 0) return undefined

@@ -1,4 +1,3 @@
-import { refreshWritingOptions } from './composing.ts'
 import type { StoreCore } from './core.ts'
 import { holdsFolder, listedRows, refreshMailboxes, reloadRows, withFreshRows } from './loading.ts'
 import { mergeFirstPage } from './merge-first-page.ts'
@@ -65,7 +64,7 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
     // The mail of an account that failed for a while is missing all over the list.
     if (!(await reloadRows(core, state.rows.length, stillShown))) return false
     // Nor was it known what can be written there.
-    refreshWritingOptions(core).catch(() => {})
+    core.workspace.account.refreshWritingOptions().catch(() => {})
   } else {
     const fresh = applyOverlays(core, answer, asked)
     const held = { rows: listedRows(state), total: state.total ?? null, list }

@@ -22,9 +22,9 @@ export function keepOpened(core: StoreCore): void {
     },
   )
   core.effect(
-    () => [core.state.selected === null || core.state.section !== 'mail'],
+    () => [core.state.selected === null || !core.isShown],
     () => {
-      if (core.state.selected === null || core.state.section !== 'mail') core.set({ readerExpanded: false })
+      if (core.state.selected === null || !core.isShown) core.set({ readerExpanded: false })
       return undefined
     },
   )
@@ -33,7 +33,8 @@ export function keepOpened(core: StoreCore): void {
 export function select(core: StoreCore, id: string, open = true): void {
   core.pending = null
   core.selections++
-  core.set({ ...withoutKeptRow(core.state, id), selected: id, mailOpen: open, sidebarShown: false })
+  core.set({ ...withoutKeptRow(core.state, id), selected: id, mailOpen: open })
+  core.workspace.navigation.set({ sidebarShown: false })
   scrollReaderToTop(core)
 }
 

@@ -33,11 +33,9 @@ export interface MailController
     SampleFields,
     ComposingFields {}
 
-export type WorkspaceSection = 'mail' | 'contacts' | 'calendar' | 'files'
 export type Flag = '$seen' | '$flagged'
 export type RoleMove = 'archive' | 'trash' | 'junk' | 'inbox'
 export type BulkKind = 'read' | 'unread' | 'star' | 'unstar' | RoleMove
-export type ToastAnchor = 'actions' | 'nav' | 'list'
 
 interface AccountFields {
   /** Tells live mail from the sample mailbox; it does not say that mail cannot be changed. */
@@ -58,8 +56,8 @@ interface AccountFields {
 }
 
 interface ViewFields {
-  section: WorkspaceSection
-  changeSection(section: WorkspaceSection): void
+  /** Mail is the workspace in front. */
+  isShown: boolean
   folder: string
   folderName: string
   filter: MessageFilter
@@ -123,13 +121,6 @@ interface ReadingFields {
 interface ChangeFields {
   /** One change runs at a time. */
   actionBusy: boolean
-  actionError: string
-  clearActionError(): void
-  notice: string
-  toastAnchor: ToastAnchor
-  notify(text: string, anchor?: ToastAnchor): void
-  undoEntry: UndoEntry | null
-  undoLastAction(): Promise<void>
   setFlag(keyword: Flag, value: boolean, id?: string): Promise<void>
   permittedFlag(message: MailMessage, keyword: string): boolean
   moveToRole(role: RoleMove, id?: string): Promise<void>
@@ -145,11 +136,6 @@ interface ChangeFields {
   tagEditor: { messageId?: string } | null
   /** False closes it. */
   editTags(messageId?: string | false): void
-}
-
-export interface UndoEntry {
-  text: string
-  changes: UndoChange[]
 }
 
 /** The request that takes one confirmed change back, and where the row stood when the change began. */
@@ -238,11 +224,6 @@ interface LayoutFields {
   setShowMessageListTags(shown: boolean): boolean
   showAllTags: boolean
   setShowAllTags(shown: boolean): boolean
-  /** In a narrow window the sidebar lies over the list. */
-  sidebarShown: boolean
-  sidebarCollapsed: boolean
-  toggleSidebar(): void
-  collapseSidebar(): void
 }
 
 interface SavedSearchFields {

@@ -1,5 +1,5 @@
 import type { MailMessage } from '../../api/message.ts'
-import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
+import type { MailFolder, MailSource } from '../../api/source.ts'
 import type { MailState, StoreCore } from './core.ts'
 import type { RoleMove } from './record.ts'
 
@@ -7,12 +7,6 @@ import type { RoleMove } from './record.ts'
 export function ownerSource({ source }: StoreCore, message?: MailMessage): MailSource {
   if (source.mode !== 'live' || !source.unified) return source
   return message ? source.unified.owner(message.id).source : source.unified.defaultSource
-}
-
-/** The accounts behind what is shown: one, or all of the combined inbox. */
-export function accountSources(source: MailSource): LiveSource[] {
-  if (source.mode !== 'live') return []
-  return source.unified?.sources ?? [source]
 }
 
 /** Names an account among the reading preferences. */
@@ -32,8 +26,8 @@ export function organizationEnabled(core: StoreCore): boolean {
   return core.source.membership !== undefined && allowsChanges(core)
 }
 
-export function allowsChanges({ source, state }: StoreCore): boolean {
-  return source.mode === 'demo' || state.writingOptions?.mailActionsEnabled === true
+export function allowsChanges({ source, writingOptions }: StoreCore): boolean {
+  return source.mode === 'demo' || writingOptions?.mailActionsEnabled === true
 }
 
 /** While a list loads no change of its messages begins; one that runs goes on by what it may do. */

@@ -1,52 +1,24 @@
+import { onTestFinished } from 'vitest'
 import type { KeywordAction, MessageActionResult } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { stateOf } from '../../api/message-state.ts'
 import { ApiError } from '../../api/request.ts'
-import type { LiveSource, MailFolder, MailQuery } from '../../api/source.ts'
+import type { LiveSource, MailFolder, MailQuery, MailSource } from '../../api/source.ts'
+import { type TestClock, testSurroundings } from '../../lib/test-clock.ts'
+import { Workspace } from '../../workspace/workspace.ts'
 import { membershipAfter } from '../sample/sample-source.ts'
-import type { StorePage } from './core.ts'
+import { createMailStore } from './mail-store.ts'
 
 const PAGE = 50
 
-/** Time that passes when a test says so. */
-export class TestClock {
-  #now = 0
-  #timers = new Set<{ at: number; run: () => void }>()
-
-  after(milliseconds: number, run: () => void): () => void {
-    const timer = { at: this.#now + milliseconds, run }
-    this.#timers.add(timer)
-    return () => this.#timers.delete(timer)
-  }
-
-  async pass(milliseconds: number): Promise<void> {
-    const end = this.#now + milliseconds
-    for (;;) {
-      await settled()
-      const [next] = [...this.#timers].filter(({ at }) => at <= end).sort((one, other) => one.at - other.at)
-      if (!next) break
-      this.#now = next.at
-      this.#timers.delete(next)
-      next.run()
-    }
-    this.#now = end
-  }
-}
-
-/** Lets all answers arrive. */
-export function settled(): Promise<void> {
-  return new Promise((resolve) => setImmediate(resolve))
-}
-
-export function testPage(clock: TestClock): StorePage {
-  return {
-    clock,
-    visible: () => true,
-    onReturn: () => () => {},
-    onPreferences: () => () => {},
-    narrow: () => false,
-    focusRow: () => {},
-  }
+/** The mail store of a page that nobody looks at. */
+export function openMailStore(source: MailSource, clock: TestClock) {
+  const workspace = new Workspace(source, testSurroundings(clock))
+  const page = { ...workspace.surroundings, onPreferences: () => () => {}, focusRow: () => {} }
+  const store = createMailStore(workspace, page)
+  onTestFinished(workspace.start())
+  onTestFinished(store.start())
+  return { workspace, store }
 }
 
 /** A mail server with an account of its own, which keeps its word on paging: a changed list refuses the next page. */

@@ -8,6 +8,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { enabledButtons, walkMenu } from '../../ui/menu-focus.ts'
 import { visibleArea, within } from '../../ui/popover-placement.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
 import { contextActions, sectionOf } from './context-actions.ts'
 
@@ -34,23 +35,25 @@ interface OpenMenu extends Pick<ContextMenuRequest, 'x' | 'y'> {
 /** The page's own context menu, instead of the browser's. */
 export function ContextMenuHost() {
   const read = useMailReader()
+  const { navigation, notices } = useWorkspace()
+  const { notify } = notices
   const [menu, setMenu] = useState<OpenMenu>()
   const [translated, setTranslated] = useState<string>()
 
   const copy = async (text: string) => {
-    const { notify } = read()
     const copied = await copyText(text, notify, 'Could not copy this text.')
     if (copied) notify('Copied.')
     return copied
   }
   useRequests((request) => {
     const { x, y, target, frame } = request
+    const { section } = navigation.state
     const near = frame ?? target
     setMenu({
       x,
       y,
-      sections: menuSections(contextActions(request, read(), { copy, translate: setTranslated })),
-      program: sectionOf(request, read()),
+      sections: menuSections(contextActions(request, section, read(), { copy, notify, translate: setTranslated })),
+      program: sectionOf(request, section),
       place: near.closest('dialog[open]') ?? document.body,
       returnTo: near.closest<HTMLElement>(`${FOCUSABLE}, iframe`) ?? (document.activeElement as HTMLElement | null),
     })

@@ -1,11 +1,13 @@
 import { ROLE_MOVE_LABELS } from '../../mail/role-move-labels.ts'
-import type { MailController, RoleMove, WorkspaceSection } from '../../mail/store/record.ts'
+import type { MailController, RoleMove } from '../../mail/store/record.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import type { ContextMenuAction, ContextMenuRequest } from '../../ui/context-menu.ts'
+import type { WorkspaceSection } from '../../workspace/navigation.ts'
+import type { Notices } from '../../workspace/notices.ts'
 import { isEditableTarget, selectAll, typeInto } from './editing.ts'
 
 /** What the menu does beyond the page's own buttons. */
-interface MenuTools {
+interface MenuTools extends Pick<Notices, 'notify'> {
   copy(text: string): Promise<boolean>
   translate(text: string): void
 }
@@ -29,6 +31,7 @@ const NEW_ITEM_BUTTONS = [
 /** Everything that can be done with what was clicked. */
 export function contextActions(
   request: ContextMenuRequest,
+  section: WorkspaceSection,
   mail: MailController,
   tools: MenuTools,
 ): ContextMenuAction[] {
@@ -43,7 +46,7 @@ export function contextActions(
 
   const actions = [
     ...(selected && !secret ? [{ label: 'Copy', run: () => void tools.copy(request.text) }] : []),
-    ...(editable ? editingActions(request, secret, mail, tools) : []),
+    ...(editable ? editingActions(request, secret, tools) : []),
     ...(link ? linkActions(link, tools) : []),
     ...(inReader && plain && !given ? readerActions(mail) : []),
     ...(plain && !given ? contactActions(target) : []),
@@ -51,10 +54,10 @@ export function contextActions(
     ...(selected && !secret ? [{ label: 'Translate selection', run: () => tools.translate(selected) }] : []),
     ...(plain && given ? given : []),
   ]
-  return actions.length > 0 ? actions : fallbackActions(target, sectionOf(request, mail))
+  return actions.length > 0 ? actions : fallbackActions(target, sectionOf(request, section))
 }
 
-export function sectionOf({ target, frame }: ContextMenuRequest, { section }: MailController): WorkspaceSection {
+export function sectionOf({ target, frame }: ContextMenuRequest, section: WorkspaceSection): WorkspaceSection {
   if (target.closest(`.${CLASS.calendarWorkspace}`)) return 'calendar'
   if (target.closest(`.${CLASS.contactsWorkspace}`)) return 'contacts'
   if (target.closest(`.${CLASS.filesWorkspace}`)) return 'files'
@@ -64,8 +67,7 @@ export function sectionOf({ target, frame }: ContextMenuRequest, { section }: Ma
 function editingActions(
   request: ContextMenuRequest,
   secret: boolean,
-  { notify }: MailController,
-  { copy }: MenuTools,
+  { copy, notify }: MenuTools,
 ): ContextMenuAction[] {
   const cut = async () => {
     if (await copy(request.text)) typeInto(request, '')

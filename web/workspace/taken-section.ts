@@ -1,5 +1,5 @@
 import { addressParameter, dropAddressParameter } from '../lib/page-address.ts'
-import type { WorkspaceSection } from './store/record.ts'
+import type { WorkspaceSection } from './navigation.ts'
 
 export const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 'files']
 

@@ -1,0 +1,99 @@
+interface Effect {
+  inputs(): unknown[]
+  run(): (() => void) | undefined
+  last?: unknown[]
+  end?: () => void
+}
+
+interface Followed {
+  subscribe(listener: () => void): () => void
+}
+
+/** State outside of what draws it, and the work that follows its changes. */
+export class Store<State extends object> {
+  state: State
+  /** Ends with the store; a new one begins when it starts again. */
+  lifetime = AbortSignal.abort()
+  #end = () => {}
+  readonly #listeners = new Set<() => void>()
+  readonly #effects: Effect[] = []
+  readonly #followed: Followed[]
+  #settling = false
+
+  /** What this one reads of the followed stores counts as its own state. */
+  constructor(state: State, ...followed: Followed[]) {
+    this.state = state
+    this.#followed = followed
+  }
+
+  set(changes: Partial<State>): void {
+    this.state = { ...this.state, ...changes }
+    this.#changed()
+  }
+
+  /** Runs now and whenever one of the inputs changes; what `run` returns ends the run before. */
+  effect(inputs: () => unknown[], run: () => (() => void) | undefined): void {
+    this.#effects.push({ inputs, run })
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  get running(): boolean {
+    return !this.lifetime.aborted
+  }
+
+  /** Begins the effects; the result ends them. */
+  start(): () => void {
+    const life = new AbortController()
+    this.lifetime = life.signal
+    const ends = this.#followed.map((store) => store.subscribe(() => this.#changed()))
+    this.#end = () => {
+      life.abort()
+      for (const end of ends) end()
+    }
+    this.#changed()
+    return () => this.#stop()
+  }
+
+  #stop(): void {
+    this.#end()
+    for (const effect of this.#effects) {
+      effect.end?.()
+      effect.end = undefined
+      effect.last = undefined
+    }
+  }
+
+  #changed(): void {
+    if (this.#settling) return
+    if (this.running) this.#settle()
+    for (const listener of this.#listeners) listener()
+  }
+
+  /** An effect may change the state, which may concern another. */
+  #settle(): void {
+    this.#settling = true
+    try {
+      let ran: boolean
+      do {
+        ran = false
+        for (const effect of this.#effects) ran = this.#follow(effect) || ran
+      } while (ran)
+    } finally {
+      this.#settling = false
+    }
+  }
+
+  /** Whether its inputs had changed. */
+  #follow(effect: Effect): boolean {
+    const inputs = effect.inputs()
+    if (effect.last && inputs.every((input, index) => Object.is(input, effect.last?.[index]))) return false
+    effect.end?.()
+    effect.last = inputs
+    effect.end = effect.run()
+    return true
+  }
+}

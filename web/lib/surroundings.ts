@@ -1,0 +1,25 @@
+import { type Clock, pageClock } from './clock.ts'
+
+/** What stores see of the page and of who uses it. */
+export interface Surroundings {
+  clock: Clock
+  visible(): boolean
+  /** Tells when the user or the network comes back; the result ends it. */
+  onReturn(run: () => void): () => void
+  /** The sidebar lies over the list instead of beside it. */
+  narrow(): boolean
+}
+
+export const pageSurroundings: Surroundings = {
+  clock: pageClock,
+  visible: () => document.visibilityState === 'visible',
+  onReturn(run) {
+    const end = new AbortController()
+    const { signal } = end
+    window.addEventListener('focus', run, { signal })
+    window.addEventListener('online', run, { signal })
+    document.addEventListener('visibilitychange', () => document.hidden || run(), { signal })
+    return () => end.abort()
+  },
+  narrow: () => window.innerWidth <= 760,
+}

@@ -1,0 +1,35 @@
+import type { Surroundings } from './surroundings.ts'
+
+/** Time that passes when a test says so. */
+export class TestClock {
+  #now = 0
+  #timers = new Set<{ at: number; run: () => void }>()
+
+  after(milliseconds: number, run: () => void): () => void {
+    const timer = { at: this.#now + milliseconds, run }
+    this.#timers.add(timer)
+    return () => this.#timers.delete(timer)
+  }
+
+  async pass(milliseconds: number): Promise<void> {
+    const end = this.#now + milliseconds
+    for (;;) {
+      await settled()
+      const [next] = [...this.#timers].filter(({ at }) => at <= end).sort((one, other) => one.at - other.at)
+      if (!next) break
+      this.#now = next.at
+      this.#timers.delete(next)
+      next.run()
+    }
+    this.#now = end
+  }
+}
+
+/** Lets all answers arrive. */
+export function settled(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve))
+}
+
+export function testSurroundings(clock: TestClock): Surroundings {
+  return { clock, visible: () => true, onReturn: () => () => {}, narrow: () => false }
+}

@@ -1,0 +1,62 @@
+import type { WritingOptions } from '../../shared/mail.ts'
+import type { DraftScope } from '../api/draft-scope.ts'
+import type { LiveSource, MailSource } from '../api/source.ts'
+import { retryUntilAborted } from '../lib/clock.ts'
+import { Store } from '../lib/store.ts'
+import type { Surroundings } from '../lib/surroundings.ts'
+
+interface AccountState {
+  source: MailSource
+  /** Who may write here, and what may be changed; absent until the mail server has told. */
+  writingOptions?: WritingOptions
+  /** Rises to ask again. */
+  reloads: number
+}
+
+/** The chosen account, all inboxes together, or the sample mailbox. */
+export class Account extends Store<AccountState> {
+  constructor(source: MailSource, { clock }: Surroundings) {
+    super({ source, reloads: 0 })
+    this.effect(
+      () => [this.state.source, this.state.reloads],
+      () => {
+        const load = new AbortController()
+        const { signal } = load
+        const read = this.state.source.writingOptions
+        if (read)
+          retryUntilAborted(read, signal, clock)
+            .then((writingOptions) => signal.aborted || this.set({ writingOptions }))
+            .catch(() => {})
+        return () => load.abort()
+      },
+    )
+  }
+
+  /** Goes on with another source of the same account, as after signing in again. */
+  connect(source: MailSource): void {
+    if (source !== this.state.source) this.set({ source, writingOptions: undefined })
+  }
+
+  reload(): void {
+    this.set({ reloads: this.state.reloads + 1 })
+  }
+
+  async refreshWritingOptions(): Promise<WritingOptions> {
+    const { source } = this.state
+    if (source.mode !== 'live' || !source.writingOptions) throw new Error('Sender settings are unavailable.')
+    const writingOptions = await source.writingOptions()
+    if (this.running && source === this.state.source) this.set({ writingOptions })
+    return writingOptions
+  }
+}
+
+/** The accounts behind what is shown: one, or all of the combined inbox. */
+export function accountSources(source: MailSource): LiveSource[] {
+  if (source.mode !== 'live') return []
+  return source.unified?.sources ?? [source]
+}
+
+/** Names the account that new things are made in; what is chosen for an account is kept under it. Absent in the sample. */
+export function workspaceScope(source: MailSource): DraftScope | undefined {
+  return source.mode === 'live' ? (source.unified?.defaultSource ?? source).draftScope : undefined
+}

@@ -1,0 +1,70 @@
+import type { Clock } from '../lib/clock.ts'
+import { Store } from '../lib/store.ts'
+import type { Surroundings } from '../lib/surroundings.ts'
+import type { Changes } from './changes.ts'
+
+/** The part of the screen that a notice belongs to. */
+export type NoticeAnchor = 'actions' | 'nav' | 'list'
+
+export interface Undo {
+  /** What was done. */
+  text: string
+  /** Takes it back, and tells how that went. */
+  run(): Promise<void>
+}
+
+interface Failure {
+  text: string
+  /** A button beside the text. */
+  remedy?: { label: string; run(): void }
+}
+
+interface NoticesState {
+  notice: string
+  anchor: NoticeAnchor
+  /** Shown in place of a notice. */
+  undo: Undo | null
+  /** Stays until the user has seen it. */
+  failure: Failure | null
+}
+
+const NOTICE_TIME = 3500
+const UNDO_TIME = 20_000
+
+/** The page's one short message: what was done, with the way back while there is one, or what failed. */
+export class Notices extends Store<NoticesState> {
+  readonly #clock: Clock
+  #cancelNotice = () => {}
+
+  constructor(changes: Changes, { clock }: Surroundings) {
+    super({ notice: '', anchor: 'actions', undo: null, failure: null }, changes)
+    this.#clock = clock
+    // The offer to undo goes after a while in which it could be seen: not while a change runs or a failure is shown.
+    this.effect(
+      () => [this.state.undo, this.state.failure, changes.isBusy()],
+      () => {
+        const { undo, failure } = this.state
+        const seen = undo && !failure && !changes.isBusy()
+        return seen ? clock.after(UNDO_TIME, () => this.set({ undo: null })) : undefined
+      },
+    )
+  }
+
+  notify = (notice: string, anchor: NoticeAnchor = 'actions'): void => {
+    this.#cancelNotice()
+    this.#cancelNotice = this.#clock.after(NOTICE_TIME, () => this.set({ notice: '' }))
+    this.set({ notice, anchor, undo: null })
+  }
+
+  offerUndo(undo: Undo, anchor: NoticeAnchor = 'actions'): void {
+    this.set({ undo, anchor, notice: '' })
+  }
+
+  fail(text: string, remedy?: Failure['remedy']): void {
+    this.set({ failure: { text, remedy } })
+  }
+
+  clearFailure = (): void => {
+    if (this.state.failure) this.set({ failure: null })
+  }
+}

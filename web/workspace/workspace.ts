@@ -1,0 +1,32 @@
+import type { MailSource } from '../api/source.ts'
+import { Store } from '../lib/store.ts'
+import type { Surroundings } from '../lib/surroundings.ts'
+import { Account } from './account.ts'
+import { Changes } from './changes.ts'
+import type { HandOvers } from './hand-overs.ts'
+import { Navigation, type WorkspaceSection } from './navigation.ts'
+import { Notices } from './notices.ts'
+
+/** What mail, contacts, calendar and files of one sign-in share, as small stores. */
+export class Workspace {
+  readonly surroundings: Surroundings
+  readonly account: Account
+  readonly navigation: Navigation
+  readonly changes = new Changes()
+  readonly notices: Notices
+  readonly handOvers = new Store<Partial<HandOvers>>({})
+
+  constructor(source: MailSource, surroundings: Surroundings, section?: WorkspaceSection) {
+    this.surroundings = surroundings
+    this.account = new Account(source, surroundings)
+    this.navigation = new Navigation(this.account, surroundings, section)
+    this.notices = new Notices(this.changes, surroundings)
+  }
+
+  start(): () => void {
+    const ends = [this.account, this.navigation, this.changes, this.notices, this.handOvers].map((one) => one.start())
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+}
