@@ -1,15 +1,16 @@
-import type { HeldIds } from './accounts/held-ids.ts'
+import type { PublicSession } from '../shared/session.ts'
 import type { Sessions } from './accounts/sessions.ts'
-import type { PendingSignIns } from './accounts/web-oauth.ts'
 import type { Bridge } from './bridge/bridge.ts'
 import type { AppConfig } from './config.ts'
 import type { Attempts } from './http/attempts.ts'
+import type { OutsideTransport } from './http/outside-transport.ts'
+import type { PublicRoute, Route } from './http/route.ts'
 import type { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
-import type { UnsubscribeTransport } from './mail/reading/unsubscribe.ts'
-import type { SessionVault } from './vault/session-store.ts'
+import type { SignInSession } from './session-types.ts'
+import type { Vault } from './vault/vault.ts'
 
-/** What lives as long as the application and is shared by its requests. */
+/** What lives as long as the application and is shared by its features. What only one of them needs, it makes itself. */
 export interface AppContext {
   config: AppConfig
   /** The clock, in milliseconds. */
@@ -18,16 +19,26 @@ export interface AppContext {
   fetcher: Fetcher
   bridge: Bridge
   /** Absent when the server was given no directory to keep secrets in. */
-  vault?: SessionVault
+  vault?: Vault
   staticDir?: string
   sessions: Sessions
-  pending: PendingSignIns
-  /** "Other mail provider" entries whose sign-in is in flight. */
-  registering: HeldIds
   attempts: Attempts
   transfers: Transfers
-  /** The accounts in which a draft is being saved, as `draftLock` names them. */
-  draftLocks: Set<string>
   /** Other ways out for one-click unsubscribing. */
-  unsubscribeTransport?: Partial<UnsubscribeTransport>
+  unsubscribeTransport?: Partial<OutsideTransport>
+  features: Feature[]
+}
+
+/** What a part of Tavro hands in. Its function in `features.ts` makes it once, and opens its stores in the vault. */
+export interface Feature {
+  /** Open to anybody; they decide for themselves whom they serve. */
+  publicRoutes?: PublicRoute[]
+  /** Each works on the signed-in connection that the request names. */
+  routes?: Route[]
+  /** What the page learns of a connection: above all, which of the feature's controls to show. */
+  sessionFacts?: (session: SignInSession) => Partial<PublicSession>
+  /** Drops what has run out; called before each request. */
+  prune?: () => void
+  /** Ends what does not end with a request. */
+  close?: () => void
 }

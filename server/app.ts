@@ -1,17 +1,18 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
-import { HeldIds } from './accounts/held-ids.ts'
+import type { ProviderSettings } from '../shared/session.ts'
 import { customEntry } from './accounts/other-provider.ts'
+import { sessionStore } from './accounts/session-store.ts'
 import { Sessions } from './accounts/sessions.ts'
-import { PendingSignIns } from './accounts/web-oauth.ts'
 import type { AppContext } from './app-context.ts'
 import { createBridge } from './bridge/bridge.ts'
 import { type AppConfig, validateConfig } from './config.ts'
+import { features } from './features.ts'
 import { Attempts } from './http/attempts.ts'
 import { IDLE_TIMEOUT } from './http/reply.ts'
 import { createHandler } from './http/router.ts'
 import { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
-import { sessionStore } from './vault/session-store.ts'
+import { openVault, type Vault } from './vault/vault.ts'
 
 const HEADER_TIMEOUT = 10_000
 
@@ -39,9 +40,10 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   const config = validateConfig(input)
   const bridge = createBridge(config, { fetcher: options.fetcher ?? fetch })
   const { fetcher } = bridge
-  const vault = sessionStore(options.sessionDirectory, config, now, options.sessionKey, (record, username) =>
-    savedEntry(() => customEntry({ config, bridge }, record, username)),
-  )
+  const vault = openedVault(options)
+  const resolveCustom = (record: ProviderSettings, username: string) =>
+    savedEntry(() => customEntry({ config, bridge }, record, username))
+  const store = vault && sessionStore(vault, config, now, resolveCustom)
   const app: AppContext = {
     config,
     now,
@@ -49,15 +51,14 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     bridge,
     vault,
     staticDir,
-    sessions: new Sessions({ config, now, fetcher, vault }),
-    pending: new PendingSignIns(now),
-    registering: new HeldIds(),
+    sessions: new Sessions({ config, now, fetcher, store }),
     attempts: new Attempts(now),
     transfers: new Transfers(),
-    draftLocks: new Set(),
     unsubscribeTransport: options.unsubscribeTransport,
+    features: [],
   }
-  return { handler: createHandler(app, () => prune(app)), config, close: () => close(app) }
+  for (const feature of features) app.features.push(feature(app))
+  return { handler: createHandler(app), config, close: () => close(app) }
 }
 
 /** An HTTP server that waits for long transfers but not for clients that stall. */
@@ -73,6 +74,10 @@ export function createHttpServer(handler: RequestListener): Server {
   return server
 }
 
+function openedVault({ sessionDirectory, sessionKey }: ApplicationOptions): Vault | undefined {
+  return sessionDirectory === undefined ? undefined : openVault(sessionDirectory, sessionKey)
+}
+
 /** Saved settings that the current policy refuses end that one sign-in, not the start of the server. */
 function savedEntry<T>(entry: () => T): T | undefined {
   try {
@@ -82,18 +87,7 @@ function savedEntry<T>(entry: () => T): T | undefined {
   }
 }
 
-function prune(app: AppContext): void {
-  app.sessions.prune()
-  app.pending.prune()
-  app.attempts.prune()
-  const configured = app.config.servers.filter(({ kind }) => kind === 'imap').length
-  if (app.bridge.registered() <= configured) return
-  const used = new Set(Array.from(app.sessions.values(), ({ server }) => server.id))
-  app.bridge.retain((id) => used.has(id) || app.registering.has(id))
-}
-
-function close(app: AppContext): void {
-  app.sessions.close()
-  app.pending.clear()
-  app.attempts.clear()
+function close({ features, attempts }: AppContext): void {
+  for (const feature of features) feature.close?.()
+  attempts.clear()
 }

@@ -5,6 +5,8 @@ export interface AccountAnswers {
   login: PublicSession
   /** The mail server's sign-in page. */
   'oauth/start': { url: string }
+  /** Leads back to the page. */
+  'oauth/callback': undefined
   session: PublicSession
   connections: { items: PublicSession[] }
   logout: { signedOut: true }

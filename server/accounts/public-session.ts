@@ -1,15 +1,18 @@
 import type { PublicSession } from '../../shared/session.ts'
+import type { AppContext } from '../app-context.ts'
 import { customRecord } from '../bridge/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
-import { keepsPrivateDocuments } from '../mail/organising/inbox-document.ts'
-import type { SignInSession } from './session-types.ts'
+import type { SignInSession } from '../session-types.ts'
 
-/** What the page may know of a connection: whose it is, and which features it switches on. */
-export function publicSession(session: SignInSession): PublicSession {
+/** What the page may know of a connection: whose it is, and what each feature tells of it. */
+export function publicSession({ features }: AppContext, session: SignInSession): PublicSession {
+  const facts = features.map(({ sessionFacts }) => sessionFacts?.(session))
+  return Object.assign(ownFacts(session), ...facts)
+}
+
+/** The facts of the sign-in itself; what a feature has not told is not there. */
+function ownFacts(session: SignInSession): PublicSession {
   const { server, jmap } = session
-  const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => keepsPrivateDocuments(jmap, id))
-  const drafts = server.drafts === true
-  const mailActions = server.mailActions === true
   return {
     connectionId: session.connectionId,
     connectionVersion: connectionVersion(session),
@@ -27,13 +30,13 @@ export function publicSession(session: SignInSession): PublicSession {
     fileAccounts: jmap.fileAccounts,
     primaryFileAccountId: jmap.primaryFileAccountId,
     sharingAccounts: [],
-    tagCatalogAccounts: documentAccounts,
-    imageTrustAccounts: documentAccounts,
+    tagCatalogAccounts: [],
+    imageTrustAccounts: [],
     calendarAvailabilityAccounts: [],
-    readOnly: !drafts && !mailActions,
-    draftsAvailable: drafts,
-    mailActionsAvailable: mailActions,
-    tagsAvailable: mailActions,
+    readOnly: true,
+    draftsAvailable: false,
+    mailActionsAvailable: false,
+    tagsAvailable: false,
     templatesAvailable: false,
     mailImportAvailable: false,
     contactMailAvailable: false,

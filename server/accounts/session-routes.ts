@@ -8,10 +8,10 @@ import { publicSession } from './public-session.ts'
 export const sessionRoutes: Route[] = [
   read('api/session', [], async (exchange) => {
     await refreshDiscovery(exchange)
-    return publicSession(exchange.session)
+    return publicSession(exchange.app, exchange.session)
   }),
   read('api/connections', [], ({ app, request }) => ({
-    items: app.sessions.connections(request).map(({ session }) => publicSession(session)),
+    items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
   })),
   write('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
     app.sessions.forget(connection.id)

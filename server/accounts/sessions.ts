@@ -8,9 +8,9 @@ import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
-import type { SessionVault } from '../vault/session-store.ts'
+import type { SessionAuth, SignInSession } from '../session-types.ts'
 import { exchange, metadata, oauthTokens } from './oauth.ts'
-import type { SessionAuth, SignInSession } from './session-types.ts'
+import type { SessionStore } from './session-store.ts'
 
 const MOST_SESSIONS = 1000
 const MOST_CONNECTIONS = 10
@@ -28,7 +28,7 @@ export interface NewSignIn {
   server: ServerEntry
   jmap: JmapDiscovery
   auth: SessionAuth
-  /** The user asked to stay signed in; it counts only when there is a vault. */
+  /** The user asked to stay signed in; it counts only where sign-ins are stored. */
   remember: boolean
   /** The connection beside which this one is added. */
   parent?: ParentConnection
@@ -38,7 +38,8 @@ interface Surroundings {
   config: AppConfig
   now: () => number
   fetcher: Fetcher
-  vault?: SessionVault
+  /** Absent where sign-ins end with the process. */
+  store?: SessionStore
 }
 
 /** The signed-in connections: who they are, how they prove themselves upstream, and when they end. */
@@ -49,7 +50,7 @@ export class Sessions {
 
   constructor(around: Surroundings) {
     this.#around = around
-    this.#table = around.vault?.load() ?? new Map()
+    this.#table = around.store?.load() ?? new Map()
   }
 
   get(id: string): SignInSession | undefined {
@@ -80,8 +81,8 @@ export class Sessions {
   establish(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
     if (this.#closed || this.#table.size >= MOST_SESSIONS) throw atCapacity()
     const replaced = this.#replaced(this.connections(request), signIn)
-    const { config, vault, now } = this.#around
-    const remember = signIn.remember && vault !== undefined
+    const { config, store, now } = this.#around
+    const remember = signIn.remember && store !== undefined
     const session: SignInSession = {
       server: signIn.server,
       jmap: signIn.jmap,
@@ -122,7 +123,7 @@ export class Sessions {
 
   /** Writes the remembered sign-ins; after `close` as they stood then, with what their requests still renewed. */
   persist(): void {
-    this.#around.vault?.save(this.#table)
+    this.#around.store?.save(this.#table)
   }
 
   /** The Authorization value of this moment; a token about to expire is renewed first, once for all who ask. */

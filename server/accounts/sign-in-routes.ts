@@ -7,19 +7,23 @@ import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../htt
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
+import { addingConnection } from './adding-connection.ts'
+import type { HeldIds } from './held-ids.ts'
 import { customEntry, customFailure } from './other-provider.ts'
 import { publicSession } from './public-session.ts'
-import { addingConnection } from './selection.ts'
 
 /** Providers that print their app passwords in spaced groups. */
 const SPACED_PASSWORDS = new Set(['gmail', 'icloud', 'yahoo', 'zoho'])
 const LONGEST_USERNAME = 320
 const LONGEST_PASSWORD = 4096
 
-export const signInRoutes: PublicRoute[] = [
-  publicRead('api/config', [], publicConfig),
-  publicWrite('api/login', [originCheck, body()], login),
-]
+/** `registering` holds the "Other mail provider" entries whose sign-in is in flight. */
+export function signInRoutes(registering: HeldIds): PublicRoute[] {
+  return [
+    publicRead('api/config', [], publicConfig),
+    publicWrite('api/login', [originCheck, body()], (exchange) => login(exchange, registering)),
+  ]
+}
 
 export function serverById(app: AppContext, id: unknown): ServerEntry {
   const server = app.config.servers.find((entry) => entry.id === id)
@@ -83,11 +87,11 @@ function providerGate(exchange: Exchange): void {
     )
 }
 
-async function login(exchange: Exchange) {
+async function login(exchange: Exchange, registering: HeldIds) {
   if (exchange.body.serverId !== 'other') return signIn(exchange, configuredServer(exchange))
   const server = otherServer(exchange)
   // The clean-up of unused entries must not take this one away while its sign-in runs.
-  return exchange.app.registering.during(server.id, () => signIn(exchange, server))
+  return registering.during(server.id, () => signIn(exchange, server))
 }
 
 function configuredServer(exchange: Exchange): ServerEntry {
@@ -117,7 +121,7 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const jmap = await limitGuesses(exchange, `${server.id}:${username}`, () => discover(app, server, value))
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
-  return publicSession(app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
+  return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
 }
 
 function credentials({ username, password }: Exchange['body']): { username: string; password: string } {

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
 import { body, limitSignIns, originCheck } from '../http/guards.ts'
-import { type Exchange, type PublicRoute, publicWrite } from '../http/route.ts'
+import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
 import { same, token } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
+import { addingConnection } from './adding-connection.ts'
 import { exchange as exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
-import { addingConnection } from './selection.ts'
 import type { ParentConnection } from './sessions.ts'
 import { serverById } from './sign-in-routes.ts'
 
@@ -58,12 +58,14 @@ export class PendingSignIns {
   }
 }
 
-export const webOAuthRoutes: PublicRoute[] = [
-  publicWrite('api/oauth/start', [originCheck, body()], start),
-  { method: 'GET', path: 'api/oauth/callback', guards: [], handler: callback },
-]
+export function webOAuthRoutes(pending: PendingSignIns): PublicRoute[] {
+  return [
+    publicWrite('api/oauth/start', [originCheck, body()], (exchange) => start(exchange, pending)),
+    publicRead('api/oauth/callback', [], (exchange) => callback(exchange, pending)),
+  ]
+}
 
-async function start(exchange: Exchange) {
+async function start(exchange: Exchange, pending: PendingSignIns) {
   const { app, response, body } = exchange
   const server = serverById(app, body.serverId)
   limitSignIns(exchange)
@@ -72,7 +74,7 @@ async function start(exchange: Exchange) {
   const endpoints = await metadata(server, app.fetcher)
   const [verifier, binding] = [token(), token()]
   const remember = body.remember === true
-  const state = app.pending.add({ server, endpoints, verifier, binding, parent, remember })
+  const state = pending.add({ server, endpoints, verifier, binding, parent, remember })
   const url = new URL(endpoints.authorization)
   url.search = new URLSearchParams({
     response_type: 'code',
@@ -87,10 +89,10 @@ async function start(exchange: Exchange) {
   return { url: url.href }
 }
 
-async function callback(exchange: Exchange): Promise<void> {
+async function callback(exchange: Exchange, pending: PendingSignIns): Promise<void> {
   const { app, request, response, query } = exchange
   const binding = cookies(request).get(bindingCookie(exchange))
-  const { server, endpoints, verifier, remember, parent } = app.pending.take(query.get('state'), binding)
+  const { server, endpoints, verifier, remember, parent } = pending.take(query.get('state'), binding)
   const code = query.get('code')
   if (query.has('error') || !code)
     throw new Failure(401, 'OAUTH_CANCELLED', 'Sign-in was cancelled or rejected. Return to Tavro to try again.')

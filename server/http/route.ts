@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import type { SignInSession } from '../accounts/session-types.ts'
 import type { AppContext } from '../app-context.ts'
 import type { ServiceArguments } from '../jmap/connection.ts'
+import type { SignInSession } from '../session-types.ts'
 
 /** One request on its way to a reply, with what the application keeps between requests. */
 export interface Exchange<Body = JsonObject> {

@@ -1,21 +1,22 @@
 import type { RequestListener, ServerResponse } from 'node:http'
-import { selected } from '../accounts/selection.ts'
 import type { AppContext } from '../app-context.ts'
 import { Failure } from '../jmap/failure.ts'
-import { publicRoutes, routes } from '../routes.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json } from './reply.ts'
 import type { Exchange, Route, SelectedConnection } from './route.ts'
 import { setSecurityHeaders } from './security-headers.ts'
+import { selected } from './selection.ts'
 import { notFound, serveStatic } from './static-files.ts'
 
 /** The one function through which every request passes. */
-export function createHandler(app: AppContext, prune: () => void): RequestListener {
+export function createHandler(app: AppContext): RequestListener {
+  const publicRoutes = app.features.flatMap((feature) => feature.publicRoutes ?? [])
+  const routes = app.features.flatMap((feature) => feature.routes ?? [])
   return async (request, response) => {
     setSecurityHeaders(response, app.config.secure)
     let connection: SelectedConnection | undefined
     try {
-      prune()
+      prune(app)
       const url = URL.parse(request.url ?? '/', app.config.origin)
       if (!url) throw notFound()
       if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
@@ -26,11 +27,16 @@ export function createHandler(app: AppContext, prune: () => void): RequestListen
       if (open) return await run(open, exchange)
       if (!path.startsWith('api/')) return serveStatic(exchange)
       connection = selected(exchange)
-      await runSignedIn(exchange, connection)
+      await runSignedIn(routes, exchange, connection)
     } catch (error) {
       refuse(app, response, error, connection)
     }
   }
+}
+
+function prune({ features, attempts }: AppContext): void {
+  for (const feature of features) feature.prune?.()
+  attempts.prune()
 }
 
 function health({ config }: AppContext) {
@@ -39,7 +45,7 @@ function health({ config }: AppContext) {
   return { status: 'ok', mode }
 }
 
-async function runSignedIn(exchange: Exchange, connection: SelectedConnection): Promise<void> {
+async function runSignedIn(routes: Route[], exchange: Exchange, connection: SelectedConnection): Promise<void> {
   const { app, request } = exchange
   const route = find(routes, exchange)
   const isKnown = routes.some(({ path }) => path === exchange.path)

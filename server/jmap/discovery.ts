@@ -63,6 +63,12 @@ export const discoveryKeys: readonly (keyof JmapDiscovery)[] = [
   'batchSize',
 ]
 
+export function savedDiscovery(jmap: JmapDiscovery): JmapDiscovery {
+  const saved: Partial<JmapDiscovery> = {}
+  for (const key of discoveryKeys) Object.assign(saved, { [key]: jmap[key] })
+  return saved as JmapDiscovery
+}
+
 interface Account {
   id: string
   name: string

@@ -9,51 +9,54 @@ import { DraftJmap } from './draft-jmap.ts'
 /** A message with its formatted and its plain body. */
 const DRAFT_LIMIT = 1_048_576
 
-export const draftRoutes: Route[] = [
-  read('api/draft', [], ({ service, query }) =>
-    new DraftJmap(...service).load(query.get('accountId'), query.get('id')),
-  ),
-  write(
-    'api/draft-save',
-    [
-      originCheck,
-      csrf('Reconnect before saving a draft.'),
-      body(DRAFT_LIMIT),
-      draftsOf(({ body }) => body.accountId),
-      draftLock,
-    ],
-    ({ service, body }) => new DraftJmap(...service).save(body.accountId, body.draft),
-  ),
-  write(
-    'api/draft-upload',
-    [
-      originCheck,
-      csrf('Reconnect before attaching a file.'),
-      draftsOf(({ query }) => query.get('accountId')),
-      uploadGate('UPLOAD_BUSY'),
-      noIdleLimit,
-    ],
-    uploadFile,
-  ),
-  write('api/send', [originCheck, csrf('Reconnect before sending.'), body()], ({ service, body, app }) =>
-    new SubmissionJmap(...service).send(body.accountId, body.draft, app.now()),
-  ),
-  read('api/send-status', [], ({ service, query, app }) =>
-    new SubmissionJmap(...service).status(query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
-  ),
-  read('api/scheduled', [], ({ service, query }) =>
-    new ScheduledJmap(...service).list(query.get('accountId'), {
-      status: query.get('status') ?? undefined,
-      position: Number(query.get('position') ?? 0),
-      queryState: query.get('queryState') || undefined,
-    }),
-  ),
-  write(
-    'api/scheduled-cancel',
-    [originCheck, csrf('Reconnect before canceling scheduled delivery.'), body()],
-    ({ service, body }) => new ScheduledJmap(...service).cancel(body.accountId, body.action),
-  ),
-]
+export function draftRoutes(): Route[] {
+  const draftLock = lockedAccounts()
+  return [
+    read('api/draft', [], ({ service, query }) =>
+      new DraftJmap(...service).load(query.get('accountId'), query.get('id')),
+    ),
+    write(
+      'api/draft-save',
+      [
+        originCheck,
+        csrf('Reconnect before saving a draft.'),
+        body(DRAFT_LIMIT),
+        draftsOf(({ body }) => body.accountId),
+        draftLock,
+      ],
+      ({ service, body }) => new DraftJmap(...service).save(body.accountId, body.draft),
+    ),
+    write(
+      'api/draft-upload',
+      [
+        originCheck,
+        csrf('Reconnect before attaching a file.'),
+        draftsOf(({ query }) => query.get('accountId')),
+        uploadGate('UPLOAD_BUSY'),
+        noIdleLimit,
+      ],
+      uploadFile,
+    ),
+    write('api/send', [originCheck, csrf('Reconnect before sending.'), body()], ({ service, body, app }) =>
+      new SubmissionJmap(...service).send(body.accountId, body.draft, app.now()),
+    ),
+    read('api/send-status', [], ({ service, query, app }) =>
+      new SubmissionJmap(...service).status(query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
+    ),
+    read('api/scheduled', [], ({ service, query }) =>
+      new ScheduledJmap(...service).list(query.get('accountId'), {
+        status: query.get('status') ?? undefined,
+        position: Number(query.get('position') ?? 0),
+        queryState: query.get('queryState') || undefined,
+      }),
+    ),
+    write(
+      'api/scheduled-cancel',
+      [originCheck, csrf('Reconnect before canceling scheduled delivery.'), body()],
+      ({ service, body }) => new ScheduledJmap(...service).cancel(body.accountId, body.action),
+    ),
+  ]
+}
 
 function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
   return (exchange) => {
@@ -63,11 +66,14 @@ function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<Signe
 }
 
 /** Saves of one account would only make each other fail, since each checks that no mail has changed meanwhile. */
-function draftLock({ app, session, body }: SignedInExchange): () => void {
-  const key = JSON.stringify([session.server.id, body.accountId])
-  if (app.draftLocks.has(key)) throw new Failure(409, 'DRAFT_BUSY', 'Another draft is saving. Retry shortly.')
-  app.draftLocks.add(key)
-  return () => void app.draftLocks.delete(key)
+function lockedAccounts(): Guard<SignedInExchange> {
+  const saving = new Set<string>()
+  return ({ session, body }) => {
+    const key = JSON.stringify([session.server.id, body.accountId])
+    if (saving.has(key)) throw new Failure(409, 'DRAFT_BUSY', 'Another draft is saving. Retry shortly.')
+    saving.add(key)
+    return () => void saving.delete(key)
+  }
 }
 
 async function uploadFile({ service, query, request }: SignedInExchange) {

@@ -2,7 +2,8 @@ import { createServer, type IncomingMessage, request, type Server } from 'node:h
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { oneClickUnsubscribe, type UnsubscribeTransport, unsubscribeOptions } from './unsubscribe.ts'
+import type { OutsideTransport } from '../../http/outside-transport.ts'
+import { oneClickUnsubscribe, unsubscribeOptions } from './unsubscribe.ts'
 
 const ONE_CLICK = 'List-Unsubscribe=One-Click'
 const email = (urls: string[], post?: string) => ({
@@ -54,13 +55,13 @@ const PUBLIC = { address: '93.184.216.34', family: 4 }
 /** Plain http to the local sender, where the real road is TLS to the address that was looked up. */
 function transport(addresses = [PUBLIC], signal?: AbortSignal) {
   const connected: unknown[] = []
-  const ways: Partial<UnsubscribeTransport> = {
+  const ways: Partial<OutsideTransport> = {
     lookup: async () => addresses,
     request: ((url: URL, { lookup, ...options }: Parameters<typeof request>[1], answer: never) => {
       lookup!(url.hostname, { all: true }, (_, found) => connected.push(...(found as unknown[])))
       const { port } = sender.address() as AddressInfo
       return request(`http://127.0.0.1:${port}${url.pathname}`, options, answer)
-    }) as unknown as UnsubscribeTransport['request'],
+    }) as unknown as OutsideTransport['request'],
     signal,
   }
   return { ways, connected }

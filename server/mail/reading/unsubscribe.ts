@@ -4,6 +4,7 @@ import { isIP, type LookupFunction } from 'node:net'
 import { text } from '../../../shared/json.ts'
 import { unlessAborted } from '../../../shared/unless-aborted.ts'
 import type { UnsubscribeOptions } from '../../../shared/unsubscribe.ts'
+import type { HostAddress, OutsideTransport } from '../../http/outside-transport.ts'
 import { publicFeedAddress } from '../../http/public-address.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { USER_AGENT } from '../../jmap/protocol.ts'
@@ -15,19 +16,6 @@ const MOST_URLS = 8
 const LONGEST_URL = 4096
 const DEADLINE = 15_000
 const MOST_ANSWER_BYTES = 65_536
-
-interface HostAddress {
-  address: string
-  family: number
-}
-
-/** The ways to the outside; tests put their own in place. */
-export interface UnsubscribeTransport {
-  /** Every address of a name. */
-  lookup: (name: string) => Promise<HostAddress[]>
-  request: typeof request
-  signal?: AbortSignal
-}
 
 /** How a message lets its reader leave the list; the address for one click stays on the server. */
 export function unsubscribeOptions(email: object): UnsubscribeOptions | undefined {
@@ -44,7 +32,7 @@ export function unsubscribeOptions(email: object): UnsubscribeOptions | undefine
 /** Sends the one request that the message offers (RFC 8058), to a public host only. */
 export async function oneClickUnsubscribe(
   email: object,
-  transport: Partial<UnsubscribeTransport> = {},
+  transport: Partial<OutsideTransport> = {},
 ): Promise<{ status: 'requested'; host: string }> {
   const { web, oneClick } = methods(email)
   if (!web || !oneClick)
@@ -108,7 +96,7 @@ function allAddresses(name: string): Promise<HostAddress[]> {
 /** One private address among public ones is enough to refuse: the message may aim at this network. */
 async function publicAddresses(
   { hostname }: URL,
-  resolve: UnsubscribeTransport['lookup'],
+  resolve: OutsideTransport['lookup'],
   signal: AbortSignal,
 ): Promise<HostAddress[]> {
   const host = hostname.replace(/^\[|\]$/g, '')
@@ -124,7 +112,7 @@ async function publicAddresses(
 function post(
   url: URL,
   addresses: HostAddress[],
-  send: UnsubscribeTransport['request'],
+  send: OutsideTransport['request'],
   signal: AbortSignal,
 ): Promise<number> {
   const pinned: LookupFunction = (_, options, answer) => {

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AppConfig } from '../config.ts'
-import { savedRows, sessionsFile, suppliedCopy } from './session-store.ts'
+import { openVault } from '../vault/vault.ts'
+import { savedRows, sessionsFile } from './session-store.ts'
 
 /**
  * Moves the remembered sign-ins to a configuration that only adds to the previous one.
@@ -13,12 +14,12 @@ export function rebindSessionStore(
   key: Buffer,
   { adopting = [] }: { adopting?: string[] } = {},
 ): void {
-  const vaultKey = suppliedCopy(key)
+  const vault = openVault(directory, key)
   if (!onlyAdds(previous, next, adopting))
     throw new Error('Existing mail server policy cannot change during an additive migration.')
-  const target = sessionsFile(directory, vaultKey, next)
+  const target = sessionsFile(vault, next)
   if (savedRows(target)) return
-  const rows = savedRows(sessionsFile(directory, vaultKey, previous))
+  const rows = savedRows(sessionsFile(vault, previous))
   if (!rows) throw new Error('Saved sign-in could not be migrated. The existing vault was not changed.')
   target.write(rows)
 }

@@ -1,8 +1,6 @@
-import type { JsonObject } from '../../shared/json.ts'
-import type { Exchange, SelectedConnection } from '../http/route.ts'
-import { connectionVersion, same } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
-import type { ParentConnection } from './sessions.ts'
+import type { Exchange, SelectedConnection } from './route.ts'
+import { connectionVersion, same } from './tokens.ts'
 
 const SELECTOR = /^(default|[\w-]{22})$/
 /** A page that has just started does not know yet which connections there are. */
@@ -22,13 +20,4 @@ export function selected({ request, query, path, app }: Exchange): SelectedConne
   if (version !== null && !same(version, connectionVersion(connection.session)))
     throw new Failure(409, 'CONNECTION_CHANGED', 'This connection signed in again. Reopen it from account settings.')
   return connection
-}
-
-/** The connection beside which a sign-in adds another, when it asks for that and proves that it may. */
-export function addingConnection(exchange: Exchange, data: JsonObject): ParentConnection | undefined {
-  if (data.addConnection !== true) return undefined
-  const { id, selector, session } = selected(exchange)
-  if (!same(exchange.request.headers['x-tavro-csrf'], session.csrf))
-    throw new Failure(403, 'INVALID_CSRF', 'Reload before adding a connection.')
-  return { id, selector }
 }

@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, wri
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { SignInSession } from '../accounts/session-types.ts'
 import { validateConfig } from '../config.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
+import type { SignInSession } from '../session-types.ts'
+import { openVault } from '../vault/vault.ts'
 import { rebindSessionStore } from './rebind-sessions.ts'
 import { sessionStore } from './session-store.ts'
 
@@ -27,9 +28,11 @@ beforeEach(() => {
 afterEach(() => rmSync(directory, { recursive: true }))
 
 function vault({ settings = config, suppliedKey }: { settings?: typeof config; suppliedKey?: Buffer } = {}) {
-  return sessionStore(directory, settings, now, suppliedKey, (_, username) =>
+  const opened = openVault(directory, suppliedKey)
+  const store = sessionStore(opened, settings, now, (_, username) =>
     username === 'allowed' ? customServer : undefined,
-  )!
+  )
+  return { ...opened, ...store }
 }
 
 const customServer = { ...config.servers[0]!, id: 'custom-1', custom: true, ...endpoints() }

@@ -1,5 +1,5 @@
-import type { ServerEntry } from '../config-types.ts'
-import type { JmapDiscovery } from '../jmap/discovery.ts'
+import type { ServerEntry } from './config-types.ts'
+import type { JmapDiscovery } from './jmap/discovery.ts'
 
 /** The server's record of one signed-in connection. The page holds only its id, in a cookie. */
 export interface SignInSession {

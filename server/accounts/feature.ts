@@ -1,0 +1,27 @@
+import type { AppContext, Feature } from '../app-context.ts'
+import { HeldIds } from './held-ids.ts'
+import { sessionRoutes } from './session-routes.ts'
+import { signInRoutes } from './sign-in-routes.ts'
+import { PendingSignIns, webOAuthRoutes } from './web-oauth.ts'
+
+/** Signing in and out. */
+export function accounts({ config, now, sessions, bridge }: AppContext): Feature {
+  const pending = new PendingSignIns(now)
+  const registering = new HeldIds()
+  return {
+    publicRoutes: [...signInRoutes(registering), ...webOAuthRoutes(pending)],
+    routes: sessionRoutes,
+    prune() {
+      sessions.prune()
+      pending.prune()
+      const configured = config.servers.filter(({ kind }) => kind === 'imap').length
+      if (bridge.registered() <= configured) return
+      const used = new Set(Array.from(sessions.values(), ({ server }) => server.id))
+      bridge.retain((id) => used.has(id) || registering.has(id))
+    },
+    close() {
+      sessions.close()
+      pending.clear()
+    },
+  }
+}

@@ -1,0 +1,26 @@
+import type { Feature } from '../app-context.ts'
+import { draftRoutes } from './drafts/draft-routes.ts'
+import { keepsPrivateDocuments } from './organising/inbox-document.ts'
+import { organisingRoutes } from './organising/organising-routes.ts'
+import { downloadRoutes } from './reading/download-routes.ts'
+import { readingRoutes } from './reading/reading-routes.ts'
+import { identityRoutes } from './senders/identity-routes.ts'
+
+export function mail(): Feature {
+  return {
+    routes: [...readingRoutes, ...downloadRoutes, ...organisingRoutes, ...draftRoutes(), ...identityRoutes],
+    sessionFacts({ server, jmap }) {
+      const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => keepsPrivateDocuments(jmap, id))
+      const drafts = server.drafts === true
+      const mailActions = server.mailActions === true
+      return {
+        tagCatalogAccounts: documentAccounts,
+        imageTrustAccounts: documentAccounts,
+        readOnly: !drafts && !mailActions,
+        draftsAvailable: drafts,
+        mailActionsAvailable: mailActions,
+        tagsAvailable: mailActions,
+      }
+    },
+  }
+}

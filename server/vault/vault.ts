@@ -1,0 +1,50 @@
+import { randomBytes } from 'node:crypto'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const KEY_BYTES = 32
+/**
+ * Whatever of these exists cannot be read again without its key. The list stays whole, whichever features are there:
+ * a key that is missing is never made anew while one of them still has something.
+ */
+const ENCRYPTED = [
+  'sessions',
+  'templates',
+  'mail-imports',
+  'contact-merges',
+  'calendar-feeds',
+  'file-staging',
+  'file-folders',
+  'office-staging',
+  'office-relative',
+  'bridge-profiles',
+]
+
+/** The server's encrypted storage: a directory and its key. */
+export interface Vault {
+  /** Opens a feature's own store, on a path in the vault's directory and with the vault's key. */
+  store: <Store>(name: string, opener: (path: string, key: Buffer) => Store) => Store
+}
+
+export function openVault(directory: string, suppliedKey?: Buffer): Vault {
+  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  chmodSync(directory, 0o700)
+  const key = suppliedKey ? suppliedCopy(suppliedKey) : ownKey(directory)
+  return { store: (name, opener) => opener(join(directory, name), key) }
+}
+
+function suppliedCopy(key: Buffer): Buffer {
+  if (key.length !== KEY_BYTES) throw new Error('Invalid supplied session vault key')
+  return Buffer.from(key)
+}
+
+function ownKey(directory: string): Buffer {
+  const path = join(directory, 'key')
+  if (!existsSync(path)) {
+    if (ENCRYPTED.some((name) => existsSync(join(directory, name)))) throw new Error('Session vault key is missing')
+    writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600, flag: 'wx', flush: true })
+  }
+  const key = readFileSync(path)
+  if (key.length !== KEY_BYTES) throw new Error('Invalid session vault key')
+  return key
+}
