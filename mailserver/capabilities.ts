@@ -4,13 +4,18 @@ import { limits } from './protocol/limits.ts'
 import { sieveExtensions } from './sieve/extensions.ts'
 import type { Account } from './store/account.ts'
 import { addressBook } from './types/address-book.ts'
+import { availability } from './types/availability.ts'
 import { blob, blobLimits, digests } from './types/blob.ts'
+import { calendar } from './types/calendar.ts'
+import { calendarEvent } from './types/calendar-event.ts'
 import { contactCard } from './types/contact-card.ts'
 import { core } from './types/core.ts'
 import { email } from './types/email.ts'
 import { emailSubmission } from './types/email-submission.ts'
+import { eventNotification } from './types/event-notification.ts'
 import { identity } from './types/identity.ts'
 import { mailbox } from './types/mailbox.ts'
+import { participantIdentity } from './types/participant-identity.ts'
 import { principal } from './types/principal.ts'
 import { pushSubscription } from './types/push-subscription.ts'
 import { quota } from './types/quota.ts'
@@ -80,6 +85,20 @@ const capabilities: Record<string, Capability> = {
   },
   // Parsing works without it.
   [urn('contacts:parse')]: { types: [], session: {}, account: () => ({}) },
+  [urn('calendars')]: {
+    types: [calendar, calendarEvent, eventNotification, participantIdentity],
+    session: {},
+    account: (account, user) => ({
+      maxCalendarsPerEvent: null,
+      minDateTime: '0001-01-01T00:00:00Z',
+      maxDateTime: '9999-12-31T23:59:59Z',
+      maxExpandedQueryDuration: 'P52W1D',
+      maxParticipantsPerEvent: 20,
+      mayCreateCalendar: account === user,
+    }),
+  },
+  // Parsing works without it.
+  [urn('calendars:parse')]: { types: [], session: {}, account: () => ({}) },
   [urn('quota')]: { types: [quota], session: {}, account: () => ({}) },
   [urn('vacationresponse')]: { types: [vacationResponse], session: {}, account: () => ({}) },
   [urn('sieve')]: {
@@ -97,6 +116,11 @@ const capabilities: Record<string, Capability> = {
     types: [principal, shareNotification],
     session: {},
     account: (_, user) => ({ currentUserPrincipalId: user.id }),
+  },
+  [urn('principals:availability')]: {
+    types: [availability],
+    session: {},
+    account: () => ({ maxAvailabilityDuration: 'P52W1D' }),
   },
   [urn('mail:share')]: { types: [], account: () => ({}) },
   [urn('blob')]: {

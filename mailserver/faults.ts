@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { object } from '../shared/json.ts'
 import type { Reply } from './http.ts'
-import { RequestError } from './protocol/errors.ts'
+import { Dropped, RequestError } from './protocol/errors.ts'
 import { tooManyRequests, unauthorized } from './sign-in.ts'
 
 /** Where a fault waits: a JMAP method such as "Email/set", or a road of the server. */
-export type Place = 'session' | 'api' | 'download' | 'upload' | 'token' | `${string}/${string}`
+export type Place = 'session' | 'api' | 'download' | 'upload' | 'events' | 'token' | `${string}/${string}`
 
 export type Fault = {
   at: Place
@@ -32,12 +32,26 @@ export interface Switches {
   accessTokenSeconds: number
   /** What a refresh does to the refresh token: the real server keeps it nearly always. */
   refreshTokens: 'kept' | 'rotated' | 'refused'
+  /** Keeps another title than the one that an event was written with. */
+  altersTitles: boolean
+  /** Tells `useDefaultAlerts` only when it is asked for by name. */
+  hidesDefaultAlertFlag: boolean
+  /** Drops an exception of a series that changes its alerts alone. */
+  dropsAlertOnlyExceptions: boolean
+  /** Tells the rule of a task that is only due in its `iCalendar` alone. */
+  hidesTaskRules: boolean
 }
 
-const usual: Switches = { mostRequests: 4, shuffleMembers: false, accessTokenSeconds: 3600, refreshTokens: 'kept' }
-
-/** The connection closes without an answer. */
-export class Dropped extends Error {}
+const usual: Switches = {
+  mostRequests: 4,
+  shuffleMembers: false,
+  accessTokenSeconds: 3600,
+  refreshTokens: 'kept',
+  altersTitles: false,
+  hidesDefaultAlertFlag: false,
+  dropsAlertOnlyExceptions: false,
+  hidesTaskRules: false,
+}
 
 /** What goes wrong, as a test wants it. */
 export class Faults {

@@ -1,4 +1,4 @@
-import type { IncomingMessage } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { limitError } from './protocol/errors.ts'
 
 export interface Reply {
@@ -7,6 +7,8 @@ export interface Reply {
   body: Buffer
   /** Ends the connection after so many bytes of the body, as a fault. */
   breakAfter?: number
+  /** Goes on writing after the body, for as long as the connection lasts. */
+  stream?: (response: ServerResponse) => void
 }
 
 export function reply(status: number, body: string | Buffer, headers: Reply['headers'] = {}): Reply {

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../shared/json.ts'
+import type { CalendarView } from './store/calendars.ts'
 
 /** What an account of the development mail server holds when it starts. */
 export interface SeedAccount {
@@ -11,12 +12,19 @@ export interface SeedAccount {
   messages?: Iterable<SeedMessage>
   /** The first is the one that every account has. */
   addressBooks?: SeedAddressBook[]
+  /** The first is the one that every account has. */
+  calendars?: SeedCalendar[]
 }
 
 export interface SeedAddressBook {
   name?: string
   /** JSContact cards. */
   cards: Iterable<JsonObject>
+}
+
+export interface SeedCalendar extends Partial<CalendarView> {
+  /** JSCalendar events and tasks. */
+  events: Iterable<JsonObject>
 }
 
 export interface SeedMailbox {

@@ -1,13 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type JsonObject, object } from '../shared/json.ts'
 import { Offer } from './capabilities.ts'
-import { Dropped, type Fault, type Faults, type Place, type Switches } from './faults.ts'
+import type { Fault, Faults, Place, Switches } from './faults.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
 import { OAuth } from './oauth.ts'
-import { isOpenTo } from './protocol/context.ts'
-import { limitError, RequestError, requestError } from './protocol/errors.ts'
+import { isOpenTo, metadataExtension } from './protocol/context.ts'
+import { Dropped, limitError, RequestError, requestError } from './protocol/errors.ts'
 import { limits } from './protocol/limits.ts'
 import { answer, type Invocation, type JmapRequest, parseRequest } from './protocol/request.ts'
+import { eventSubscription, tellEvents } from './push/event-source.ts'
 import { RateLimit } from './rate-limit.ts'
 import { sessionResource } from './session.ts'
 import { signedIn, tooManyRequests, unauthorized } from './sign-in.ts'
@@ -48,6 +49,11 @@ export class Service {
     this.#perAddress = new RateLimit(store.clock, 100)
   }
 
+  /** The real server, which lacks the metadata extension, keeps less of a calendar than it should. */
+  get #isStandard(): boolean {
+    return this.#offer.names().has(metadataExtension)
+  }
+
   listensAt(url: string): void {
     this.#url = url
     this.#oauth.url = url
@@ -55,7 +61,12 @@ export class Service {
 
   async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
-      const { status, headers, body, breakAfter } = await this.#answer(request).catch(failure)
+      const { status, headers, body, breakAfter, stream } = await this.#answer(request).catch(failure)
+      if (stream) {
+        response.writeHead(status, headers)
+        stream(response)
+        return
+      }
       response.writeHead(status, { ...headers, 'content-length': body.length })
       if (breakAfter === undefined) response.end(body)
       else response.write(body.subarray(0, breakAfter), () => response.destroy())
@@ -118,6 +129,13 @@ export class Service {
         return await this.#at(user, 'download', () =>
           this.#download(user, accountId, blobId, url.searchParams.get('accept')),
         )
+      case 'GET eventsource': {
+        const subscription = eventSubscription(url.searchParams)
+        return await this.#at(user, 'events', () => ({
+          ...reply(200, '', { 'content-type': 'text/event-stream', 'cache-control': 'no-store' }),
+          stream: (response) => tellEvents(response, this.#store, user, subscription, this.#isStandard),
+        }))
+      }
       case 'POST upload': {
         const bytes = await readBody(request, limits.maxSizeUpload, 'maxSizeUpload')
         const type = request.headers['content-type'] ?? 'application/octet-stream'
@@ -141,7 +159,15 @@ export class Service {
 
   #run({ using, methodCalls, createdIds }: JmapRequest, user: Account): Reply {
     const created = new Map(Object.entries(createdIds ?? {}))
-    const context = { store: this.#store, user, using: new Set(using), createdIds: created }
+    const { switches } = this.#faults
+    const context = {
+      store: this.#store,
+      user,
+      using: new Set(using),
+      createdIds: created,
+      switches,
+      standard: this.#isStandard,
+    }
     const methods = this.#offer.methods(using)
     const responses: Invocation[] = []
     for (const call of methodCalls) responses.push(...answer(call, methods, context, responses))

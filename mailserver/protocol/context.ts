@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../shared/json.ts'
+import type { Switches } from '../faults.ts'
 import type { Account } from '../store/account.ts'
 import { Store } from '../store/store.ts'
 import { MethodError } from './errors.ts'
@@ -12,6 +13,10 @@ export interface Context {
   user: Account
   /** The capabilities that the request names. */
   using: ReadonlySet<string>
+  /** Behaviour that a test has switched on. */
+  switches: Readonly<Switches>
+  /** The server keeps calendars as the standards say, without the main peer's losses. */
+  standard: boolean
   /** Server ids of what this request created, by the client's keys. */
   createdIds: Map<string, string>
   /** Calls that a method makes by itself; their answers follow its own under the same call id. */

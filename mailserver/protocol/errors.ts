@@ -1,5 +1,8 @@
 import type { JsonObject } from '../../shared/json.ts'
 
+/** The connection closes without an answer. */
+export class Dropped extends Error {}
+
 /** The whole HTTP request fails, with a problem document. */
 export class RequestError extends Error {
   readonly status: number

@@ -1,7 +1,7 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'
-import { limitError, MethodError, RequestError, requestError } from './errors.ts'
+import { Dropped, limitError, MethodError, RequestError, requestError } from './errors.ts'
 import { limits } from './limits.ts'
 import { resolveReferences } from './references.ts'
 
@@ -63,7 +63,7 @@ export function answer(
     const result: Invocation = [name, method(args, { ...context, follow }), callId]
     return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]
   } catch (error) {
-    if (error instanceof RequestError) throw error
+    if (error instanceof RequestError || error instanceof Dropped) throw error
     if (error instanceof MethodError) return [['error', { type: error.type, description: error.message }, callId]]
     console.error(error)
     return [['error', { type: 'serverUnavailable', description: 'The server failed.' }, callId]]

@@ -1,5 +1,6 @@
 import type { SeedAccount } from '../seed.ts'
 import type { Blobs } from './blobs.ts'
+import { Calendars } from './calendars.ts'
 import { Collection } from './collection.ts'
 import { Contacts } from './contacts.ts'
 import { Journal } from './journal.ts'
@@ -106,6 +107,7 @@ export class Account {
   vacation = noVacation
   readonly messages: Messages
   readonly contacts: Contacts
+  readonly calendars: Calendars
   readonly #blobs: Blobs
   /** Octets that the account may hold; null for no limit. */
   quota: number | null = 5_000_000_000
@@ -118,6 +120,7 @@ export class Account {
     this.#blobs = blobs
     this.messages = new Messages(this.journal, blobs, id)
     this.contacts = new Contacts(this.journal, this, seed.addressBooks ?? [])
+    this.calendars = new Calendars(this.journal, this, seed.calendars ?? [])
     for (const [name, role] of firstMailboxes) this.addMailbox(name, null, role)
     for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
     for (const message of seed.messages ?? []) {
@@ -143,7 +146,8 @@ export class Account {
   /** Whether anything here is shared with a user. */
   isSharedWith(user: Account): boolean {
     const shareable = [this.mailboxes, this.contacts.books]
-    return shareable.some((items) => items.all().some(({ shareWith }) => shareWith.has(user.id)))
+    if (shareable.some((items) => items.all().some(({ shareWith }) => shareWith.has(user.id)))) return true
+    return this.calendars.calendarsFor(user).length > 0
   }
 
   addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {

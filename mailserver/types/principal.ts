@@ -25,10 +25,17 @@ function propertyOf(account: Account, property: string): unknown {
     case 'timeZone':
       return null
     case 'capabilities':
-      return {}
+      return { 'urn:ietf:params:jmap:calendars': {} }
     case 'accounts':
+      // It claims that everybody's availability is open; whose is not looks free.
       return {
         [account.id]: {
+          'urn:ietf:params:jmap:calendars': {
+            accountId: account.id,
+            mayGetAvailability: true,
+            mayShareWith: true,
+            calendarAddress: `mailto:${account.login}`,
+          },
           'urn:ietf:params:jmap:principals:owner': { accountIdForPrincipal: account.id, principalId: account.id },
         },
       }

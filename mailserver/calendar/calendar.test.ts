@@ -1,0 +1,160 @@
+import { afterAll, describe, expect, test } from 'vitest'
+import type { JsonObject } from '../../shared/json.ts'
+import { TestClient } from '../client.ts'
+import { startMailServer } from '../server.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+const [peer, standard] = await Promise.all(
+  [false, true].map((metadata) => startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })),
+)
+afterAll(() => Promise.all([peer!.close(), standard!.close()]))
+
+function client(server = peer!, { login, password } = anna) {
+  const one = new TestClient(server, login, password)
+  one.using = ['core', 'calendars', 'calendars:parse', 'blob', 'principals', 'principals:availability'].map(
+    (name) => `urn:ietf:params:jmap:${name}`,
+  )
+  return one
+}
+
+type Listed = { list: JsonObject[] }
+
+async function create(one: TestClient, event: JsonObject, args: JsonObject = {}): Promise<string> {
+  const { list } = await one.call<Listed>('Calendar/get')
+  const calendarIds = { [String(list[0]!.id)]: true }
+  const entry = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin', calendarIds, ...event }
+  const answer = await one.call<{ created?: { e: { id: string } } }>('CalendarEvent/set', {
+    create: { e: entry },
+    ...args,
+  })
+  expect(answer).toHaveProperty('created')
+  return answer.created!.e.id
+}
+
+async function shown(one: TestClient, after: string, before: string): Promise<JsonObject[]> {
+  const args = { expandRecurrences: true, filter: { after, before }, sort: [{ property: 'start' }] }
+  const { ids } = await one.call<{ ids: string[] }>('CalendarEvent/query', args)
+  return (await one.call<Listed>('CalendarEvent/get', { ids })).list
+}
+
+const daily = { start: '2032-05-12T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 }, title: 'Walk' }
+const moved = { '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00', duration: 'PT2H' } }
+
+describe('a series with a moved date', () => {
+  test.each([
+    ['main peer: under its new start, with nothing of the series', peer!, '2032-05-13T15:00:00', undefined],
+    ['standard: under the date of the rule, whole', standard!, '2032-05-13T10:00:00', 'Walk'],
+  ])('%s', async (_, server, recurrenceId, title) => {
+    const one = client(server)
+    const baseEventId = await create(one, { ...daily, recurrenceOverrides: moved })
+    const rows = await shown(one, '2032-05-12T00:00:00', '2032-05-15T00:00:00')
+    expect(rows.map(({ start }) => start)).toEqual([
+      '2032-05-12T10:00:00',
+      '2032-05-13T15:00:00',
+      '2032-05-14T10:00:00',
+    ])
+    expect(rows[1]).toMatchObject({ recurrenceId, duration: 'PT2H', timeZone: 'Europe/Berlin' })
+    expect(rows[1]!.title).toBe(title)
+    const refused = await one.call('CalendarEvent/set', { destroy: [rows[1]!.id] })
+    expect(refused).toMatchObject({ notDestroyed: { [String(rows[1]!.id)]: { type: 'invalidProperties' } } })
+    await one.call('CalendarEvent/set', { destroy: [baseEventId] })
+  })
+
+  test('main peer: a changed day hides an all-day series, and the zone of a date is lost with the next write', async () => {
+    const one = client()
+    const allDay = { ...daily, start: '2033-05-12T00:00:00', timeZone: null, showWithoutTime: true, duration: 'P1D' }
+    const days = await create(one, { ...allDay, recurrenceOverrides: { '2033-05-13T00:00:00': { title: 'Run' } } })
+    const zoned = { '2033-06-02T10:00:00': { start: '2033-06-02T10:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' } }
+    const timed = await create(one, { ...daily, start: '2033-06-01T10:00:00', recurrenceOverrides: zoned })
+    const read = async (id: string) => (await one.call<Listed>('CalendarEvent/get', { ids: [id] })).list[0]!
+    expect(await read(days)).toMatchObject({ title: 'Run', start: '2033-05-13T00:00:00' })
+    expect(await read(days)).not.toHaveProperty('recurrenceRule')
+    const second = async () => (await shown(one, '2033-06-01T12:00:00', '2033-06-03T00:00:00'))[0]
+    expect(await second()).toMatchObject({ timeZone: 'Asia/Tokyo' })
+    await one.call('CalendarEvent/set', { update: { [timed]: { title: 'Later' } } })
+    expect(await second()).toMatchObject({ start: '2033-06-02T10:00:00', timeZone: 'Europe/Berlin' })
+  })
+})
+
+test('a guest on the same server is invited, answers and hears of a change', async () => {
+  const [host, guest] = [client(), client(peer!, ben)]
+  const participants = {
+    me: { '@type': 'Participant', calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
+    you: { '@type': 'Participant', calendarAddress: 'mailto:ben@tavro.test', roles: { attendee: true } },
+  }
+  const sendSchedulingMessages = true
+  const id = await create(host, { ...daily, uid: 'talk', participants }, { sendSchedulingMessages })
+  const theirs = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'talk')!
+  const invited = await theirs()
+  expect(invited).toMatchObject({ isOrigin: false, organizerCalendarAddress: 'mailto:anna@tavro.test', sequence: 1 })
+
+  const update = { [String(invited.id)]: { 'participants/you/participationStatus': 'accepted' } }
+  await guest.call('CalendarEvent/set', { update, sendSchedulingMessages })
+  const [own] = (await host.call<Listed>('CalendarEvent/get', { ids: [id] })).list
+  expect(own).toMatchObject({ participants: { you: { participationStatus: 'accepted' } } })
+
+  await host.call('CalendarEvent/set', { update: { [id]: { title: 'Longer walk' } }, sendSchedulingMessages })
+  expect(await theirs()).toMatchObject({ title: 'Longer walk', sequence: 2 })
+  await host.call('CalendarEvent/set', { destroy: [id], sendSchedulingMessages })
+  expect(await theirs()).toMatchObject({ status: 'cancelled' })
+  expect(peer!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))
+})
+
+test('an alert is told when it is due, and comes only once', async () => {
+  const one = client()
+  const events = await one.fetch('/jmap/eventsource/?types=CalendarAlert&closeafter=no&ping=0')
+  const start = new Date(peer!.clock.now() + 3_600_000).toISOString().slice(0, 19)
+  const trigger = { '@type': 'OffsetTrigger', offset: '-PT10M' }
+  const id = await create(one, { start, timeZone: 'Etc/UTC', alerts: { soon: { '@type': 'Alert', trigger } } })
+  peer!.clock.advance(3_000_000)
+  const reader = events.body!.getReader()
+  const told = new TextDecoder().decode((await reader.read()).value)
+  expect(told).toMatch(/^event: calendarAlert\n/)
+  expect(JSON.parse(told.split('data: ')[1]!)).toMatchObject({
+    alertId: 'soon',
+    calendarEventId: id,
+    recurrenceId: null,
+  })
+  await reader.cancel()
+})
+
+test('busy times are told without saying what with', async () => {
+  const one = client()
+  await create(one, { title: 'Secret lunch', start: '2034-01-02T12:00:00' })
+  const range = { id: one.accountId, utcStart: '2034-01-02T00:00:00Z', utcEnd: '2034-01-03T00:00:00Z' }
+  const busy = {
+    utcStart: '2034-01-02T11:00:00Z',
+    utcEnd: '2034-01-02T12:00:00Z',
+    busyStatus: 'confirmed',
+    event: null,
+  }
+  expect(await one.call('Principal/getAvailability', range)).toEqual({ list: [busy] })
+  expect(await client(peer!, ben).call('Principal/getAvailability', range)).toEqual({ list: [] })
+})
+
+test('a calendar file is read; the connection breaks for one without an event', async () => {
+  const one = client()
+  const parse = async (...lines: string[]) => {
+    const body = ['BEGIN:VCALENDAR', 'VERSION:2.0', ...lines, 'END:VCALENDAR', ''].join('\r\n')
+    const upload = await one.fetch(`/jmap/upload/${one.accountId}/`, { method: 'POST', body })
+    const { blobId } = (await upload.json()) as { blobId: string }
+    const { parsed } = await one.call<{ parsed: Record<string, JsonObject[]> }>('CalendarEvent/parse', {
+      blobIds: [blobId],
+    })
+    return parsed[blobId]!
+  }
+  const event = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:u1', ...lines, 'END:VEVENT']
+  const zone = 'TZID=W. Europe Standard Time'
+  const entries = await parse(
+    ...event(`DTSTART;${zone}:20320105T090000`, 'RRULE:FREQ=WEEKLY;UNTIL=20320202T080000Z', 'SUMMARY:Stand-up'),
+    ...event(`RECURRENCE-ID;${zone}:20320119T090000`, `DTSTART;${zone}:20320120T100000`),
+  )
+  expect(entries).toHaveLength(1)
+  expect(entries[0]).toMatchObject({
+    timeZone: 'Europe/Berlin',
+    recurrenceRule: { frequency: 'weekly', until: '2032-02-02T09:00:00' },
+    recurrenceOverrides: { '2032-01-19T09:00:00': { start: '2032-01-20T10:00:00' } },
+  })
+  await expect(parse('BEGIN:VFREEBUSY', 'UID:u2', 'END:VFREEBUSY')).rejects.toThrow()
+})

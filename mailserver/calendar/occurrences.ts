@@ -1,0 +1,124 @@
+import { applyOverride, overridesOf } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { ruleStarts } from '../../shared/recurrence.ts'
+import type { CalendarEvent } from '../store/calendars.ts'
+
+/** A series has no more dates than these, however long it goes on. */
+const mostDates = 3000
+
+/** One date of an event, or the only one. */
+export interface Occurrence {
+  /** What the server lists it under; nothing for what happens once. */
+  recurrenceId: string | undefined
+  start: string
+  /** Nothing for what follows the clock wherever one is. */
+  zone: string | undefined
+  duration: string
+  /** What a client reads of it, apart from the times. */
+  members: JsonObject
+}
+
+const known = new WeakMap<JsonObject, Occurrence[]>()
+
+/** All dates of an event, oldest first. An event's content is never changed in place, so they are found once. */
+export function occurrencesOf({ content }: Pick<CalendarEvent, 'content'>, standard: boolean): Occurrence[] {
+  const found = known.get(content) ?? expanded(content, standard).sort(byClock)
+  known.set(content, found)
+  return found
+}
+
+const byClock = (a: Occurrence, b: Occurrence) => (a.start < b.start ? -1 : a.start > b.start ? 1 : 0)
+
+function expanded(content: JsonObject, standard: boolean): Occurrence[] {
+  const { start = content.due, timeZone, duration = 'PT0S', recurrenceRule, recurrenceOverrides, ...rest } = content
+  if (typeof start !== 'string') return []
+  const isDueOnly = content.start === undefined
+  const zone = content.showWithoutTime === true ? undefined : (timeZone as string | undefined)
+  const { due: _, ...withoutDue } = rest
+  // The time that a task is due is lost here, unless nothing else says when it is.
+  const members = standard || isDueOnly ? rest : withoutDue
+  const series: Occurrence = { recurrenceId: undefined, start, zone, duration: String(duration), members }
+  const dates = recurrenceRule || recurrenceOverrides ? seriesDates(content, series, standard) : [series]
+  if (!isDueOnly) return dates
+  return standard ? dates.map(withoutOwnId) : dates.map(inUtc)
+}
+
+function seriesDates(content: JsonObject, series: Occurrence, standard: boolean): Occurrence[] {
+  const overrides = overridesOf(content)
+  const dates = content.recurrenceRule
+    ? ruleStarts(content.recurrenceRule as JsonObject, series.start, { limit: mostDates })
+    : [series.start]
+  const regular = dates
+    .filter((date) => !Object.hasOwn(overrides, date))
+    .filter((date) => standard || !isSkipped(date, series.zone))
+    .map((date) => regularDate(series, date))
+  const changed = Object.entries(overrides).flatMap(([date, patch]) => {
+    if (patch.excluded === true) return []
+    if (Object.keys(patch).length === 0) return [regularDate(series, date)]
+    if (standard) return [effectiveDate(content, series, date, patch)]
+    const exception = thinDate(series, date, patch)
+    // Each has a count of its versions; where they differ, the exception does not replace its date.
+    return (patch.sequence ?? 0) === (content.sequence ?? 0) ? [exception] : [exception, regularDate(series, date)]
+  })
+  return [...regular, ...changed]
+}
+
+/** The date of a task that is only due is told by its start alone. */
+function withoutOwnId(task: Occurrence): Occurrence {
+  return task.recurrenceId === task.start ? { ...task, recurrenceId: undefined } : task
+}
+
+const regularDate = (series: Occurrence, date: string): Occurrence => ({ ...series, recurrenceId: date, start: date })
+
+/** An exception as the standard has it: the series with a patch. */
+function effectiveDate(content: JsonObject, series: Occurrence, date: string, patch: JsonObject): Occurrence {
+  const { recurrenceRule: _, recurrenceOverrides: __, ...base } = content
+  const { start, timeZone, duration = 'PT0S', ...members } = applyOverride({ ...base, start: date }, patch)
+  const zone = members.showWithoutTime === true ? undefined : (timeZone as string | undefined)
+  return { ...series, recurrenceId: date, start: String(start), zone, duration: String(duration), members }
+}
+
+/**
+ * An exception as this server has it: only what it holds itself, under its new start, and without a length of its own
+ * as long as its day.
+ */
+function thinDate(series: Occurrence, date: string, patch: JsonObject): Occurrence {
+  const { start = date, timeZone, duration, ...own } = patch
+  const { '@type': type, uid } = series.members
+  return {
+    recurrenceId: String(start),
+    start: String(start),
+    zone: (timeZone as string | undefined) ?? series.zone,
+    duration: String(duration ?? ('start' in patch ? restOfDay(String(start)) : 'P1D')),
+    members: { '@type': type, uid, ...own },
+  }
+}
+
+function restOfDay(start: string): string {
+  const end = Temporal.PlainDateTime.from(`${start.slice(0, 10)}T23:59:59`)
+  return Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'hour' }).toString()
+}
+
+/** What is only due is listed by that time in UTC. */
+function inUtc(task: Occurrence): Occurrence {
+  const utc = (time: string) => (task.zone ? placed(time, task.zone).withTimeZone('UTC') : undefined)
+  const clock = (time: string) => utc(time)?.toPlainDateTime().toString({ smallestUnit: 'second' }) ?? time
+  const start = clock(task.start)
+  const recurrenceId = task.recurrenceId && clock(task.recurrenceId)
+  const members = { ...task.members, due: clock(String(task.members.due ?? task.start)) }
+  return { ...task, start, recurrenceId, zone: 'Etc/UTC', members }
+}
+
+function isSkipped(time: string, zone: string | undefined): boolean {
+  return zone !== undefined && placed(time, zone).toPlainDateTime().toString({ smallestUnit: 'second' }) !== time
+}
+
+function placed(time: string, zone: string): Temporal.ZonedDateTime {
+  return Temporal.PlainDateTime.from(time).toZonedDateTime(zone)
+}
+
+/** When it happens, in milliseconds; what has no zone of its own is read in the zone given. */
+export function spanOf({ start, zone, duration }: Occurrence, reader: string): { from: number; to: number } {
+  const from = placed(start, zone ?? reader)
+  return { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds }
+}

@@ -1,0 +1,29 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { accountOf, type Context } from '../protocol/context.ts'
+import { Dropped, MethodError } from '../protocol/errors.ts'
+import { readBlob } from '../store/read-blob.ts'
+import { readIcalendar } from './read-icalendar.ts'
+
+const mostFiles = 10
+
+/** CalendarEvent/parse: what calendar files hold. */
+export function parseCalendarFiles(args: JsonObject, context: Context): JsonObject {
+  const account = accountOf(args, context)
+  const blobIds = (args.blobIds as string[] | undefined) ?? []
+  if (blobIds.length > mostFiles) throw new MethodError('requestTooLarge', 'Too many files.')
+  const parsed: JsonObject = {}
+  const notParsable: string[] = []
+  for (const id of blobIds) {
+    const bytes = readBlob(context.store, account, context.user, id)
+    const entries = bytes && readIcalendar(bytes.toString())
+    // The real server fails without an answer here.
+    if (entries?.length === 0) throw new Dropped()
+    if (entries) parsed[id] = entries
+    else if (bytes) notParsable.push(id)
+  }
+  return {
+    accountId: account.id,
+    ...(Object.keys(parsed).length > 0 && { parsed }),
+    ...(notParsable.length > 0 && { notParsable }),
+  }
+}

@@ -1,0 +1,327 @@
+import { hash } from 'node:crypto'
+import ICAL from 'ical.js'
+import { findIana } from 'windows-iana'
+import { type JsonObject, object } from '../../shared/json.ts'
+import { isZone } from './stored-event.ts'
+
+/** A property as jCal has it (RFC 7265): name, parameters, type and values. */
+type Row = [name: string, parameters: Record<string, string>, type: string, ...values: unknown[]]
+type Component = [name: string, properties: Row[], components: Component[]]
+
+/**
+ * The events and tasks of an iCalendar file as JSCalendar objects, the changed dates of a series within it. What has no
+ * place in JSCalendar stands in `iCalendar`. Nothing when the text is no such file.
+ */
+export function readIcalendar(text: string): JsonObject[] | undefined {
+  const [name, properties, components] = firstCalendar(text) ?? []
+  if (name !== 'vcalendar') return undefined
+  const method = properties?.find((property) => property[0] === 'method')?.[3]
+  const entries = ['vevent', 'vtodo'].flatMap(
+    (kind) => components?.filter(([inner]) => inner === kind).map(entryOf) ?? [],
+  )
+  return withinSeries(entries).map((entry) => ({
+    ...entry,
+    ...(method === undefined ? {} : { method: String(method).toLowerCase() }),
+  }))
+}
+
+function firstCalendar(text: string): Component | undefined {
+  try {
+    const parsed = ICAL.parse(text.replace(/^\uFEFF/, '')) as Component | Component[]
+    return (typeof parsed[0] === 'string' ? parsed : parsed[0]) as Component | undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Changed dates go into their series, unless the file names them by a date alone. */
+function withinSeries(entries: JsonObject[]): JsonObject[] {
+  const dates = entries.filter((entry) => entry.recurrenceId !== undefined)
+  const others = entries.filter((entry) => !dates.includes(entry))
+  const isMaster = (entry: JsonObject) => !hasRow(entry.iCalendar, 'recurrence-id')
+  const orphans = dates.filter((date) => !others.some((entry) => entry.uid === date.uid && isMaster(entry)))
+  const series = others.map((entry) => {
+    const own = dates.filter(({ uid }) => uid === entry.uid)
+    if (own.length === 0 || !isMaster(entry)) return entry
+    const changed = own.map(({ recurrenceId, recurrenceIdTimeZone: _, uid: __, '@type': ___, ...patch }) => {
+      const { timeZone: ____, ...rest } = patch
+      return [String(recurrenceId), rest]
+    })
+    const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined), ...Object.fromEntries(changed) }
+    return { ...entry, recurrenceOverrides: overrides }
+  })
+  return [...series, ...orphans]
+}
+
+function hasRow(iCalendar: unknown, wanted: string): boolean {
+  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? (iCalendar.properties as Row[]) : []
+  return rows.some(([name]) => name === wanted)
+}
+
+interface Reading {
+  entry: JsonObject
+  isTask: boolean
+  /** How members stood in the file where that says more than they do. */
+  converted: JsonObject
+  /** Properties without a place of their own. */
+  rows: Row[]
+}
+
+function entryOf([name, properties, components]: Component): JsonObject {
+  const isTask = name === 'vtodo'
+  const reading: Reading = { entry: { '@type': isTask ? 'Task' : 'Event' }, isTask, converted: {}, rows: [] }
+  // The start comes first: others are told in its zone.
+  const isStart = ([property]: Row) => property === 'dtstart'
+  for (const row of [...properties.filter(isStart), ...properties.filter((one) => !isStart(one))]) {
+    if (!readProperty(reading, row)) reading.rows.push([row[0], row[1], 'unknown', asWritten(row)])
+  }
+  const alerts = components
+    .filter(([inner]) => inner === 'valarm')
+    .map((alarm, index) => [`k${index + 1}`, alertOf(alarm)])
+  if (alerts.length > 0) reading.entry.alerts = Object.fromEntries(alerts)
+  const iCalendar = fileForm(name, reading.converted, reading.rows)
+  return { ...reading.entry, ...(iCalendar && { iCalendar }) }
+}
+
+function fileForm(name: string, converted: JsonObject, properties: Row[]): JsonObject | undefined {
+  const parts = {
+    ...(Object.keys(converted).length > 0 && { convertedProperties: converted }),
+    ...(properties.length > 0 && { properties }),
+  }
+  return Object.keys(parts).length > 0 ? { ...parts, name } : undefined
+}
+
+const texts: Record<string, string> = { uid: 'uid', color: 'color', description: 'description' }
+const numbers: Record<string, string> = {
+  sequence: 'sequence',
+  priority: 'priority',
+  'percent-complete': 'percentComplete',
+}
+const instants: Record<string, string> = { created: 'created', dtstamp: 'updated' }
+const privacies: Record<string, string> = { PUBLIC: 'public', PRIVATE: 'private', CONFIDENTIAL: 'secret' }
+
+/** Puts one property into the entry; false when it has no place there. */
+function readProperty(reading: Reading, row: Row): boolean {
+  const { entry, isTask } = reading
+  const [name, parameters, type, value] = row
+  if (value === '') return false
+  if (texts[name]) return put(entry, texts[name], String(value))
+  if (numbers[name]) return put(entry, numbers[name], Number(value))
+  if (instants[name]) return put(entry, instants[name], String(value))
+  switch (name) {
+    case 'summary':
+      if (parameters.language) entry.locale = parameters.language
+      return put(entry, 'title', String(value))
+    case 'dtstart':
+    case 'due':
+      return readTime(reading, name === 'due' ? 'due' : 'start', row)
+    case 'dtend':
+      return readEnd(reading, row)
+    case 'duration':
+      return put(entry, isTask ? 'estimatedDuration' : 'duration', String(value))
+    case 'rrule':
+      return put(entry, 'recurrenceRule', ruleOf(value as JsonObject, entry))
+    case 'exdate':
+    case 'rdate':
+      return readDates(reading, row)
+    case 'recurrence-id':
+      return readDateId(reading, row)
+    case 'class':
+      return put(entry, 'privacy', privacies[String(value)] ?? 'private')
+    case 'status':
+      return put(entry, isTask ? 'progress' : 'status', String(value).toLowerCase())
+    case 'transp':
+      return put(entry, 'freeBusyStatus', value === 'TRANSPARENT' ? 'free' : 'busy')
+    case 'location':
+      return put(entry, 'locations', { [idOf(String(value))]: { '@type': 'Location', name: value } })
+    case 'categories':
+      return put(entry, 'keywords', Object.fromEntries(row.slice(3).map((word) => [String(word), true])))
+    case 'attach': {
+      const href = parameters.value === 'BINARY' || type === 'binary' ? `data:;base64,${value}` : value
+      const contentType = parameters.fmttype ? { contentType: parameters.fmttype } : {}
+      const link = { '@type': 'Link', href, rel: 'enclosure', ...contentType }
+      return put(entry, 'links', { ...(object(entry.links) ? entry.links : {}), [idOf(String(href))]: link })
+    }
+    case 'organizer':
+      entry.organizerCalendarAddress = value
+      return readParticipant(entry, row, { owner: true })
+    case 'attendee':
+      return readParticipant(entry, row, roles[parameters.role ?? ''])
+    default:
+      return false
+  }
+}
+
+function put(entry: JsonObject, name: string, value: unknown): true {
+  entry[name] = value
+  return true
+}
+
+function zoneOf([, { tzid }, , value]: Row): string | undefined {
+  if (String(value).endsWith('Z')) return 'Etc/UTC'
+  // Some programs put the name of their own zone collection in front.
+  const steps = (tzid || undefined)?.split('/') ?? []
+  const name = steps.map((_, index) => steps.slice(index).join('/')).find(isZone)
+  return name ?? (tzid ? findIana(tzid)[0] : undefined)
+}
+
+/** A date counts from its first minute, also where the file calls it a time. */
+function clock(value: unknown): string {
+  const [date, time] = String(value).split('T')
+  return `${date}T${time && !time.startsWith(':') ? time.slice(0, 8) : '00:00:00'}`
+}
+
+function readTime({ entry, converted }: Reading, member: string, row: Row): true {
+  const [, { tzid }, type, value] = row
+  const zone = zoneOf(row)
+  if (type === 'date') {
+    entry.showWithoutTime = true
+    converted[member] = { parameters: { value: 'DATE' } }
+  } else if (zone !== tzid && tzid !== undefined) converted[member] = { parameters: { tzid } }
+  if (zone) entry.timeZone ??= zone
+  return put(entry, member, clock(value))
+}
+
+function readEnd({ entry, converted }: Reading, row: Row): true {
+  const [, { tzid }, type, value] = row
+  const parameters = type === 'date' ? { value: 'DATE' } : tzid && !isZone(tzid) ? { tzid } : undefined
+  converted.duration = { name: 'dtend', ...(parameters && { parameters }) }
+  const end = Temporal.PlainDateTime.from(clock(value))
+  const start = Temporal.PlainDateTime.from(typeof entry.start === 'string' ? entry.start : end)
+  const [from, to] = [start.toZonedDateTime(String(entry.timeZone ?? 'UTC')), end.toZonedDateTime(zoneOf(row) ?? 'UTC')]
+  const length = type === 'date' ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
+  return put(entry, 'duration', length.toString())
+}
+
+/** A time of the file on the clock of the entry. */
+function inEntryZone(entry: JsonObject, zone: string | undefined, time: string): string {
+  if (!zone || !entry.timeZone || zone === entry.timeZone) return time
+  const placed = Temporal.PlainDateTime.from(time).toZonedDateTime(zone).withTimeZone(String(entry.timeZone))
+  return placed.toPlainDateTime().toString({ smallestUnit: 'second' })
+}
+
+function readDates({ entry, converted }: Reading, row: Row): true {
+  const [name, , type, ...values] = row
+  const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined) }
+  for (const each of values) {
+    const [value, end] = Array.isArray(each) ? each : [each]
+    const date = inEntryZone(entry, zoneOf([name, row[1], type, value]), clock(value))
+    overrides[date] = name === 'exdate' ? { excluded: true } : end ? { duration: lengthOf(value, end) } : {}
+    if (type === 'date') converted[`recurrenceOverrides/${date}`] = { parameters: { value: 'DATE' } }
+  }
+  return put(entry, 'recurrenceOverrides', overrides)
+}
+
+function lengthOf(start: string, end: string): string {
+  if (end.startsWith('P')) return end
+  const [from, to] = [start, end].map((time) => Temporal.PlainDateTime.from(clock(time))) as [
+    Temporal.PlainDateTime,
+    Temporal.PlainDateTime,
+  ]
+  return from.until(to, { largestUnit: 'hour' }).toString()
+}
+
+function readDateId({ entry, converted }: Reading, row: Row): boolean {
+  const [, { range, tzid }, type, value] = row
+  if (type === 'date') return false
+  const zone = zoneOf(row)
+  if (range) converted.recurrenceId = { parameters: { range: 'TRUE' } }
+  entry.recurrenceIdTimeZone = zone ?? tzid
+  return put(entry, 'recurrenceId', inEntryZone(entry, zone, clock(value)))
+}
+
+const ruleNames: Record<string, string> = {
+  wkst: 'firstDayOfWeek',
+  bymonthday: 'byMonthDay',
+  byyearday: 'byYearDay',
+  byweekno: 'byWeekNo',
+  byhour: 'byHour',
+  byminute: 'byMinute',
+  bysecond: 'bySecond',
+  bysetpos: 'bySetPosition',
+}
+
+function ruleOf(parts: JsonObject, entry: JsonObject): JsonObject {
+  const list = (value: unknown) => (Array.isArray(value) ? value : [value])
+  return Object.fromEntries(
+    Object.entries(parts).map(([name, value]) => {
+      if (name === 'freq') return ['frequency', String(value).toLowerCase()]
+      if (name === 'until')
+        return [name, inEntryZone(entry, String(value).endsWith('Z') ? 'UTC' : undefined, clock(value))]
+      if (name === 'bymonth') return ['byMonth', list(value).map(String)]
+      if (name === 'byday') return ['byDay', list(value).map(weekdayOf)]
+      if (name === 'wkst') return [ruleNames[name], weekdays[Number(value) - 1]]
+      return ruleNames[name] ? [ruleNames[name], list(value)] : [name, value]
+    }),
+  )
+}
+
+const weekdays = ['su', 'mo', 'tu', 'we', 'th', 'fr', 'sa']
+
+function weekdayOf(text: string): JsonObject {
+  const [, nth, day] = /^([+-]?\d*)(\w\w)$/.exec(text) ?? []
+  return { day: day?.toLowerCase(), ...(nth && { nthOfPeriod: Number(nth) }) }
+}
+
+const roles: Record<string, JsonObject> = {
+  CHAIR: { chair: true },
+  'REQ-PARTICIPANT': { required: true },
+  'OPT-PARTICIPANT': { optional: true },
+  'NON-PARTICIPANT': { informational: true },
+}
+
+function readParticipant(entry: JsonObject, row: Row, role: JsonObject | undefined): true {
+  const [, { cn, partstat, rsvp, jsid }, , value] = row
+  const participants = { ...(entry.participants as JsonObject | undefined) }
+  const key = jsid ?? idOf(String(value))
+  const before = participants[key]
+  const known: JsonObject = object(before) ? before : {}
+  const allRoles = { ...(object(known.roles) ? known.roles : {}), ...role }
+  participants[key] = {
+    '@type': 'Participant',
+    calendarAddress: value,
+    ...known,
+    ...(cn && { name: cn }),
+    ...(partstat && { participationStatus: partstat.toLowerCase() }),
+    ...(rsvp && { expectReply: rsvp === 'TRUE' }),
+    ...(Object.keys(allRoles).length > 0 && { roles: allRoles }),
+  }
+  return put(entry, 'participants', participants)
+}
+
+function alertOf([, properties]: Component): JsonObject {
+  const alert: JsonObject = { '@type': 'Alert' }
+  const converted: JsonObject = {}
+  const rows: Row[] = []
+  for (const row of properties) {
+    const [name, { related }, type, value] = row
+    if (name === 'action' && (value === 'DISPLAY' || value === 'EMAIL')) alert.action = String(value).toLowerCase()
+    else if (name === 'acknowledged') alert.acknowledged = value
+    else if (name === 'trigger' && type === 'duration') {
+      const relativeTo = related === 'END' ? { relativeTo: 'end' } : {}
+      alert.trigger = {
+        '@type': 'OffsetTrigger',
+        offset: Temporal.Duration.from(String(value)).toString(),
+        ...relativeTo,
+      }
+    } else if (name === 'trigger') {
+      alert.trigger = { '@type': 'AbsoluteTrigger', when: value }
+      converted.trigger = { parameters: { value: 'DATE-TIME' } }
+    } else rows.push([name, row[1], 'unknown', asWritten(row)])
+  }
+  const iCalendar = fileForm('valarm', converted, rows)
+  return { ...alert, ...(iCalendar && { iCalendar }) }
+}
+
+/** The value as the file has it: what jCal spreads out is put together again. */
+function asWritten([, , type, ...values]: Row): unknown {
+  if (values[0] === '') return []
+  const texts = values.map((value) => (type.startsWith('date') ? String(value).replace(/[-:]/g, '') : String(value)))
+  return texts.join(',').replaceAll('\\n', '\n')
+}
+
+/** The same for the same text each time, so that a file read twice gives the same objects. */
+function idOf(text: string): string {
+  const digits = hash('sha1', text)
+  return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-5${digits.slice(13, 16)}-8${digits.slice(17, 20)}-${digits.slice(20, 32)}`
+}

@@ -1,0 +1,43 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import type { CalendarEvent } from '../store/calendars.ts'
+import { type Occurrence, occurrencesOf, spanOf } from './occurrences.ts'
+
+/** When an alert of one date goes off, in milliseconds. */
+export interface Reminder {
+  at: number
+  recurrenceId: string | null
+  alertId: string
+}
+
+const known = new WeakMap<JsonObject, Reminder[]>()
+
+/** The alerts of an event. Of several for one date only the earliest comes. */
+export function remindersOf(event: CalendarEvent, standard: boolean): Reminder[] {
+  const found =
+    known.get(event.content) ??
+    occurrencesOf(event, standard).flatMap((occurrence) => {
+      const all = alertsOf(occurrence).sort((a, b) => a.at - b.at)
+      return standard ? all : all.slice(0, 1)
+    })
+  known.set(event.content, found)
+  return found
+}
+
+function alertsOf(occurrence: Occurrence): Reminder[] {
+  const { alerts } = occurrence.members
+  if (!object(alerts)) return []
+  const { from, to } = spanOf(occurrence, 'Etc/UTC')
+  return Object.entries(alerts).flatMap(([alertId, alert]) => {
+    const trigger = object(alert) && object(alert.trigger) ? alert.trigger : {}
+    const at = typeof trigger.when === 'string' ? Date.parse(trigger.when) : offsetFrom(trigger, from, to)
+    return Number.isNaN(at) ? [] : [{ at, recurrenceId: occurrence.recurrenceId ?? null, alertId }]
+  })
+}
+
+function offsetFrom({ offset, relativeTo }: JsonObject, from: number, to: number): number {
+  if (typeof offset !== 'string') return Number.NaN
+  return (
+    (relativeTo === 'end' ? to : from) +
+    Temporal.Duration.from(offset).total({ unit: 'millisecond', relativeTo: '2000-01-01' })
+  )
+}

@@ -1,0 +1,239 @@
+import { overridesOf } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { invalidProperties, SetError } from '../protocol/errors.ts'
+import type { Account } from '../store/account.ts'
+import type { CalendarEvent } from '../store/calendars.ts'
+import type { Store } from '../store/store.ts'
+import { invitationMail } from './invitation-mail.ts'
+import { occurrencesOf, spanOf } from './occurrences.ts'
+
+type Scheduled = Pick<CalendarEvent, 'content' | 'isOrigin'>
+
+const mostRecipients = 100
+
+const loginOf = (address: unknown) =>
+  String(address)
+    .toLowerCase()
+    .replace(/^mailto:/, '')
+
+export function isOrganizedBy({ organizerCalendarAddress }: JsonObject, { login }: Account): boolean {
+  return loginOf(organizerCalendarAddress) === login
+}
+
+/** Tells the others of an event what one of them did to it: by mail, and at once in the calendars of this server. */
+export class Scheduling {
+  readonly #store: Store
+  readonly #account: Account
+
+  constructor(store: Store, account: Account) {
+    this.#store = store
+    this.#account = account
+  }
+
+  /** A new event with guests. Changes its content: each message sent has a number. */
+  invite(event: Scheduled): void {
+    const guests = this.#guestsOf(event)
+    if (guests.length === 0 || !this.#isAhead(event)) return
+    event.content = { ...event.content, sequence: 1 }
+    this.#tell(guests, event.content, 'REQUEST', 'Invitation')
+  }
+
+  /** Somebody's change, before it is kept: the organizer's goes to the guests, a guest's answer to the organizer. */
+  change(before: Scheduled, after: Scheduled): void {
+    if (!after.content.participants) return
+    if (!isOrganizedBy(after.content, this.#account)) {
+      this.#reply(before, after)
+      return
+    }
+    const guests = this.#guestsOf(after)
+    if (guests.length === 0 || !this.#isAhead(after)) return
+    after.content = withNextSequence(after.content)
+    this.#tell(guests, after.content, 'REQUEST', 'Updated invitation')
+    const left = this.#guestsOf(before).filter((guest) => !guests.includes(guest))
+    this.#tell(left, before.content, 'CANCEL', 'Cancelled')
+  }
+
+  cancel(event: Scheduled): void {
+    if (!event.content.participants || !this.#isAhead(event)) return
+    if (isOrganizedBy(event.content, this.#account)) {
+      this.#tell(this.#guestsOf(event), event.content, 'CANCEL', 'Cancelled')
+    } else {
+      const declined = withStatus(event.content, this.#account, 'declined')
+      this.#reply(event, { ...event, content: declined })
+    }
+  }
+
+  #isAhead(event: Scheduled): boolean {
+    const last = occurrencesOf(event, false).at(-1)
+    return last !== undefined && spanOf(last, 'Etc/UTC').to > this.#store.clock.now()
+  }
+
+  #guestsOf({ content }: Scheduled): string[] {
+    const addresses = participantsOf(content).map(([, { calendarAddress }]) => String(calendarAddress))
+    const guests = addresses.filter((address) => loginOf(address) !== this.#account.login)
+    if (guests.some((address) => !/^mailto:[^@\s]+@[^@\s]+$/i.test(address))) {
+      throw new SetError('noSupportedScheduleMethods', 'A guest cannot be reached by mail.')
+    }
+    if (guests.length > mostRecipients) throw invalidProperties('Too many guests.', 'participants')
+    return guests.map(loginOf)
+  }
+
+  #tell(guests: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL', word: string): void {
+    if (guests.length === 0) return
+    // Guests do not hear of an exception that does not name them.
+    const overrides = Object.entries(overridesOf(content)).filter(
+      ([, patch]) => patch.participants || patch.excluded || Object.keys(patch).length === 0,
+    )
+    const { alerts: _, color: __, recurrenceOverrides: ___, ...rest } = content
+    const told = { ...rest, ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }) }
+    this.#mail(guests, told, method, word)
+    for (const login of guests) {
+      const guest = this.#store.byLogin(login)
+      if (guest) this.#enter(guest, method === 'CANCEL' ? cancelled(told) : told)
+    }
+  }
+
+  /** Puts what the organizer says into a guest's calendar; alerts and colour there are the guest's own. */
+  #enter(guest: Account, told: JsonObject): void {
+    const { calendars } = guest
+    const known = calendars.events.all().find(({ content }) => content.uid === told.uid)
+    if (known) {
+      const { alerts, color } = known.content
+      known.content = { ...told, ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
+      calendars.events.changed(known.id)
+    }
+    const calendarIds = new Set([calendars.defaultId])
+    const event = known ?? calendars.addEvent({ calendarIds, content: told, isOrigin: false })
+    this.#notify(guest, known ? 'updated' : 'created', event, told)
+  }
+
+  #reply(before: Scheduled, after: Scheduled): void {
+    // An exception without an organizer has made the whole event the guest's own.
+    if (after.isOrigin) throw invalidProperties('Only a guest can answer.', 'participants')
+    const organizer = this.#store.byLogin(loginOf(after.content.organizerCalendarAddress))
+    const own = ownPlace(after.content, this.#account)
+    const { uid } = after.content
+    const event = organizer?.calendars.events.all().find(({ content }) => content.uid === uid)
+    const answers: { date?: string; guest: JsonObject }[] = []
+    if (own && statusOf(before.content, this.#account) !== own[1].participationStatus) answers.push({ guest: own[1] })
+    for (const [date, patch] of Object.entries(overridesOf(after.content))) {
+      const place = ownPlace(patch, this.#account)
+      const earlier = statusOf(overridesOf(before.content)[date] ?? before.content, this.#account)
+      if (place && place[1].participationStatus !== earlier) answers.push({ date, guest: place[1] })
+    }
+    for (const { date, guest } of answers) {
+      const word = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }[
+        String(guest.participationStatus)
+      ]
+      const said = date === undefined ? after.content : { ...after.content, ...overridesOf(after.content)[date] }
+      this.#mail([loginOf(after.content.organizerCalendarAddress)], said, 'REPLY', word ?? 'Reply')
+      if (!organizer || !event) continue
+      event.content = date === undefined ? answered(event.content, guest) : answeredDate(event.content, date, guest)
+      organizer.calendars.events.changed(event.id)
+      this.#notify(organizer, 'updated', event, said)
+    }
+  }
+
+  #notify(user: Account, type: 'created' | 'updated', event: CalendarEvent, told: JsonObject): void {
+    const { notices } = user.calendars
+    notices.add({
+      id: notices.newId(),
+      created: new Date(this.#store.clock.now()).toISOString().replace(/\.\d+/, ''),
+      type,
+      changedBy: this.#account,
+      calendarEventId: event.id,
+      event: told,
+    })
+  }
+
+  #mail(to: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL' | 'REPLY', word: string): void {
+    const now = this.#store.clock.now()
+    const envelope = {
+      mailFrom: { email: this.#account.login, parameters: null },
+      rcptTo: to.map((email) => ({ email, parameters: null })),
+    }
+    const unlisted = { id: '', identityId: '', emailId: '', threadId: '' }
+    const submission = { ...unlisted, envelope, sendAt: now, undoStatus: 'pending' as const }
+    this.#store.outbox.add(
+      this.#account,
+      submission,
+      invitationMail({ from: this.#account, to, content, method, word, now }),
+    )
+  }
+}
+
+function participantsOf({ participants }: JsonObject): [string, JsonObject][] {
+  return object(participants) ? (Object.entries(participants) as [string, JsonObject][]) : []
+}
+
+function ownPlace(content: JsonObject, { login }: Account): [string, JsonObject] | undefined {
+  return participantsOf(content).find(([, { calendarAddress }]) => loginOf(calendarAddress) === login)
+}
+
+const statusOf = (content: JsonObject, user: Account) => ownPlace(content, user)?.[1].participationStatus
+
+function withStatus(content: JsonObject, user: Account, participationStatus: string): JsonObject {
+  const place = ownPlace(content, user)
+  return place ? answered(content, { ...place[1], participationStatus }) : content
+}
+
+/** The list of guests with one of them replaced, whatever key the organizer has for that guest. */
+function answered(content: JsonObject, guest: JsonObject): JsonObject {
+  const participants = participantsOf(content).map(([key, one]) => {
+    const isSame = loginOf(one.calendarAddress) === loginOf(guest.calendarAddress)
+    return [key, isSame ? { ...one, participationStatus: guest.participationStatus } : one]
+  })
+  return { ...content, participants: Object.fromEntries(participants) }
+}
+
+/** An answer for one date makes an exception of it that holds nobody but that guest and the organizer. */
+function answeredDate(content: JsonObject, date: string, guest: JsonObject): JsonObject {
+  const overrides = overridesOf(content)
+  const known = overrides[date]
+  const { organizerCalendarAddress, updated } = content
+  const organizer = participantsOf(content).find(([, { roles }]) => trueKeys(roles).includes('owner'))?.[1]
+  const key = participantsOf(content).find(([, one]) => loginOf(one.calendarAddress) === loginOf(guest.calendarAddress))
+  const exception = known?.participants
+    ? answered(known, guest)
+    : {
+        ...known,
+        organizerCalendarAddress,
+        participants: {
+          [crypto.randomUUID()]: {
+            '@type': 'Participant',
+            calendarAddress: organizerCalendarAddress,
+            ...(organizer?.name !== undefined && { name: organizer.name }),
+            roles: { owner: true },
+          },
+          [key?.[0] ?? 'guest']: guest,
+        },
+        sequence: 0,
+        updated,
+      }
+  return { ...content, recurrenceOverrides: { ...overrides, [date]: exception } }
+}
+
+function withNextSequence(content: JsonObject): JsonObject {
+  const next = ({ sequence }: JsonObject) => Number(sequence ?? 0) + 1
+  const overrides = Object.entries(overridesOf(content)).map(([date, patch]) => {
+    const isException = !patch.excluded && Object.keys(patch).length > 0
+    return [date, isException ? { ...patch, sequence: next(patch) } : patch]
+  })
+  return {
+    ...content,
+    sequence: next(content),
+    ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
+  }
+}
+
+function cancelled({ sequence: _, ...content }: JsonObject): JsonObject {
+  const overrides = Object.entries(overridesOf(content)).map(([date, patch]) => [
+    date,
+    patch.participants ? { ...patch, participants: content.participants, status: 'cancelled' } : patch,
+  ])
+  return {
+    ...content,
+    status: 'cancelled',
+    ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
+  }
+}

@@ -1,0 +1,133 @@
+import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { invalidProperties } from '../protocol/errors.ts'
+
+/** What an event or a task can have; the server refuses any other member. */
+export const eventMembers = [
+  ...['@type', 'uid', 'relatedTo', 'prodId', 'created', 'updated', 'sequence', 'title', 'description', 'locale'],
+  ...['descriptionContentType', 'showWithoutTime', 'locations', 'mainLocationId', 'virtualLocations', 'links'],
+  ...['keywords', 'categories', 'color', 'recurrenceRule', 'recurrenceOverrides', 'priority', 'freeBusyStatus'],
+  ...['privacy', 'sentBy', 'organizerCalendarAddress', 'participants', 'requestStatus', 'alerts', 'timeZone', 'start'],
+  ...['duration', 'status', 'due', 'estimatedDuration', 'percentComplete', 'progress', 'iCalendar'],
+]
+
+const largest = 524_288
+
+/**
+ * An event as the server gives it back. It keeps iCalendar, which has no place for some of what JSCalendar can say;
+ * `standard` servers keep the object itself.
+ */
+export function storedEvent(given: JsonObject, now: string, standard: boolean): JsonObject {
+  const known = standard ? [...eventMembers, 'useDefaultAlerts', 'progressUpdated'] : eventMembers
+  const unknown = Object.keys(given).find((name) => !known.includes(name))
+  if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
+  if (Buffer.byteLength(JSON.stringify(given)) > largest) throw invalidProperties('The event is too large.')
+  const event = storedMembers(given)
+  const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
+    date,
+    standard ? patch : storedOverride(event, patch, now),
+  ])
+  return {
+    ...event,
+    '@type': event['@type'] ?? 'Event',
+    ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
+    updated: now,
+  }
+}
+
+function storedMembers(given: JsonObject): JsonObject {
+  return Object.fromEntries(
+    Object.entries(given).flatMap(([name, value]) => {
+      const stored = storedMember(name, value)
+      return stored === undefined ? [] : [[name, stored]]
+    }),
+  )
+}
+
+/** One member, or nothing when it says no more than its absence. */
+function storedMember(name: string, value: unknown): unknown {
+  if (value === null || value === '' || value === false) return undefined
+  if (name === 'timeZone') return isZone(value) ? value : undefined
+  if (name === 'start' || name === 'due') return localTime(name, value)
+  if (name === 'descriptionContentType') return value === 'text/plain' ? undefined : value
+  if (name === 'recurrenceRule') return withoutTypes(value)
+  if (!object(value)) return value
+  const entries = Object.entries(value).flatMap(([id, entry]) => storedEntry(name, id, entry))
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined
+}
+
+function storedEntry(name: string, id: string, entry: unknown): [string, unknown][] {
+  if (!object(entry)) return [[id, entry]]
+  if (name === 'links') return entry.blobId === undefined ? [[id, entry]] : []
+  if (name === 'relatedTo') return [[id, withoutTypes(entry)]]
+  if (name === 'alerts' && object(entry.relatedTo)) {
+    return [[id, { ...entry, relatedTo: withoutTypes(entry.relatedTo) }]]
+  }
+  if (name !== 'participants') return [[id, entry]]
+  if (typeof entry.calendarAddress !== 'string') return []
+  const { roles, ...guest } = entry
+  const isGuest = trueKeys(roles).join() === 'attendee'
+  return [[id, isGuest || roles === undefined ? guest : entry]]
+}
+
+/** An exception keeps whole members alone, and no word of what it takes away. */
+function storedOverride(series: JsonObject, patch: JsonObject, now: string): JsonObject {
+  if (patch.excluded === true) return { excluded: true }
+  const { recurrenceOverrides: _, ...base } = series
+  const date = applyOverride(base, patch)
+  const roots = new Set(Object.keys(patch).map(rootOf))
+  const members = storedMembers(Object.fromEntries([...roots].map((root) => [root, date[root] ?? null])))
+  return Object.keys(members).length > 0 ? { ...members, updated: now } : {}
+}
+
+/** A time that does not exist, such as 25 o'clock, runs on into the next day. */
+function localTime(name: string, value: unknown): string {
+  const parts = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d):(\d\d)$/.exec(String(value))?.slice(1).map(Number)
+  if (!parts) throw invalidProperties('Not a local time.', name)
+  const [year, month, ...rest] = parts as [number, number, number, number, number, number]
+  const time = new Date(Date.UTC(2000, month - 1, ...rest))
+  time.setUTCFullYear(time.getUTCFullYear() + year - 2000)
+  return time.toISOString().slice(0, 19)
+}
+
+export function isZone(value: unknown): value is string {
+  try {
+    return typeof value === 'string' && new Intl.DateTimeFormat('en', { timeZone: value }) !== null
+  } catch {
+    return false
+  }
+}
+
+function withoutTypes(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutTypes)
+  if (!object(value)) return value
+  const members = Object.entries(value).filter(([name]) => name !== '@type')
+  return Object.fromEntries(members.map(([name, member]) => [name, withoutTypes(member)]))
+}
+
+/**
+ * The event that a client sees and whose members its patch changes. The zone of an exception is never shown, so the
+ * next write loses it. And where a date became all-day, or a date of an all-day series was changed, the server shows
+ * that exception in place of the series.
+ */
+export function shownEvent(content: JsonObject, standard: boolean): JsonObject {
+  if (standard) return content
+  const overrides = overridesOf(content)
+  const date = hidingDate(content)
+  if (date !== undefined) {
+    const { '@type': type, uid, showWithoutTime } = content
+    return { '@type': type, uid, showWithoutTime, start: date, recurrenceId: date, ...overrides[date] }
+  }
+  if (!Object.values(overrides).some((patch) => 'timeZone' in patch)) return content
+  const shown = Object.entries(overrides).map(([key, { timeZone: _, ...patch }]) => [key, patch])
+  return { ...content, recurrenceOverrides: Object.fromEntries(shown) }
+}
+
+/** The exception that hides its series, if there is one. */
+export function hidingDate(content: JsonObject): string | undefined {
+  const changed = Object.entries(overridesOf(content)).filter(
+    ([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0,
+  )
+  const allDay = content.showWithoutTime === true
+  return changed.find(([, patch]) => allDay || patch.showWithoutTime === true)?.[0]
+}

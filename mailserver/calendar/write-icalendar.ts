@@ -1,0 +1,108 @@
+import { overridesOf } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+
+/** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
+export function icalendarOf(content: JsonObject, method: string, now: number): string {
+  const { uid, timeZone, showWithoutTime } = content
+  const dates = Object.entries(overridesOf(content)).filter(
+    ([, patch]) => !patch.excluded && Object.keys(patch).length > 0,
+  )
+  const inSeries = { uid, timeZone, showWithoutTime }
+  const lines = [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'PRODID:-//Tavro//Mail server//EN',
+    `METHOD:${method}`,
+    ...component(content, now, []),
+    ...dates.flatMap(([date, patch]) =>
+      component({ start: date, ...inSeries, ...patch }, now, [timeLine('RECURRENCE-ID', date, content)]),
+    ),
+    'END:VCALENDAR',
+    '',
+  ]
+  return lines.map((line) => line.replace(/.{72}(?=.)/gu, '$&\r\n ')).join('\r\n')
+}
+
+function component(event: JsonObject, now: number, more: string[]): string[] {
+  const name = event['@type'] === 'Task' ? 'VTODO' : 'VEVENT'
+  const overrides = Object.entries(overridesOf(event))
+  const excluded = overrides.filter(([, patch]) => patch.excluded).map(([date]) => timeLine('EXDATE', date, event))
+  const added = overrides.filter(([, patch]) => Object.keys(patch).length === 0)
+  return [
+    `BEGIN:${name}`,
+    `UID:${event.uid}`,
+    `DTSTAMP:${compact(new Date(now).toISOString().slice(0, 19))}Z`,
+    ...(event.start ? [timeLine('DTSTART', event.start, event)] : []),
+    ...(event.due ? [timeLine('DUE', event.due, event)] : []),
+    ...(event.duration ? [`DURATION:${event.duration}`] : []),
+    ...(object(event.recurrenceRule) ? [`RRULE:${ruleText(event.recurrenceRule)}`] : []),
+    ...excluded,
+    ...added.map(([date]) => timeLine('RDATE', date, event)),
+    ...more,
+    `SUMMARY:${escaped(event.title)}`,
+    ...(event.description ? [`DESCRIPTION:${escaped(event.description)}`] : []),
+    ...entriesOf(event.locations)
+      .slice(0, 1)
+      .map(([, { name: place }]) => `LOCATION:${escaped(place)}`),
+    ...(event.status ? [`STATUS:${String(event.status).toUpperCase()}`] : []),
+    `SEQUENCE:${event.sequence ?? 0}`,
+    ...(event.organizerCalendarAddress ? [`ORGANIZER:${event.organizerCalendarAddress}`] : []),
+    ...entriesOf(event.participants).map(([key, guest]) => attendeeLine(key, guest)),
+    `END:${name}`,
+  ]
+}
+
+function attendeeLine(
+  key: string,
+  { calendarAddress, name, participationStatus, expectReply, roles }: JsonObject,
+): string {
+  const parameters = [
+    `JSID=${key}`,
+    ...(name ? [`CN="${String(name).replaceAll('"', '')}"`] : []),
+    ...(participationStatus ? [`PARTSTAT=${String(participationStatus).toUpperCase()}`] : []),
+    ...(expectReply ? ['RSVP=TRUE'] : []),
+    `ROLE=${trueKeys(roles).includes('optional') ? 'OPT-PARTICIPANT' : 'REQ-PARTICIPANT'}`,
+  ]
+  return `ATTENDEE;${parameters.join(';')}:${calendarAddress}`
+}
+
+const entriesOf = (map: unknown) => (object(map) ? (Object.entries(map) as [string, JsonObject][]) : [])
+const compact = (time: string) => time.replace(/[-:]/g, '')
+const escaped = (text: unknown) =>
+  String(text ?? '')
+    .replace(/[\\,;]/g, '\\$&')
+    .replaceAll('\n', '\\n')
+
+function timeLine(name: string, time: unknown, { timeZone, showWithoutTime }: JsonObject): string {
+  if (showWithoutTime) return `${name};VALUE=DATE:${compact(String(time)).slice(0, 8)}`
+  return `${name}${timeZone ? `;TZID=${timeZone}` : ''}:${compact(String(time))}`
+}
+
+const ruleParts: Record<string, string> = {
+  frequency: 'FREQ',
+  interval: 'INTERVAL',
+  count: 'COUNT',
+  until: 'UNTIL',
+  firstDayOfWeek: 'WKST',
+  byDay: 'BYDAY',
+  byMonth: 'BYMONTH',
+  byMonthDay: 'BYMONTHDAY',
+  byYearDay: 'BYYEARDAY',
+  byWeekNo: 'BYWEEKNO',
+  byHour: 'BYHOUR',
+  byMinute: 'BYMINUTE',
+  bySecond: 'BYSECOND',
+  bySetPosition: 'BYSETPOS',
+}
+
+export function ruleText(rule: JsonObject): string {
+  return Object.entries(rule)
+    .filter(([name]) => Object.hasOwn(ruleParts, name))
+    .map(([name, value]) => `${ruleParts[name]}=${name === 'until' ? compact(String(value)) : valueText(value)}`)
+    .join(';')
+}
+
+function valueText(value: unknown): string {
+  if (Array.isArray(value)) return value.map(valueText).join(',')
+  return (object(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
+}

@@ -1,0 +1,77 @@
+import type { ServerResponse } from 'node:http'
+import { remindersOf } from '../calendar/reminders.ts'
+import { requestError } from '../protocol/errors.ts'
+import type { Account } from '../store/account.ts'
+import type { Store } from '../store/store.ts'
+import { announcedTypes, watchStates } from './state-changes.ts'
+
+/** The one type that has no state: a reminder is told when it is due. */
+const alertType = 'CalendarAlert'
+const silentTypes = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNotification', 'ParticipantIdentity']
+const shortestPing = 30
+const lookEvery = 250
+
+export interface EventSubscription {
+  types: string[]
+  closesAfterState: boolean
+  /** In milliseconds; 0 for none. */
+  ping: number
+}
+
+export function eventSubscription(query: URLSearchParams): EventSubscription {
+  const all = [...announcedTypes, ...silentTypes, alertType]
+  const types = (query.get('types') ?? '*').split(',').flatMap((type) => (type === '*' ? all : type))
+  const unknown = types.find((type) => !all.includes(type))
+  if (unknown !== undefined) throw requestError('notRequest', `Unknown type ${unknown}.`)
+  const ping = Number(query.get('ping') ?? 0)
+  const closesAfterState = query.get('closeafter') === 'state'
+  return { types, closesAfterState, ping: ping > 0 ? Math.max(ping, shortestPing) * 1000 : 0 }
+}
+
+/**
+ * Tells one listener of changes and reminders (RFC 8620, 7.3) until either side ends the connection. What happened
+ * while nobody listened is never told, nor what happens in accounts that others share.
+ */
+export function tellEvents(
+  response: ServerResponse,
+  { clock }: Store,
+  user: Account,
+  { types, closesAfterState, ping }: EventSubscription,
+  standard: boolean,
+): void {
+  const send = (event: string, data: unknown) => response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`)
+  const unwatch = watchStates(user, types, (change) => {
+    send('state', change)
+    if (closesAfterState) response.end()
+  })
+  let heard = clock.now()
+  const look = () => {
+    const now = clock.now()
+    for (const alert of dueAlerts(user, heard, now, standard)) send('calendarAlert', alert)
+    heard = now
+  }
+  const timers = [
+    ...(types.includes(alertType) ? [setInterval(look, lookEvery)] : []),
+    ...(ping > 0 ? [setInterval(() => send('ping', { interval: ping }), ping)] : []),
+  ]
+  response.once('close', () => {
+    unwatch()
+    for (const timer of timers) clearInterval(timer)
+  })
+  response.flushHeaders()
+}
+
+function dueAlerts(user: Account, after: number, now: number, standard: boolean) {
+  return user.calendars.events.all().flatMap((event) =>
+    remindersOf(event, standard)
+      .filter(({ at }) => at > after && at <= now)
+      .map(({ recurrenceId, alertId }) => ({
+        '@type': alertType,
+        accountId: user.id,
+        calendarEventId: event.id,
+        uid: event.content.uid,
+        recurrenceId,
+        alertId,
+      })),
+  )
+}

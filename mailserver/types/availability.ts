@@ -1,0 +1,56 @@
+import { occurrencesOf, spanOf } from '../calendar/occurrences.ts'
+import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { MethodError } from '../protocol/errors.ts'
+import type { Account } from '../store/account.ts'
+import type { CalendarEvent } from '../store/calendars.ts'
+
+/** When somebody is busy: another method of principals, with a capability of its own. */
+export const availability: DataType = {
+  name: 'Principal',
+  methods: {
+    getAvailability(args, context) {
+      accountOf(args, context)
+      const person = context.store.account(String(args.id))
+      if (!person) throw new MethodError('serverUnavailable', 'No such principal.')
+      if (Array.isArray(args.eventProperties) && args.eventProperties.length > 0) {
+        throw new MethodError('invalidArguments', 'Details of events are not given.')
+      }
+      const [from, to] = [args.utcStart, args.utcEnd].map((time) => Date.parse(String(time))) as [number, number]
+      const spans = person.calendars.events
+        .all()
+        .filter((event) => blocks(person, event, context.user))
+        .flatMap((event) => occurrencesOf(event, context.standard).map((date) => spanOf(date, 'Etc/UTC')))
+        .filter((span) => span.from < to && span.to > from)
+      const list = merged(spans).map((span) => ({
+        utcStart: timeText(span.from),
+        utcEnd: timeText(span.to),
+        busyStatus: 'confirmed',
+        event: null,
+      }))
+      return { list }
+    },
+  },
+}
+
+const timeText = (time: number) => new Date(time).toISOString().replace('.000', '')
+
+/** Whether an event makes its owner busy, and the asker may know. */
+function blocks({ calendars }: Account, { content, calendarIds }: CalendarEvent, user: Context['user']): boolean {
+  if (content['@type'] === 'Task' || content.status === 'cancelled') return false
+  if (content.freeBusyStatus === 'free' || content.privacy === 'secret') return false
+  return [...calendarIds].some((id) => {
+    const calendar = calendars.calendars.get(id)!
+    const { includeInAvailability } = [...calendar.views.values()][0]!
+    return includeInAvailability !== 'none' && calendars.rightsOf(calendar, user).mayReadFreeBusy
+  })
+}
+
+function merged(spans: { from: number; to: number }[]): { from: number; to: number }[] {
+  const result: { from: number; to: number }[] = []
+  for (const span of spans.toSorted((a, b) => a.from - b.from)) {
+    const last = result.at(-1)
+    if (last && span.from <= last.to) last.to = Math.max(last.to, span.to)
+    else result.push({ ...span })
+  }
+  return result
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from './json.ts'
+import { ruleStarts } from './recurrence.ts'
+
+test.each<[string, JsonObject, string, string[]]>([
+  [
+    'the last working day of each month',
+    {
+      frequency: 'monthly',
+      byDay: ['mo', 'tu', 'we', 'th', 'fr'].map((day) => ({ day })),
+      bySetPosition: [-1],
+      count: 3,
+    },
+    '2025-01-31T10:00:00',
+    ['2025-01-31T10:00:00', '2025-02-28T10:00:00', '2025-03-31T10:00:00'],
+  ],
+  [
+    'the last Friday, until a time that counts',
+    { frequency: 'monthly', byDay: [{ day: 'fr', nthOfPeriod: -1 }], until: '2032-07-30T17:00:00' },
+    '2032-05-28T17:00:00',
+    ['2032-05-28T17:00:00', '2032-06-25T17:00:00', '2032-07-30T17:00:00'],
+  ],
+  [
+    'a first date that does not fit',
+    { frequency: 'weekly', byDay: [{ day: 'mo' }], count: 3 },
+    '2025-01-01T10:00:00',
+    ['2025-01-01T10:00:00', '2025-01-06T10:00:00', '2025-01-13T10:00:00'],
+  ],
+  [
+    'the 31st, which most months lack',
+    { frequency: 'monthly', count: 3 },
+    '2025-01-31T02:30:00',
+    ['2025-01-31T02:30:00', '2025-03-31T02:30:00', '2025-05-31T02:30:00'],
+  ],
+  [
+    'a leap day',
+    { frequency: 'yearly', byMonth: ['2'], byMonthDay: [29], count: 2 },
+    '2024-02-29T00:00:00',
+    ['2024-02-29T00:00:00', '2028-02-29T00:00:00'],
+  ],
+  [
+    'every other week with Sunday first',
+    { frequency: 'weekly', interval: 2, firstDayOfWeek: 'su', byDay: [{ day: 'su' }, { day: 'tu' }], count: 4 },
+    '1997-08-05T09:00:00',
+    ['1997-08-05T09:00:00', '1997-08-17T09:00:00', '1997-08-19T09:00:00', '1997-08-31T09:00:00'],
+  ],
+])('%s', (_, rule, start, expected) => {
+  expect(ruleStarts(rule, start, { limit: 10 })).toEqual(expected)
+})
+
+test('a week of a series that began long ago', () => {
+  const week = { from: '2026-03-02T00:00:00', to: '2026-03-08T23:59:59', limit: 10 }
+  const rule = { frequency: 'weekly', byDay: [{ day: 'mo' }, { day: 'we' }] }
+  expect(ruleStarts(rule, '1990-01-01T10:00:00', week)).toEqual(['2026-03-02T10:00:00', '2026-03-04T10:00:00'])
+  expect(ruleStarts({ ...rule, count: 3 }, '1990-01-01T10:00:00', week)).toEqual([])
+})
+
+test('a day that never comes is given up', () => {
+  const never = { frequency: 'daily', byMonth: ['2'], byMonthDay: [30] }
+  expect(() => ruleStarts(never, '2025-01-01T10:00:00', { limit: 10 })).toThrow()
+})
