@@ -1,6 +1,7 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { Alert } from '../ui/Alert.tsx'
+import { Field } from '../ui/Field.tsx'
 import { AccountTransfer } from './AccountTransfer.tsx'
 import { MOST_CONNECTIONS } from './connection-state.ts'
 import { capabilityNote, chosenStartup, IDLE_OPTIONS, startupOptions, startupValue } from './connection-words.ts'
@@ -56,8 +57,7 @@ function DeviceChoices({ connections }: { connections: Connections }) {
   const idleMinutes = useIdleMinutes()
   return (
     <>
-      <label className="field">
-        <span>Open Tavro with</span>
+      <Field label="Open Tavro with">
         <select
           value={startupValue(state.startupMailbox)}
           disabled={state.busy}
@@ -65,13 +65,12 @@ function DeviceChoices({ connections }: { connections: Connections }) {
         >
           <Options options={startupOptions(state)} />
         </select>
-      </label>
+      </Field>
       <p className="connection-note">
         Your startup choice applies on this device. New messages use the mailbox you are viewing; replies stay with the
         original account.
       </p>
-      <label className="field">
-        <span>Sign out when idle</span>
+      <Field label="Sign out when idle">
         <select
           value={idleMinutes}
           disabled={state.busy}
@@ -79,7 +78,7 @@ function DeviceChoices({ connections }: { connections: Connections }) {
         >
           <Options options={IDLE_OPTIONS} />
         </select>
-      </label>
+      </Field>
       <p className="connection-note">
         Signs out every mailbox on this device after no typing, clicking or scrolling in any Tavro tab. You get a
         one-minute warning first.

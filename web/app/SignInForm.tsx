@@ -1,6 +1,7 @@
 import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import { isSecurePage } from '../lib/page-address.ts'
+import { CheckField, Field } from '../ui/Field.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
 
@@ -82,10 +83,11 @@ function ServerForm({ connections, config }: ServerFormProps) {
         />
       )}
       {config.persistentSignIn && (
-        <label className="check-field">
-          <input type="checkbox" checked={stay} onChange={(event) => setStay(event.target.checked)} />
-          Keep me signed in for 30 days
-        </label>
+        <CheckField
+          label="Keep me signed in for 30 days"
+          checked={stay}
+          onChange={(event) => setStay(event.target.checked)}
+        />
       )}
       {server.password && (
         <button type="submit" disabled={busy} aria-busy={busy}>
@@ -128,8 +130,7 @@ function ServerChoice({ servers, server, onChange }: ServerChoiceProps) {
     )
   }
   return (
-    <label className="field">
-      <span>Mail server</span>
+    <Field label="Mail server">
       <select value={server.id} onChange={(event) => onChange(event.target.value)}>
         {servers.map(({ id, label }) => (
           <option key={id} value={id}>
@@ -137,7 +138,7 @@ function ServerChoice({ servers, server, onChange }: ServerChoiceProps) {
           </option>
         ))}
       </select>
-    </label>
+    </Field>
   )
 }
 
@@ -162,8 +163,7 @@ function Credentials({ server, username, password, onUsername, onPassword }: Cre
 
   return (
     <>
-      <label className="field">
-        <span>{server.appPassword ? 'Email address' : 'Email or username'}</span>
+      <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
         <input
           ref={name}
           name="username"
@@ -175,9 +175,8 @@ function Credentials({ server, username, password, onUsername, onPassword }: Cre
           value={username}
           onChange={(event) => onUsername(event.target.value)}
         />
-      </label>
-      <label className="field">
-        <span>{server.appPassword ? 'App password' : 'Password'}</span>
+      </Field>
+      <Field label={server.appPassword ? 'App password' : 'Password'}>
         <input
           ref={secret}
           type="password"
@@ -187,7 +186,7 @@ function Credentials({ server, username, password, onUsername, onPassword }: Cre
           value={password}
           onChange={(event) => onPassword(event.target.value)}
         />
-      </label>
+      </Field>
     </>
   )
 }

@@ -1,5 +1,6 @@
 import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
 import { useMail } from '../mail/use-mail.ts'
+import { CheckField, Field } from '../ui/Field.tsx'
 import { isLocked } from './composer.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
@@ -25,17 +26,13 @@ export function DeliveryOptionsPanel() {
     <details className="composer-delivery">
       <summary>Delivery options {custom && <small>Custom</small>}</summary>
       <fieldset disabled={disabled}>
-        <label className="check-field">
-          <input
-            type="checkbox"
-            checked={readReceipt}
-            onChange={(event) => choose({ readReceipt: event.target.checked })}
-          />
-          Request a read receipt
-        </label>
+        <CheckField
+          label="Request a read receipt"
+          checked={readReceipt}
+          onChange={(event) => choose({ readReceipt: event.target.checked })}
+        />
         <small>Recipients can decline. A receipt does not guarantee the message was read.</small>
-        <label className="field">
-          <span>Delivery notifications</span>
+        <Field label="Delivery notifications">
           <select
             value={notifications}
             disabled={!offered?.dsn && notifications === 'default'}
@@ -47,21 +44,18 @@ export function DeliveryOptionsPanel() {
               </option>
             ))}
           </select>
-        </label>
+        </Field>
         <small>
           {offered?.dsn
             ? 'Requests status from mail servers. Notifications arrive as email; they do not confirm reading.'
             : 'Custom delivery notifications are unavailable on this connection.'}
         </small>
-        <label className="check-field">
-          <input
-            type="checkbox"
-            checked={requireTls}
-            disabled={!offered?.requireTls && !requireTls}
-            onChange={(event) => choose({ requireTls: event.target.checked })}
-          />
-          Require TLS for delivery
-        </label>
+        <CheckField
+          label="Require TLS for delivery"
+          checked={requireTls}
+          disabled={!offered?.requireTls && !requireTls}
+          onChange={(event) => choose({ requireTls: event.target.checked })}
+        />
         <small>
           {offered?.requireTls
             ? 'Requires encrypted transport between mail servers. Delivery can fail if a relay cannot meet this requirement.'

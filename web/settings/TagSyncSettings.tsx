@@ -6,6 +6,7 @@ import { flattenTagTree, type TagRow, withTagAppearance } from '../mail/tags/tag
 import { useAccountTags } from '../mail/tags/use-tags.ts'
 import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
+import { Field } from '../ui/Field.tsx'
 import { useTask } from '../ui/use-task.ts'
 
 /** A tag while it is changed. */
@@ -149,8 +150,7 @@ function TagForm({ edit: { original, name, color }, locked, busy, onChange, onCa
   }
   return (
     <form ref={showWhole} className="settings-tag-editor" aria-label={`Edit tag ${original.name}`} onSubmit={submit}>
-      <label className="field">
-        <span>Tag name</span>
+      <Field label="Tag name">
         <input
           type="text"
           maxLength={80}
@@ -160,7 +160,7 @@ function TagForm({ edit: { original, name, color }, locked, busy, onChange, onCa
           value={name}
           onChange={(event) => onChange({ name: event.target.value })}
         />
-      </label>
+      </Field>
       <TagColorPicker name={name} color={color} disabled={locked} onChange={(chosen) => onChange({ color: chosen })} />
       <div className="button-row">
         <button type="button" disabled={busy} onClick={onCancel}>

@@ -1,3 +1,5 @@
+import { Field } from './Field.tsx'
+
 interface AccountSelectProps {
   label?: string
   accounts: readonly { id: string; name: string }[]
@@ -10,8 +12,7 @@ interface AccountSelectProps {
 export function AccountSelect({ label = 'Account', accounts, value, disabled, onChange }: AccountSelectProps) {
   if (accounts.length < 2) return null
   return (
-    <label className="field">
-      <span>{label}</span>
+    <Field label={label}>
       <select value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
         {accounts.map((account) => (
           <option key={account.id} value={account.id}>
@@ -19,6 +20,6 @@ export function AccountSelect({ label = 'Account', accounts, value, disabled, on
           </option>
         ))}
       </select>
-    </label>
+    </Field>
   )
 }

@@ -18,9 +18,9 @@ export function Field({ label, children }: FieldProps) {
 }
 
 /** A check box with its name behind it. */
-export function CheckField({ label, ...input }: { label: ReactNode } & ComponentProps<'input'>) {
+export function CheckField({ label, className = '', ...input }: { label: ReactNode } & ComponentProps<'input'>) {
   return (
-    <label className="check-field">
+    <label className={`check-field ${className}`.trimEnd()}>
       <input {...input} type="checkbox" />
       {label}
     </label>

@@ -8,7 +8,7 @@ export interface Task {
   /** Why the last work failed; empty when it did not. */
   error: string
   /** Does one thing at a time and tells whether it worked. Another one meanwhile does nothing. */
-  run(work: (canceled: AbortSignal) => Promise<void>, otherwise: string, target?: string): Promise<boolean>
+  run(work: (canceled: AbortSignal) => Promise<unknown>, otherwise: string, target?: string): Promise<boolean>
   /** Ends work that listens to its signal, without an error. So does leaving the page. */
   cancel(): void
   setError(error: string): void
@@ -20,7 +20,7 @@ export function useTask(): Task {
   const [target, setTarget] = useState<string>()
   const [error, setError] = useState('')
 
-  const run = async (work: (canceled: AbortSignal) => Promise<void>, otherwise: string, on = '') => {
+  const run = async (work: (canceled: AbortSignal) => Promise<unknown>, otherwise: string, on = '') => {
     if (running.current) return false
     const cancel = new AbortController()
     const { signal } = cancel

@@ -1,4 +1,5 @@
 import type { DraftScope } from '../../api/draft-scope.ts'
+import { CheckField, Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useSignaturePreferences } from './use-signature-preferences.ts'
 
@@ -18,17 +19,14 @@ export function SignatureUsageSettings({ scope, disabled }: { scope: DraftScope;
       <fieldset disabled={disabled || !scope}>
         <legend>Add to</legend>
         {KINDS.map(([kind, label]) => (
-          <label key={kind} className="check-field">
-            <input
-              type="checkbox"
-              checked={preferences[kind]}
-              onChange={(event) => change({ [kind]: event.target.checked })}
-            />
-            {label}
-          </label>
+          <CheckField
+            key={kind}
+            label={label}
+            checked={preferences[kind]}
+            onChange={(event) => change({ [kind]: event.target.checked })}
+          />
         ))}
-        <label className="field">
-          <span>Position in replies and forwards</span>
+        <Field label="Position in replies and forwards">
           <select
             aria-label="Signature position in replies and forwards"
             value={preferences.placement}
@@ -37,7 +35,7 @@ export function SignatureUsageSettings({ scope, disabled }: { scope: DraftScope;
             <option value="before">Before quoted message</option>
             <option value="after">After quoted message</option>
           </select>
-        </label>
+        </Field>
       </fieldset>
       <small>
         Applies to all senders in this mailbox on this device. Existing drafts keep their content. You can always insert

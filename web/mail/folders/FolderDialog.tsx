@@ -1,9 +1,12 @@
 import { useState } from 'react'
-import type { FolderAccount, MailFolder } from '../../api/source.ts'
+import type { FolderAccount, FolderAction, MailFolder } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
+import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { folderOptions } from '../folder-options.tsx'
@@ -34,40 +37,42 @@ interface FolderDialogProps {
 export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogProps) {
   const mail = useMail()
   const { notify } = useWorkspace().notices
-  const [form, setForm] = useState<FolderForm>(() => openingForm(mail, initialFolder, intent))
+  const form = useForm<FolderForm>(() => openingForm(mail, initialFolder, intent))
+  const { values, shown, changed } = form
   const [deleting, setDeleting] = useState(intent === 'delete')
   const [sharing, setSharing] = useState(false)
-  const { busy, error, run: save, setError } = useTask()
+  const { busy, error, run, setError } = useTask()
 
-  const account = mail.folderAccounts.find(({ key }) => key === form.account)
+  const account = mail.folderAccounts.find(({ key }) => key === values.account)
   const folders = mail.organizationMailboxes.filter(({ originKey }) => !account || originKey === account.key)
-  const folder = folders.find(({ id }) => id === form.folderId)
+  const folder = folders.find(({ id }) => id === values.folderId)
   const canManage = !account || account.canManage
   const canEdit = canManage && (!folder || folder.myRights.mayRename)
   const canDelete = canManage && folder !== undefined && isDeletable(folder, folders)
-  const dirty = form.name !== form.shown.name || form.parentId !== form.shown.parentId
+  const named = values.name.trim() !== ''
 
-  const change = (next: FolderForm) => {
-    setForm(next)
+  const startAnew = () => {
     setDeleting(false)
     setError('')
   }
-  const run = async (allowed: boolean, action: Parameters<typeof mail.manageMailbox>[0]) => {
-    if (!allowed || mail.actionBusy || !(await save(() => mail.manageMailbox(action), SAVE_FAILED))) return
-    if (intent) onClose()
-    else change(newFolderForm(form.account))
+  const show = (next: FolderForm) => {
+    form.show(next)
+    startAnew()
   }
-  const submit = () => run(canEdit && form.name.trim() !== '' && !deleting, savingAction(form))
-  const remove = () => folder && run(canDelete, deletingAction(folder.id, form))
+  const manage = async (allowed: boolean, action: FolderAction) => {
+    if (!allowed || mail.actionBusy || !(await run(() => mail.manageMailbox(action), SAVE_FAILED))) return
+    if (intent) onClose()
+    else show(newFolderForm(values.account))
+  }
+  const save = () => manage(canEdit && named && !deleting, savingAction(values, shown))
+  const remove = () => folder && manage(canDelete, deletingAction(folder.id, shown))
   const refresh = () => {
     mail.retry()
-    change(newFolderForm(form.account))
+    show(newFolderForm(values.account))
   }
-  const discard = () =>
-    change(folder ? folderForm(folder, form.account) : newFolderForm(form.account, form.shown.parentId))
 
-  const fixed = busy || dirty
-  const submitText = form.folderId ? 'Save changes' : 'Create folder'
+  const fixed = busy || changed
+  const submitText = values.folderId ? 'Save changes' : 'Create folder'
   return (
     <Dialog
       title="Folders & labels"
@@ -94,7 +99,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
             form="folder-form"
             className="primary"
             aria-busy={busy}
-            disabled={busy || mail.actionBusy || !canEdit || !form.name.trim() || deleting}
+            disabled={busy || mail.actionBusy || !canEdit || !named || deleting}
           >
             {busy ? 'Saving…' : submitText}
           </button>
@@ -107,7 +112,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           accounts={mail.folderAccounts}
           value={account.key}
           disabled={fixed}
-          onChange={(key) => change(newFolderForm(key))}
+          onChange={(key) => show(newFolderForm(key))}
         />
       )}
       {account && !canManage && (
@@ -121,67 +126,56 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           {account.error || 'Folder changes are unavailable for this account. Choose another account or refresh.'}
         </Alert>
       )}
-      <label className="field">
-        <span>Folder</span>
+      <Field label="Folder">
         <select
           aria-label="Folder to manage"
           value={folder?.id ?? ''}
           disabled={fixed || !canManage}
           onChange={({ target: { value } }) => {
             const chosen = folders.find(({ id }) => id === value)
-            change(chosen ? folderForm(chosen, form.account) : newFolderForm(form.account))
+            show(chosen ? folderForm(chosen, values.account) : newFolderForm(values.account))
           }}
         >
           <option value="">Create new folder or label</option>
           {folderOptions(folders)}
         </select>
-      </label>
+      </Field>
       {canManage && folder?.myRights.mayShare && mail.mailboxSharing && (
         <button type="button" disabled={fixed} onClick={() => setSharing(true)}>
           Manage folder sharing
         </button>
       )}
-      <form
-        id="folder-form"
-        className="folder-form"
-        onSubmit={(event) => {
-          event.preventDefault()
-          submit()
-        }}
-      >
-        <label className="field">
-          <span>Name</span>
+      <Form id="folder-form" onSubmit={save} onChange={startAnew}>
+        <Field label="Name">
           <input
             type="text"
             aria-label="Folder name"
             required
             maxLength={255}
             data-autofocus={intent === 'rename' || intent === 'create' || undefined}
-            value={form.name}
             disabled={busy || !canEdit}
             onFocus={(event) => event.target.select()}
-            onChange={(event) => change({ ...form, name: event.target.value })}
+            {...form.text('name')}
           />
-        </label>
-        <label className="field">
-          <span>Inside</span>
-          <select
-            aria-label="Parent folder"
-            value={form.parentId ?? ''}
-            disabled={busy || !canEdit}
-            onChange={(event) => change({ ...form, parentId: event.target.value || null })}
-          >
+        </Field>
+        <Field label="Inside">
+          <select aria-label="Parent folder" disabled={busy || !canEdit} {...form.text('parentId')}>
             <option value="">Top level</option>
             {folderOptions(folders, parentsOf(folders, folder))}
           </select>
-        </label>
-      </form>
+        </Field>
+      </Form>
       {folder && <p className="note">{folderNote(canEdit, canDelete)}</p>}
       <p role="status" className="note unsaved-note">
-        {dirty && (
+        {changed && (
           <>
             Save or discard these changes before choosing another folder or account.{' '}
-            <button type="button" className="link" disabled={busy} onClick={discard}>
+            <button
+              type="button"
+              className="link"
+              disabled={busy}
+              onClick={() => show(folder ? folderForm(folder, values.account) : shown)}
+            >
               Discard changes
             </button>
           </>
@@ -234,8 +228,7 @@ interface AccountChoiceProps {
 
 function AccountChoice({ accounts, value, disabled, onChange }: AccountChoiceProps) {
   return (
-    <label className="field">
-      <span>Account</span>
+    <Field label="Account">
       <select
         aria-label="Folder account"
         value={value}
@@ -249,7 +242,7 @@ function AccountChoice({ accounts, value, disabled, onChange }: AccountChoicePro
           </option>
         ))}
       </select>
-    </label>
+    </Field>
   )
 }
 

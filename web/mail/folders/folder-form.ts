@@ -11,9 +11,8 @@ export interface FolderForm {
   /** The folder that is changed; absent for a new one. */
   folderId?: string
   name: string
-  parentId: string | null
-  /** As the form was filled in. */
-  shown: Pick<MailFolder, 'name' | 'parentId'>
+  /** Empty at the top level. */
+  parentId: string
 }
 
 type FolderScreen = Pick<MailController, 'organizationMailboxes' | 'folderAccounts' | 'folder'>
@@ -25,15 +24,15 @@ export function openingForm(mail: FolderScreen, folderId?: string, intent?: Fold
   const account = owner ?? preferredAccount(folderAccounts)?.key
   if (initial && intent !== 'create') return folderForm(initial, account)
   const holds = initial && !initial.role && initial.myRights.mayCreateChild
-  return newFolderForm(account, holds ? initial.id : null)
+  return newFolderForm(account, holds ? initial.id : '')
 }
 
-export function newFolderForm(account?: DraftScope, parentId: string | null = null): FolderForm {
-  return { account, name: '', parentId, shown: { name: '', parentId } }
+export function newFolderForm(account?: DraftScope, parentId = ''): FolderForm {
+  return { account, name: '', parentId }
 }
 
 export function folderForm({ id, name, parentId }: MailFolder, account?: DraftScope): FolderForm {
-  return { account, folderId: id, name, parentId, shown: { name, parentId } }
+  return { account, folderId: id, name, parentId: parentId ?? '' }
 }
 
 function preferredAccount(accounts: FolderAccount[]): FolderAccount | undefined {
@@ -42,19 +41,19 @@ function preferredAccount(accounts: FolderAccount[]): FolderAccount | undefined 
 }
 
 /** The change that the form asks for. */
-export function savingAction(form: FolderForm): FolderAction {
-  const { account, folderId, name, parentId } = form
-  if (folderId) return { kind: 'update', name, parentId, ...asShown(folderId, form) }
-  return { kind: 'create', name, parentId, ...(account && { originKey: account }) }
+export function savingAction({ account, folderId, name, parentId }: FolderForm, shown: FolderForm): FolderAction {
+  const place = { name, parentId: parentId || null }
+  if (folderId) return { kind: 'update', ...place, ...asShown(folderId, shown) }
+  return { kind: 'create', ...place, ...(account && { originKey: account }) }
 }
 
-export function deletingAction(folderId: string, form: FolderForm): FolderAction {
-  return { kind: 'delete', ...asShown(folderId, form) }
+export function deletingAction(folderId: string, shown: FolderForm): FolderAction {
+  return { kind: 'delete', ...asShown(folderId, shown) }
 }
 
 /** The server refuses to change a folder that is no longer as the user was shown it. */
-function asShown(id: string, { shown }: FolderForm) {
-  return { id, expectedName: shown.name, expectedParentId: shown.parentId }
+function asShown(id: string, shown: FolderForm) {
+  return { id, expectedName: shown.name, expectedParentId: shown.parentId || null }
 }
 
 /** The account's name, and whose it is where the name does not say so. */

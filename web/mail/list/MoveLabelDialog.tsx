@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MailFolder } from '../../api/source.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { folderOptions } from '../folder-options.tsx'
@@ -151,13 +152,12 @@ interface FolderSelectProps {
 
 function FolderSelect({ label, placeholder, folders, value, disabled, onChange }: FolderSelectProps) {
   return (
-    <label className="field">
-      <span>{label}</span>
+    <Field label={label}>
       <select value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
         {placeholder && <option value="">{placeholder}</option>}
         {folderOptions(folders)}
       </select>
-    </label>
+    </Field>
   )
 }
 
@@ -182,8 +182,7 @@ function NewLabel({ name, disabled, onChange, onEnter }: NewLabelProps) {
   }
   return (
     <>
-      <label className="field">
-        <span>New label name</span>
+      <Field label="New label name">
         <input
           // biome-ignore lint/a11y/noAutofocus: the button before it asked for this field
           autoFocus
@@ -194,7 +193,7 @@ function NewLabel({ name, disabled, onChange, onEnter }: NewLabelProps) {
           onChange={(event) => onChange(event.target.value)}
           onKeyDown={keyDown}
         />
-      </label>
+      </Field>
       <button type="button" className="quiet" disabled={disabled} onClick={() => onChange(null)}>
         Use an existing label
       </button>

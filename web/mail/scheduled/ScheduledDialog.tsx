@@ -4,9 +4,11 @@ import type { LiveSource, ScheduledQuery } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
+import { Field } from '../../ui/Field.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import './scheduled.css'
 
@@ -22,70 +24,65 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const [status, setStatus] = useState<ScheduledQuery['status']>('pending')
   const [refreshes, setRefreshes] = useState(0)
   const source = sources[account]
-  const list = useScheduledPage(source, status, refreshes)
-  const { page, loading, setPage, setError } = list
+  const { page, loading, setPage, ...list } = useScheduledPage(source, status, refreshes)
+  const { busy, target, run, ...task } = useTask()
   const [notice, setNotice] = useState('')
   /** The canceled messages, and whether each is a draft again. */
   const [restored, setRestored] = useState(new Map<string, boolean>())
-  /** What an action works on: an item, or the next page. */
-  const [target, setTarget] = useState('')
   const refresh = useRef<HTMLSpanElement>(null)
   useKeptFocus(refresh, loading, () => () => null)
 
   const renew = (change: () => void) => {
     change()
+    task.setError('')
     setNotice('')
     setRestored(new Map())
   }
-  const act = async (on: string, fallback: string, action: (source: LiveSource) => Promise<void>) => {
-    if (target || !source) return
-    setTarget(on)
-    setError('')
-    try {
-      await action(source)
-    } catch (failure) {
-      setError(messageOf(failure, fallback))
-    } finally {
-      setTarget('')
-    }
-  }
   const loadMore = (shown: ScheduledPage) =>
-    act(NEXT_PAGE, 'The next page could not load.', async ({ scheduled }) => {
-      const { nextPosition: position, queryState } = shown
-      const next = position !== null && (await scheduled?.({ status, position, queryState }))
-      if (next) setPage({ ...next, items: [...shown.items, ...next.items] })
-    })
+    run(
+      async () => {
+        const { nextPosition: position, queryState } = shown
+        const next = position !== null && (await source?.scheduled?.({ status, position, queryState }))
+        if (next) setPage({ ...next, items: [...shown.items, ...next.items] })
+      },
+      'The next page could not load.',
+      NEXT_PAGE,
+    )
   const cancel = ({ id, emailId, draftId, sendAt }: ScheduledItem) =>
-    act(id, 'Cancellation is unconfirmed. Retry before sending a replacement.', async ({ cancelScheduled }) => {
-      const answer = draftId && (await cancelScheduled?.({ id, emailId, draftId, sendAt }))
-      if (!answer) return
-      setPage((now) => now && { ...now, items: now.items.map((item) => (item.id === id ? canceled(item) : item)) })
-      setRestored((now) => new Map(now).set(id, answer.restoredDraft))
-      setNotice(answer.warning ?? CANCELED)
-      readMail().retry()
-    })
+    run(
+      async () => {
+        const answer = draftId && (await source?.cancelScheduled?.({ id, emailId, draftId, sendAt }))
+        if (!answer) return
+        setPage((now) => now && { ...now, items: now.items.map((item) => (item.id === id ? canceled(item) : item)) })
+        setRestored((now) => new Map(now).set(id, answer.restoredDraft))
+        setNotice(answer.warning ?? CANCELED)
+        readMail().retry()
+      },
+      'Cancellation is unconfirmed. Retry before sending a replacement.',
+      id,
+    )
   const edit = ({ id, emailId }: ScheduledItem) =>
-    act(id, 'The draft could not open.', async (from) => {
-      await readMail().editScheduledDraft(from, emailId)
-      onClose()
-    })
+    run(
+      async () => {
+        if (source) await readMail().editScheduledDraft(source, emailId)
+        onClose()
+      },
+      'The draft could not open.',
+      id,
+    )
 
   return (
     <Dialog
       title="Scheduled mail"
       closeLabel="Close scheduled mail"
       className="scheduled"
-      busy={target !== ''}
+      busy={busy}
       onClose={onClose}
       footer={
         <>
           <small>Times shown in {sendTime.resolvedOptions().timeZone}.</small>
           <span ref={refresh}>
-            <button
-              type="button"
-              disabled={loading || target !== ''}
-              onClick={() => renew(() => setRefreshes(refreshes + 1))}
-            >
+            <button type="button" disabled={loading || busy} onClick={() => renew(() => setRefreshes(refreshes + 1))}>
               Refresh
             </button>
           </span>
@@ -94,12 +91,11 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
     >
       <p>Delivery is managed by your mail server.</p>
       <div className="scheduled-choices">
-        <label className="field">
-          <span>Account</span>
+        <Field label="Account">
           <select
             aria-label="Scheduled account"
             value={account}
-            disabled={target !== ''}
+            disabled={busy}
             onChange={(event) => renew(() => setAccount(Number(event.target.value)))}
           >
             {sources.map(({ draftScope, accountName, username }, index) => (
@@ -108,21 +104,20 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
               </option>
             ))}
           </select>
-        </label>
-        <label className="field">
-          <span>Show</span>
+        </Field>
+        <Field label="Show">
           <select
             aria-label="Scheduled status"
             value={status}
-            disabled={target !== ''}
+            disabled={busy}
             onChange={(event) => renew(() => setStatus(event.target.value === 'canceled' ? 'canceled' : 'pending'))}
           >
             <option value="pending">Pending delivery</option>
             <option value="canceled">Canceled</option>
           </select>
-        </label>
+        </Field>
       </div>
-      <StatusLine error={list.error} />
+      <StatusLine error={task.error || list.error} />
       <StatusLine busy={loading}>{loading ? 'Loading scheduled mail...' : notice}</StatusLine>
       {page?.items.length === 0 && (
         <EmptyState
@@ -142,7 +137,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
               item={item}
               restored={restored.get(item.id) === true}
               working={target === item.id}
-              disabled={target !== ''}
+              disabled={busy}
               onCancel={() => cancel(item)}
               onEdit={() => edit(item)}
             />
@@ -150,12 +145,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
         </ul>
       )}
       {page && page.nextPosition !== null && (
-        <LoadMore
-          busy={target === NEXT_PAGE}
-          disabled={target !== ''}
-          count={page.items.length}
-          onLoad={() => loadMore(page)}
-        >
+        <LoadMore busy={target === NEXT_PAGE} disabled={busy} count={page.items.length} onLoad={() => loadMore(page)}>
           Load more
         </LoadMore>
       )}
@@ -186,7 +176,7 @@ function useScheduledPage(source: LiveSource | undefined, status: ScheduledQuery
     return () => cancel.abort()
   }, [source, status, refreshes])
 
-  return { page, loading, error, setPage, setError }
+  return { page, loading, error, setPage }
 }
 
 interface ScheduledRowProps {

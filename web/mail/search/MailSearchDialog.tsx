@@ -1,82 +1,51 @@
 import { useRef, useState } from 'react'
 import type { SearchCriteria } from '../../../shared/mail.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { accountLabel } from '../folders/folder-form.ts'
 import { tagScope, useAccountTags } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
-import { type SearchForm, searchCriteria, searchForm } from './search-form.ts'
+import { searchCriteria, searchForm } from './search-form.ts'
 
-const LONGEST_TEXT = 500
+const TEXT = { type: 'text', maxLength: 500 }
+// A year of two digits would be one of the first century.
+const DAY = { type: 'date', min: '1970-01-01', max: '9999-12-31' }
 
 /** All the ways to narrow a search, and the searches worth keeping. */
 export function MailSearchDialog({ onClose }: { onClose(): void }) {
   const mail = useMail()
   const { organizationMailboxes: folders } = mail
   const { tags } = useAccountTags(tagScope(mail))
-  const [form, setForm] = useState(() => searchForm(mail.query, mail.searchCriteria, mail.filter))
+  const form = useForm(() => searchForm(mail.query, mail.searchCriteria, mail.filter))
+  const { mailboxId, keyword } = form.values
   const [name, setName] = useState('')
-  const [error, setError] = useState('')
+  const { error, run } = useTask()
   const fields = useRef<HTMLFormElement>(null)
   // All inboxes are searched from their menu.
-  const unlisted = mail.mailboxes.find(({ id }) => id === form.mailboxId)
+  const unlisted = mail.mailboxes.find(({ id }) => id === mailboxId)
 
-  const attempt = (run: () => void, otherwise: string) => {
-    setError('')
-    try {
-      run()
-    } catch (failure) {
-      setError(messageOf(failure, otherwise))
-    }
-  }
   const apply = (words: string, criteria: SearchCriteria) => {
     mail.applySearch(words, criteria)
     onClose()
   }
   const search = (saveAs?: string) =>
-    attempt(() => {
-      const criteria = searchCriteria(form, mail.mailboxes)
-      if (saveAs !== undefined) mail.saveSearch(saveAs, form.words, criteria)
-      apply(form.words, criteria)
+    run(async () => {
+      const { words } = form.values
+      const criteria = searchCriteria(form.values, mail.mailboxes)
+      if (saveAs !== undefined) mail.saveSearch(saveAs, words, criteria)
+      apply(words, criteria)
     }, 'Search options could not be applied.')
+  const save = () => {
+    // A date that is half typed in would be left out unseen.
+    if (fields.current?.reportValidity()) search(name)
+  }
 
-  const change = (changes: Partial<SearchForm>) => setForm((last) => ({ ...last, ...changes }))
-  const words = (label: string, title: string, field: 'words' | 'from' | 'to' | 'subject') => (
-    <label className="field">
-      <span>{label}</span>
-      <input
-        type="text"
-        aria-label={title}
-        data-autofocus={field === 'words' || undefined}
-        maxLength={LONGEST_TEXT}
-        value={form[field]}
-        onChange={(event) => change({ [field]: event.target.value })}
-      />
-    </label>
-  )
-  const day = (label: string, title: string, field: 'firstDay' | 'lastDay') => (
-    <label className="field">
-      <span>{label}</span>
-      <input
-        type="date"
-        aria-label={title}
-        // A year of two digits would be one of the first century.
-        min="1970-01-01"
-        max="9999-12-31"
-        value={form[field]}
-        onChange={(event) => change({ [field]: event.target.value })}
-      />
-    </label>
-  )
-  const flag = (label: string, field: 'unread' | 'starred' | 'attachments') => (
-    <label className="check-field">
-      <input type="checkbox" checked={form[field]} onChange={(event) => change({ [field]: event.target.checked })} />
-      {label}
-    </label>
-  )
   return (
     <Dialog
       title="Search options"
@@ -97,35 +66,35 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
         </>
       }
     >
-      <form
-        ref={fields}
-        id="mail-search"
-        onSubmit={(event) => {
-          event.preventDefault()
-          search()
-        }}
-      >
-        {words('Contains words', 'Search words', 'words')}
+      <Form ref={fields} id="mail-search" onSubmit={() => search()}>
+        <Field label="Contains words">
+          <input {...TEXT} aria-label="Search words" data-autofocus {...form.text('words')} />
+        </Field>
         <div className="field-pair">
-          {words('From', 'Search from', 'from')}
-          {words('To', 'Search to', 'to')}
+          <Field label="From">
+            <input {...TEXT} aria-label="Search from" {...form.text('from')} />
+          </Field>
+          <Field label="To">
+            <input {...TEXT} aria-label="Search to" {...form.text('to')} />
+          </Field>
         </div>
-        {words('Subject', 'Search subject', 'subject')}
+        <Field label="Subject">
+          <input {...TEXT} aria-label="Search subject" {...form.text('subject')} />
+        </Field>
         <div className="field-pair">
-          {day('From date', 'Search start date', 'firstDay')}
-          {day('Through date', 'Search end date', 'lastDay')}
+          <Field label="From date">
+            <input {...DAY} aria-label="Search start date" {...form.text('firstDay')} />
+          </Field>
+          <Field label="Through date">
+            <input {...DAY} aria-label="Search end date" {...form.text('lastDay')} />
+          </Field>
         </div>
         <div className="field-pair">
-          <label className="field">
-            <span>Folder or label</span>
-            <select
-              aria-label="Search folder"
-              value={form.mailboxId}
-              onChange={(event) => change({ mailboxId: event.target.value })}
-            >
+          <Field label="Folder or label">
+            <select aria-label="Search folder" {...form.text('mailboxId')}>
               <option value="">All folders</option>
-              {form.mailboxId && !folders.some(({ id }) => id === form.mailboxId) && (
-                <option value={form.mailboxId}>{unlisted?.name ?? 'Unavailable folder'}</option>
+              {mailboxId && !folders.some(({ id }) => id === mailboxId) && (
+                <option value={mailboxId}>{unlisted?.name ?? 'Unavailable folder'}</option>
               )}
               {mail.folderAccounts.length > 0
                 ? mail.folderAccounts.map((account) => (
@@ -135,45 +104,30 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
                   ))
                 : folderOptions(folders)}
             </select>
-          </label>
-          <label className="field">
-            <span>Tag</span>
-            <select
-              aria-label="Search tag"
-              value={form.keyword}
-              onChange={(event) => change({ keyword: event.target.value })}
-            >
+          </Field>
+          <Field label="Tag">
+            <select aria-label="Search tag" {...form.text('keyword')}>
               <option value="">Any tag</option>
-              {form.keyword && !tags.some(({ keyword }) => keyword === form.keyword) && (
-                <option value={form.keyword}>{form.keyword}</option>
-              )}
+              {keyword && !tags.some((tag) => tag.keyword === keyword) && <option value={keyword}>{keyword}</option>}
               {tags.map((tag) => (
                 <option key={tag.keyword} value={tag.keyword}>
                   {tag.name}
                 </option>
               ))}
             </select>
-          </label>
+          </Field>
         </div>
         <p className="note">Dates use this device’s time zone and include the selected end date.</p>
         <div className="search-flags">
-          {flag('Unread', 'unread')}
-          {flag('Starred', 'starred')}
-          {flag('Has attachments', 'attachments')}
+          <CheckField label="Unread" {...form.flag('unread')} />
+          <CheckField label="Starred" {...form.flag('starred')} />
+          <CheckField label="Has attachments" {...form.flag('attachments')} />
         </div>
-      </form>
+      </Form>
       <details className="saved-searches">
         <summary>Save or manage searches</summary>
-        <form
-          className="save-search"
-          onSubmit={(event) => {
-            event.preventDefault()
-            // A date that is half typed in would be left out unseen.
-            if (fields.current?.reportValidity()) search(name)
-          }}
-        >
-          <label className="field">
-            <span>Search name</span>
+        <Form className="save-search" onSubmit={save}>
+          <Field label="Search name">
             <input
               type="text"
               aria-label="Saved search name"
@@ -182,11 +136,11 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
               value={name}
               onChange={(event) => setName(event.target.value)}
             />
-          </label>
+          </Field>
           <button type="submit" className="button" disabled={!name.trim()}>
             Save search
           </button>
-        </form>
+        </Form>
         <p className="note">Saved searches stay with this account on this device.</p>
         {mail.savedSearches.map((saved) => (
           <div key={saved.id} className="saved-search">
@@ -201,7 +155,7 @@ export function MailSearchDialog({ onClose }: { onClose(): void }) {
             <IconButton
               name="x"
               label={`Remove saved search ${saved.name}`}
-              onClick={() => attempt(() => mail.removeSearch(saved.id), 'Could not remove search.')}
+              onClick={() => run(async () => mail.removeSearch(saved.id), 'Could not remove search.')}
             />
           </div>
         ))}

@@ -2,7 +2,10 @@ import { useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
@@ -18,33 +21,32 @@ export function BulkTagDialog() {
   const mail = useMail()
   // What is checked later does not concern a dialog that is open.
   const [groups] = useState(() => Map.groupBy(mail.checkedRows, (row) => tagScope(mail, row)))
-  const [scope, setScope] = useState(() => [...groups.keys()][0] ?? '')
+  const form = useForm({ scope: [...groups.keys()][0] ?? '', choice: '', name: '', color: '', change: 'apply' })
+  const { scope, choice, name, change } = form.values
   const { catalog, state, tags } = useAccountTags(scope)
-  const [choice, setChoice] = useState('')
-  const [name, setName] = useState('')
-  const [color, setColor] = useState<string>()
-  const [applies, setApplies] = useState(true)
   /** The messages that a first attempt left. */
   const [remaining, setRemaining] = useState<string[]>()
-  const { busy, error, run: save } = useTask()
+  const { busy, error, run } = useTask()
 
   const targets = remaining ?? (groups.get(scope) ?? []).map(({ id }) => id)
   const creates = choice === NEW
+  const applies = change === 'apply'
+  const color = form.values.color || suggestTagColor(name).color
   const tooMany = targets.length > MOST_MESSAGES
   const fixed = busy || remaining !== undefined
   const ready = creates ? name.trim() !== '' : choice !== ''
 
   const chosenKeyword = async () => {
     if (!creates) return choice
-    const created = createTagDefinition(name, color ?? suggestTagColor(name).color)
+    const created = createTagDefinition(name, color)
     const known = tagNamed(tags, created.name)
     if (!known) await catalog.saveTags([...tags, created])
     const { keyword } = known ?? created
-    setChoice(keyword)
+    form.change({ choice: keyword })
     return keyword
   }
   const submit = () =>
-    save(async () => {
+    run(async () => {
       const keyword = await chosenKeyword()
       const { completed, failed } = await mail.bulkTag(keyword, applies, targets, remaining !== undefined)
       if (failed.length === 0) {
@@ -84,24 +86,13 @@ export function BulkTagDialog() {
       }
     >
       <p>{targets.length} messages in this mailbox</p>
-      <form
-        id="bulk-tag"
-        className="tag-form"
-        onSubmit={(event) => {
-          event.preventDefault()
-          submit()
-        }}
-      >
+      <Form id="bulk-tag" onSubmit={submit}>
         {groups.size > 1 && (
-          <label className="field">
-            <span>Mailbox</span>
+          <Field label="Mailbox">
             <select
               value={scope}
               disabled={fixed}
-              onChange={(event) => {
-                setScope(event.target.value)
-                setChoice('')
-              }}
+              onChange={(event) => form.change({ scope: event.target.value, choice: '' })}
             >
               {[...groups].map(([key, rows]) => (
                 <option key={key} value={key}>
@@ -109,18 +100,16 @@ export function BulkTagDialog() {
                 </option>
               ))}
             </select>
-          </label>
+          </Field>
         )}
-        <label className="field">
-          <span>Tag</span>
+        <Field label="Tag">
           <select
             aria-label="Tag for selected messages"
             value={choice}
             disabled={fixed}
-            onChange={({ target: { value } }) => {
-              setChoice(value)
-              if (value === NEW) setApplies(true)
-            }}
+            onChange={({ target: { value } }) =>
+              form.change({ choice: value, change: value === NEW ? 'apply' : change })
+            }
           >
             <option value="">Choose a tag</option>
             {tags.map((tag) => (
@@ -130,41 +119,33 @@ export function BulkTagDialog() {
             ))}
             <option value={NEW}>Create a new tag...</option>
           </select>
-        </label>
+        </Field>
         {creates && (
           <>
-            <label className="field">
-              <span>New tag name</span>
+            <Field label="New tag name">
               <input
                 type="text"
                 maxLength={80}
                 placeholder="For example, Follow up"
-                value={name}
                 disabled={fixed}
-                onChange={(event) => setName(event.target.value)}
+                {...form.text('name')}
               />
-            </label>
+            </Field>
             <TagColorPicker
               name={name}
-              color={color ?? suggestTagColor(name).color}
+              color={color}
               disabled={fixed}
-              onChange={setColor}
+              onChange={(chosen) => form.change({ color: chosen })}
             />
           </>
         )}
-        <label className="field">
-          <span>Change</span>
-          <select
-            aria-label="Tag change"
-            value={applies ? 'apply' : 'remove'}
-            disabled={fixed || creates}
-            onChange={(event) => setApplies(event.target.value === 'apply')}
-          >
+        <Field label="Change">
+          <select aria-label="Tag change" disabled={fixed || creates} {...form.text('change')}>
             <option value="apply">Apply tag</option>
             <option value="remove">Remove tag</option>
           </select>
-        </label>
-      </form>
+        </Field>
+      </Form>
       <p className="note">
         Only these selected messages in this mailbox will change. Messages without permission remain selected. Each
         confirmed change can be undone.

@@ -2,6 +2,8 @@ import { type DragEvent, type MouseEvent, type RefObject, useRef, useState } fro
 import type { TagDefinition } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
@@ -282,16 +284,9 @@ function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubm
   const inside = editing ? tagDescendants(tags, editing.keyword) : new Set<string>()
   const parents = flattenTagTree(tags).filter(({ tag }) => !inside.has(tag.keyword))
   return (
-    <form
-      className="tag-form"
-      onSubmit={(event) => {
-        event.preventDefault()
-        onSubmit()
-      }}
-    >
+    <Form className="tag-form" onSubmit={onSubmit}>
       <h3>{editing ? 'Tag appearance' : 'New tag'}</h3>
-      <label className="field">
-        <span>Tag name</span>
+      <Field label="Tag name">
         <input
           ref={nameField}
           type="text"
@@ -301,9 +296,8 @@ function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubm
           disabled={locked}
           onChange={(event) => onChange({ ...form, name: event.target.value })}
         />
-      </label>
-      <label className="field">
-        <span>Parent tag</span>
+      </Field>
+      <Field label="Parent tag">
         <select
           value={parent}
           disabled={locked}
@@ -317,7 +311,7 @@ function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubm
             </option>
           ))}
         </select>
-      </label>
+      </Field>
       <TagColorPicker
         name={name}
         color={form.color ?? suggestTagColor(name).color}
@@ -334,6 +328,6 @@ function TagFields({ nameField, form, tags, locked, submitText, onChange, onSubm
           {submitText}
         </button>
       </div>
-    </form>
+    </Form>
   )
 }

@@ -3,6 +3,8 @@ import type { TagDefinition } from '../../../shared/organising.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
@@ -66,15 +68,8 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
           <button type="button" onClick={showMail}>
             Show mail with this tag
           </button>
-          <form
-            className="tag-form"
-            onSubmit={(event) => {
-              event.preventDefault()
-              rename()
-            }}
-          >
-            <label className="field">
-              <span>Tag name</span>
+          <Form className="tag-form" onSubmit={rename}>
+            <Field label="Tag name">
               <input
                 data-autofocus
                 type="text"
@@ -83,7 +78,7 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
                 disabled={locked}
                 onChange={(event) => setName(event.target.value)}
               />
-            </label>
+            </Field>
             <TagColorPicker name={name} color={color} disabled={locked} onChange={setColor} />
             {!deleting && (
               <div className="button-row">
@@ -104,7 +99,7 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
                 </button>
               </div>
             )}
-          </form>
+          </Form>
           {deleting && (
             <Confirmation label="Confirm delete" question={deleteQuestion(tag, tags)}>
               <button type="button" disabled={state.busy} onClick={() => setDeleting(false)}>

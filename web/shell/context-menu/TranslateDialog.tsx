@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { canTranslateOnDevice, translateOnDevice } from './on-device-translation.ts'
@@ -49,8 +50,7 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
         </button>
       }
     >
-      <label className="field">
-        <span>Text</span>
+      <Field label="Text">
         <textarea
           rows={6}
           maxLength={LONGEST_TEXT}
@@ -58,7 +58,7 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
           value={text}
           onChange={(event) => setText(event.target.value)}
         />
-      </label>
+      </Field>
       <div className="field-pair">
         <LanguageSelect label="From" value={from} detects onChange={setFrom} />
         <LanguageSelect label="To" value={to} onChange={setTo} />
@@ -76,10 +76,9 @@ export function TranslateDialog({ text: selected, onClose }: TranslateDialogProp
         <p className="note">On-device translation is not available in this browser.</p>
       )}
       {answer !== undefined && (
-        <label className="field">
-          <span>Translation</span>
+        <Field label="Translation">
           <textarea rows={6} readOnly value={answer} />
-        </label>
+        </Field>
       )}
       <StatusLine busy={busy} error={error} />
       <p className="note">
@@ -102,8 +101,7 @@ interface LanguageSelectProps {
 
 function LanguageSelect({ label, value, detects = false, onChange }: LanguageSelectProps) {
   return (
-    <label className="field">
-      <span>{label}</span>
+    <Field label={label}>
       <select value={value} onChange={(event) => onChange(event.target.value)}>
         {detects && <option value="auto">Detect language</option>}
         {TRANSLATION_LANGUAGES.map(([code, name]) => (
@@ -112,6 +110,6 @@ function LanguageSelect({ label, value, detects = false, onChange }: LanguageSel
           </option>
         ))}
       </select>
-    </label>
+    </Field>
   )
 }

@@ -1,4 +1,5 @@
 import type { ShareDetail, ShareRights } from '../../../shared/sharing.ts'
+import { CheckField } from '../Field.tsx'
 import type { AccessChoice } from './SharingDialog.tsx'
 import { addressOf, rightChoices, type SharingKind } from './sharing-kind.ts'
 
@@ -40,16 +41,14 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
             ))}
           </div>
           {rightChoices(kind, detail.rights).map((one) => (
-            <label key={one.label} className="check-field">
-              <input
-                type="checkbox"
-                checked={allOf(one.rights, rights)}
-                onChange={({ target: { checked } }) =>
-                  grant((right) => (one.rights.includes(right) ? checked : rights[right] === true))
-                }
-              />
-              {one.label}
-            </label>
+            <CheckField
+              key={one.label}
+              label={one.label}
+              checked={allOf(one.rights, rights)}
+              onChange={({ target: { checked } }) =>
+                grant((right) => (one.rights.includes(right) ? checked : rights[right] === true))
+              }
+            />
           ))}
           <p className="note">{kind.presetNote}</p>
           {others.some((right) => present?.rights[right]) && (
@@ -59,10 +58,12 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
       ) : (
         <p className="note">{kind.removalNote}</p>
       )}
-      <label className="check-field confirm-access">
-        <input type="checkbox" checked={confirmed} onChange={(event) => onConfirm(event.target.checked)} />
-        {rights ? 'Apply these permissions' : 'Remove this direct access'}
-      </label>
+      <CheckField
+        className="confirm-access"
+        label={rights ? 'Apply these permissions' : 'Remove this direct access'}
+        checked={confirmed}
+        onChange={(event) => onConfirm(event.target.checked)}
+      />
     </fieldset>
   )
 }

@@ -1,5 +1,7 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { ShareDetail, SharePeople, SharePerson } from '../../../shared/sharing.ts'
+import { Field } from '../Field.tsx'
+import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'
 import { useLatestRequest } from '../use-latest-request.ts'
 import type { AccessChoice } from './SharingDialog.tsx'
@@ -65,16 +67,14 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
   const { answer, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
   const found = asked === query && !busy && !error ? answer : undefined
 
-  const search = (event: FormEvent) => {
-    event.preventDefault()
+  const search = () => {
     setAsked(query)
     run((signal) => source.people(id, query, signal))
   }
   return (
     <>
-      <form className="people-search" onSubmit={search}>
-        <label className="field">
-          <span>Find a person or group</span>
+      <Form className="people-search" onSubmit={search}>
+        <Field label="Find a person or group">
           <input
             type="text"
             maxLength={200}
@@ -86,11 +86,11 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
               setQuery(event.target.value)
             }}
           />
-        </label>
+        </Field>
         <button type="submit" className="button" disabled={disabled || busy || query.trim().length < SHORTEST_SEARCH}>
           {busy ? 'Searching...' : 'Search'}
         </button>
-      </form>
+      </Form>
       <StatusLine error={asked === query ? error : ''}>
         {found?.items.length === 0 && 'No matching people available for sharing.'}
         {found?.more && 'More people may match. Enter a more specific name or email.'}

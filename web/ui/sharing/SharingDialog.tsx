@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { ShareAction, ShareDetail, SharePerson, ShareRights } from '../../../shared/sharing.ts'
-import { ApiError } from '../../api/request.ts'
+import type { ShareAction, ShareDetail, SharePerson, ShareResult, ShareRights } from '../../../shared/sharing.ts'
+import { OpenWrite, settledBy } from '../../api/open-write.ts'
 import { Alert } from '../Alert.tsx'
 import { Dialog } from '../Dialog.tsx'
 import { StatusLine } from '../StatusLine.tsx'
@@ -30,18 +30,18 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const list = useLatestRequest<ShareDetail>('Sharing could not load.')
   const [choice, setChoice] = useState<AccessChoice | null>(null)
   const [confirmed, setConfirmed] = useState(false)
-  /** Sent, and perhaps done: only the same action can find that out. */
-  const [pending, setPending] = useState<ShareAction | null>(null)
+  const [write] = useState(() => new OpenWrite<ShareAction, ShareResult>(settledBy(kind.reviewCodes)))
   /** What the server refused to change: it has to be read again. */
   const [refused, setRefused] = useState<ShareDetail>()
-  const { busy: saving, error, run: save, setError } = useTask()
-  const { answer: detail, busy: loading, run } = list
+  const { busy: saving, error, run, setError } = useTask()
+  const { answer: detail, busy: loading } = list
+  /** Sent, and perhaps done: only the same action can find that out. */
+  const open = write.request !== undefined
   const stale = list.error !== '' || (detail !== undefined && detail === refused)
 
   const load = () => {
     choose(null)
-    setPending(null)
-    run((signal) => source.load(id, signal))
+    list.run((signal) => source.load(id, signal))
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is made for one thing
   useEffect(load, [])
@@ -54,26 +54,22 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const submit = async () => {
     if (!detail || !choice) return
     const { person, rights } = choice
-    const action = pending ?? { id, revision: detail.revision, principalId: person.id, rights }
-    setPending(action)
-    const saved = await save(async () => {
-      try {
-        await source.save(action)
-      } catch (failure) {
-        if (failure instanceof ApiError && kind.reviewCodes.includes(failure.code)) {
-          setPending(null)
-          setRefused(detail)
-          setConfirmed(false)
-        }
-        throw failure
-      }
-    }, 'The sharing change could not be confirmed.')
-    if (!saved) return
+    const action = { id, revision: detail.revision, principalId: person.id, rights }
+    const saved = await run(
+      () => write.send(action, (sent) => source.save(sent)),
+      'The sharing change could not be confirmed.',
+    )
+    if (!saved) {
+      if (write.request) return
+      setRefused(detail)
+      setConfirmed(false)
+      return
+    }
     onSaved()
     load()
   }
 
-  const locked = loading || saving || stale || pending !== null
+  const locked = loading || saving || stale || open
   const verb = choice?.rights ? 'Save access' : 'Remove access'
   return (
     <Dialog
@@ -98,10 +94,10 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               type="button"
               className="primary"
               aria-busy={saving}
-              disabled={saving || loading || stale || (!confirmed && !pending)}
+              disabled={saving || loading || stale || (!confirmed && !open)}
               onClick={submit}
             >
-              {saving ? 'Saving...' : pending ? 'Retry same action' : verb}
+              {saving ? 'Saving...' : open ? 'Retry same action' : verb}
             </button>
           )}
         </>
@@ -153,7 +149,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
           {error || list.error}
         </Alert>
       )}
-      {pending && !saving && (
+      {open && !saving && (
         <p className="note">
           Retry checks whether these exact permissions were saved. If access changed elsewhere, a new review is
           required.
