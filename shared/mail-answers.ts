@@ -1,3 +1,4 @@
+import type { AutomaticReplyAction, AutomaticReplyResult, AutomaticReplySettings } from './automatic-replies.ts'
 import type {
   DraftRecord,
   DraftSaveInput,
@@ -21,6 +22,14 @@ import type {
   TnefFile,
   WritingOptions,
 } from './mail.ts'
+import type {
+  CheckedProgram,
+  RuleProgram,
+  RuleSetAction,
+  RuleSetDetail,
+  RuleSetList,
+  RuleSetResult,
+} from './mail-rules.ts'
 import type { LatestMailSummary, MailNotificationBatch } from './notifications.ts'
 import type {
   ImageTrustAction,
@@ -85,6 +94,13 @@ export interface MailAnswers {
   'scheduled-cancel': ScheduledCancelResult
   'identity-create': IdentityActionResult
   'identity-save': IdentityActionResult
+
+  rules: RuleSetList
+  rule: RuleSetDetail
+  'rule-validate': CheckedProgram
+  'rule-action': RuleSetResult
+  'automatic-replies': AutomaticReplySettings
+  'automatic-replies-save': AutomaticReplyResult
 }
 
 /** Something that is done to the mail of an account. */
@@ -118,4 +134,8 @@ export interface MailRequests {
   'scheduled-cancel': Acting<ScheduledCancelAction>
   'identity-create': Acting<IdentityCreateAction>
   'identity-save': Acting<IdentitySaveAction>
+
+  'rule-validate': { accountId: string; program: RuleProgram }
+  'rule-action': Acting<RuleSetAction>
+  'automatic-replies-save': Acting<AutomaticReplyAction>
 }

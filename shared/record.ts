@@ -41,6 +41,15 @@ export function listOf<T>(check: Check<T>, most = Number.MAX_SAFE_INTEGER): Chec
   return (value): value is T[] => Array.isArray(value) && value.length <= most && value.every(check)
 }
 
+export function oneOf<const T extends string>(...values: T[]): Check<T> {
+  return (value): value is T => values.some((each) => each === value)
+}
+
+/** For a field that is checked later, in words of its own. */
+export function isAnything(_: unknown): _ is unknown {
+  return true
+}
+
 /** For a field that other variants have. */
 export function isAbsent(value: unknown): value is undefined {
   return value === undefined

@@ -50,7 +50,7 @@ function update(id: string, { isEnabled, ...patch }: JsonObject, account: Accoun
   account.vacation = { ...account.vacation, ...(patch as Partial<Vacation>) }
   const script = account.saveScript({ name: vacationScript, source: sourceOf(account.vacation) }, scriptOf(account))
   if (isEnabled === true) account.activateScript(script.id)
-  if (isEnabled === false) account.activateScript(undefined)
+  if (isEnabled === false && script.isActive) account.activateScript(undefined)
   return undefined
 }
 

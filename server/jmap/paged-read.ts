@@ -12,7 +12,11 @@ export interface Continuation {
 /** Refuses a later page when the list is no longer the one whose first page was shown. */
 export function sameList({ position, state, stateNeeded }: Continuation, now: unknown, message: string): void {
   const compared = position !== 0 && (stateNeeded || typeof state === 'string')
-  if (compared && state !== now) throw new Failure(409, 'REFRESH_REQUIRED', message)
+  if (compared && state !== now) throw refreshRequired(message)
+}
+
+export function refreshRequired(message: string): Failure {
+  return new Failure(409, 'REFRESH_REQUIRED', message)
 }
 
 export interface ListPage {
@@ -23,7 +27,7 @@ export interface ListPage {
 
 export interface WholeListOptions {
   most: number
-  changed: string
+  changed: () => Failure
   tooLong: () => Failure
 }
 
@@ -37,8 +41,7 @@ export async function* wholeList(
   for (let position = 0; position < most; ) {
     const page = await readPage(position)
     // Cyrus gives each page a state of its own, which the page keeps until something in it changes.
-    if (state !== undefined && page.state !== state)
-      sameList({ position, state }, (await readPage(before)).state, changed)
+    if (state !== undefined && page.state !== state && (await readPage(before)).state !== state) throw changed()
     if (page.ids.length === 0) return
     yield page.ids
     before = position

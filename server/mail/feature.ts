@@ -4,11 +4,19 @@ import { keepsPrivateDocuments } from './organising/inbox-document.ts'
 import { organisingRoutes } from './organising/organising-routes.ts'
 import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
+import { ruleRoutes } from './rules/rule-routes.ts'
 import { identityRoutes } from './senders/identity-routes.ts'
 
 export function mail(): Feature {
   return {
-    routes: [...readingRoutes, ...downloadRoutes, ...organisingRoutes, ...draftRoutes(), ...identityRoutes],
+    routes: [
+      ...readingRoutes,
+      ...downloadRoutes,
+      ...organisingRoutes,
+      ...draftRoutes(),
+      ...identityRoutes,
+      ...ruleRoutes,
+    ],
     sessionFacts({ server, jmap }) {
       const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => keepsPrivateDocuments(jmap, id))
       const drafts = server.drafts === true

@@ -1,15 +1,12 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { DraftAttachment, DraftUpload } from '../../../shared/drafts.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/image-bytes.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
 import type { MailFilePart, WritingOptions } from '../../../shared/mail.ts'
 import { messageFiles } from '../../../shared/mail-body-files.ts'
-import { transferTimeout } from '../../../shared/transfer-time.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { fetchJson, REQUEST_TIMEOUT } from '../../jmap/protocol.ts'
-import { inServerTurn } from '../../jmap/turns.ts'
+import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -67,12 +64,9 @@ export class DraftFiles extends ReadOnlyJmap {
     if (draftUploads.size >= MOST_UPLOADS)
       throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
 
-    const stored = await this.#store(fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.'), {
-      type: given.type,
-      bytes,
-    })
-    if (stored.accountId !== accountId || !isId(stored.blobId) || stored.size !== bytes.length)
-      throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
+    const url = fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.')
+    const stored = await uploadBlob(this, url, { accountId, type: given.type, bytes })
+    if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
     draftUploads.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
@@ -117,15 +111,6 @@ export class DraftFiles extends ReadOnlyJmap {
     if (draftFileEvidence.size >= MOST_EVIDENCE && oldest !== undefined) draftFileEvidence.delete(oldest)
     draftFileEvidence.set(key, read)
     return read
-  }
-
-  async #store(url: string, { type, bytes }: { type: string; bytes: Buffer<ArrayBuffer> }): Promise<JsonObject> {
-    const timeout = transferTimeout(bytes.length, REQUEST_TIMEOUT)
-    const answer = await inServerTurn(this, (authorization) => {
-      const headers = { authorization, 'content-type': type }
-      return fetchJson(this.server, url, { method: 'POST', headers, body: bytes }, this.fetcher, { timeout })
-    })
-    return object(answer) ? answer : {}
   }
 
   #granted(accountId: string, uploadId: string, file: DraftFile): FileEvidence {

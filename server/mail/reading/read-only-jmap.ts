@@ -19,7 +19,7 @@ import { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { callMethod, type MethodOutcome } from '../../jmap/method-call.ts'
-import { nextPosition, sameList, wholeList } from '../../jmap/paged-read.ts'
+import { nextPosition, refreshRequired, sameList, wholeList } from '../../jmap/paged-read.ts'
 import { type ByteLimits, fetchBytes, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 import { inServerTurn } from '../../jmap/turns.ts'
 import { type BlobAddress, blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
@@ -134,7 +134,7 @@ export class ReadOnlyJmap extends JmapConnection {
     }
     const folders = wholeList(readPage, {
       most: MOST_FOLDERS,
-      changed: 'Folders changed while loading. Refresh this view.',
+      changed: () => refreshRequired('Folders changed while loading. Refresh this view.'),
       tooLong: () => new Failure(502, 'MAILBOX_LIMIT', 'This account exceeds the current 10,000-folder limit.'),
     })
     // First all ids: the less time passes between their pages, the less often new mail changes the list meanwhile.

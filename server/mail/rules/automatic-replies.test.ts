@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { AutomaticReply } from '../../../shared/automatic-replies.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { AutomaticReplies } from './automatic-replies.ts'
+import { MailRules } from './mail-rules.ts'
+
+const accounts = Array.from({ length: 30 }, (_, number) => ({
+  login: `anna${number}@tavro.test`,
+  password: 'tavro',
+  displayName: 'Anna',
+}))
+const mail = await startMailServer({ accounts, rateLimits: false })
+afterAll(() => mail.close())
+
+let anna: (typeof accounts)[number]
+let accountId: string
+let service: Awaited<ReturnType<typeof serviceFor>>
+beforeEach(async () => {
+  mail.faults.clear()
+  anna = accounts.pop()!
+  accountId = mail.account(anna.login).id
+  service = await serviceFor(mail, anna)
+})
+
+const away: AutomaticReply = {
+  isEnabled: true,
+  fromDate: '2021-03-01T09:00:00Z',
+  toDate: null,
+  subject: 'Away',
+  textBody: 'Back soon',
+  htmlBody: null,
+}
+const replies = () => new AutomaticReplies(...service)
+async function save(value: JsonObject, more: JsonObject = {}) {
+  const { revision } = await replies().inspect(accountId)
+  return replies().save(accountId, { revision, bodyMode: 'plain', value: { ...away, ...value }, ...more })
+}
+/** Puts a rule set in use, and gives its name. */
+async function useRules(): Promise<string> {
+  const rules = new MailRules(...service)
+  const { revision } = await rules.inspect(accountId)
+  const create = { operationId: randomUUID(), revision, kind: 'create', name: 'Mine', source: 'keep;' }
+  const { items, revision: next } = await rules.save(accountId, create)
+  const activate = { operationId: randomUUID(), revision: next, kind: 'activate', id: items[0]!.id, confirm: true }
+  await rules.save(accountId, activate)
+  return 'Mine'
+}
+
+test('replies pause the active rules, with consent, and answer who writes', async () => {
+  const own = await useRules()
+  expect(await save({ isEnabled: false })).toMatchObject({ active: { name: own } })
+  await expect(save({})).rejects.toMatchObject({ code: 'FILTER_PAUSE_REQUIRED' })
+  const on = await save({}, { pauseFiltersConfirmed: true })
+  expect(on).toMatchObject({ value: away, active: { name: 'vacation' }, canEnable: true })
+  mail.deliver(anna.login, `From: b@example.org\r\nTo: ${anna.login}\r\nSubject: Hello\r\n\r\nHello\r\n`)
+  expect(mail.sent().at(-1)).toMatchObject({ from: anna.login, to: ['b@example.org'] })
+  expect(await save({ isEnabled: false })).toMatchObject({ active: null })
+})
+
+test('a repeated change finds its own result, and a stale one is refused', async () => {
+  const { revision } = await replies().inspect(accountId)
+  const change = { revision, bodyMode: 'plain', pauseFiltersConfirmed: false, value: away }
+  mail.faults.add({ at: 'VacationResponse/set', effect: 'apply-then-drop' })
+  await expect(replies().save(accountId, change)).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_UNCERTAIN' })
+  expect(await replies().save(accountId, change)).toMatchObject({ unchanged: true, active: { name: 'vacation' } })
+  await expect(
+    replies().save(accountId, { ...change, value: { ...away, textBody: 'Never back' } }),
+  ).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_CHANGED' })
+  // Somebody puts rules in use, and so ends the replies.
+  await useRules()
+  expect(await replies().inspect(accountId)).toMatchObject({ value: { isEnabled: false } })
+})
+
+test('a formatted reply is kept as it is, or replaced by its text', async () => {
+  await save({ htmlBody: '<p>Back soon</p>' }, { bodyMode: 'plain' })
+  mail.account(anna.login).vacation = { ...away, htmlBody: '<p>Back soon</p>' }
+  const kept = { htmlBody: '<p>Back soon</p>', subject: 'Gone' }
+  expect(await save(kept, { bodyMode: 'keep' })).toMatchObject({ value: kept })
+  await expect(save({ ...kept, textBody: 'Other' }, { bodyMode: 'keep' })).rejects.toMatchObject({
+    code: 'INVALID_AUTOMATIC_REPLY',
+  })
+  expect(await save({ ...kept, textBody: 'Other' })).toMatchObject({ value: { textBody: 'Other', htmlBody: null } })
+})
+
+test('a connection that may not send to everybody can only turn them off', async () => {
+  await save({})
+  service = await serviceFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
+  await expect(save({ subject: 'Gone' })).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_SENDING_DISABLED' })
+  expect(await save({ isEnabled: false })).toMatchObject({ canEnable: false, active: null })
+})
+
+test.each([
+  { toDate: away.fromDate },
+  { fromDate: '2021-02-30T09:00:00Z' },
+  { fromDate: '2021-03-01T09:00:00.000Z' },
+  { fromDate: '2021-03-01T09:00:00+01:00' },
+  { fromDate: '1969-12-31T23:59:59Z' },
+  { subject: 'x'.repeat(512) },
+  { subject: 'two\r\nlines' },
+  { textBody: 'x'.repeat(2048) },
+  { textBody: ' \n' },
+  { textBody: undefined },
+])('%j is refused', async (value) => {
+  await expect(save(value)).rejects.toMatchObject({ status: 400, code: 'INVALID_AUTOMATIC_REPLY' })
+  expect(mail.seen.filter(({ at, login }) => at === 'VacationResponse/set' && login === anna.login)).toEqual([])
+})

@@ -1,0 +1,235 @@
+import type { AutomaticReply, AutomaticReplyResult, AutomaticReplySettings } from '../../../shared/automatic-replies.ts'
+import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/record.ts'
+import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { SIEVE, VACATION } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { callMethod, guardedWrite, type MethodCall } from '../../jmap/method-call.ts'
+import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { plainLine, plainText } from '../plain-text.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { isRuleSetItems, sendsFreely } from './rule-sets.ts'
+
+/** There is one vacation response in each account. */
+const ONLY = 'singleton'
+/** The name of the script that replies while they are on. */
+const REPLIES = 'vacation'
+/** In bytes. */
+const LONGEST_SUBJECT = 511
+const LONGEST_BODY = 2047
+
+const fields = {
+  isEnabled: isBoolean,
+  fromDate: nullable(isInstant),
+  toDate: nullable(isInstant),
+  subject: nullable(textWithin(LONGEST_SUBJECT)),
+  textBody: nullable(textWithin(LONGEST_BODY)),
+  htmlBody: nullable(textWithin(LONGEST_BODY)),
+}
+const isStoredReply = record<AutomaticReply>(fields)
+const isSubject: Check<string> = (value): value is string => plainLine(value, LONGEST_SUBJECT)
+const isReply = record<AutomaticReply>({ ...fields, subject: nullable(isSubject) })
+
+/** An action whose reply is still to be checked. */
+interface ReplyChange {
+  revision: string
+  bodyMode: 'keep' | 'plain'
+  pauseFiltersConfirmed?: unknown
+  value: JsonObject & { isEnabled: boolean }
+}
+const isReplyChange = record<ReplyChange>({
+  revision: isRevision,
+  bodyMode: oneOf('keep', 'plain'),
+  pauseFiltersConfirmed: isAnything,
+  value: (value): value is ReplyChange['value'] => object(value) && isBoolean(value.isEnabled),
+})
+
+/**
+ * Answers incoming mail while the user is away. The mail server does it with a script that takes the place of the
+ * active rules, so both are read together, under the state that they share.
+ */
+export class AutomaticReplies extends ReadOnlyJmap {
+  async inspect(accountId: unknown): Promise<AutomaticReplySettings> {
+    this.#available(accountId)
+    const answer = await this.#ask('VacationResponse/get', accountId, { ids: [ONLY] })
+    const { state } = answer
+    const found = foundObject(answer, ONLY)
+    if (typeof found?.isEnabled !== 'boolean' || typeof state !== 'string')
+      throw new Failure(502, 'INVALID_RESPONSE', 'The server returned incomplete automatic reply settings.')
+    const value = replyOf(found)
+    if (!isStoredReply(value))
+      throw new Failure(
+        409,
+        'AUTOMATIC_REPLY_UNSUPPORTED',
+        'These reply settings cannot be edited safely by this client.',
+      )
+    const active = await this.#activeScript(accountId, state)
+    const writable = this.#isWritable(accountId)
+    const canEnable = writable && sendsFreely(this.server)
+    return { state, revision: revisionOf([state, value, active]), value, active, writable, canEnable }
+  }
+
+  async save(accountId: unknown, action: unknown): Promise<AutomaticReplyResult> {
+    this.#available(accountId)
+    if (!this.#isWritable(accountId))
+      throw new Failure(
+        403,
+        'AUTOMATIC_REPLIES_DISABLED',
+        'Automatic reply changes are not enabled for this connection.',
+      )
+    if (!isReplyChange(action)) throw invalid('Check the automatic reply settings.')
+    const before = await this.inspect(accountId)
+    const wanted = wantedReply(action)
+    const { isEnabled } = wanted
+    if (isEnabled && !before.canEnable)
+      throw new Failure(
+        403,
+        'AUTOMATIC_REPLY_SENDING_DISABLED',
+        'Automatic replies need unrestricted sending enabled for this connection. You can still turn existing replies off.',
+      )
+
+    const repliesActive = before.active?.name === REPLIES
+    // Before the comparison of revisions, so that a repeated change finds its own result.
+    if (same(wanted, before.value) && (!isEnabled || repliesActive)) return { ...before, unchanged: true }
+    if (before.revision !== action.revision) throw changed('Replies or filtering rules changed. Reload before saving.')
+    const keepsBodies = wanted.textBody === before.value.textBody && wanted.htmlBody === before.value.htmlBody
+    if (action.bodyMode === 'keep' && !keepsBodies)
+      throw invalid('Keep the existing formatted reply or explicitly replace it with plain text.')
+    if (isEnabled && before.active && !repliesActive && action.pauseFiltersConfirmed !== true)
+      throw new Failure(
+        409,
+        'FILTER_PAUSE_REQUIRED',
+        'Turning on automatic replies will pause the active mail rules. Review that change first.',
+      )
+
+    await this.#write(accountId, before.state, wanted)
+    const after = await this.inspect(accountId).catch(() => {
+      throw uncertain('Saved reply settings could not be verified. Retry the same change.')
+    })
+    const paused = repliesActive ? null : before.active
+    const filtersAsAsked = isEnabled ? after.active?.name === REPLIES : same(after.active, paused)
+    if (!same(after.value, wanted) || !filtersAsAsked)
+      throw uncertain(
+        'The server did not preserve the requested reply and filtering state. Reload before making another change.',
+      )
+    return after
+  }
+
+  #available(accountId: unknown): asserts accountId is string {
+    this.account(accountId)
+    if (!this.offers(accountId, VACATION) || !this.offers(accountId, SIEVE))
+      throw new Failure(
+        403,
+        'AUTOMATIC_REPLIES_UNAVAILABLE',
+        'This account does not provide automatic replies with filtering-state checks.',
+      )
+  }
+
+  #isWritable(accountId: string): boolean {
+    return this.server.mailActions === true && !this.mailAccount(accountId).readOnly
+  }
+
+  /** The script that filters mail now, as long as nothing has changed since a state. */
+  async #activeScript(accountId: string, since: string): Promise<AutomaticReplySettings['active']> {
+    const { ids, total } = await this.#ask('SieveScript/query', accountId, {
+      filter: { isActive: true },
+      limit: 2,
+      calculateTotal: true,
+    })
+    if (!Array.isArray(ids) || ids.length > 1 || !whole(total, 0, 1))
+      throw new Failure(409, 'FILTER_STATE_UNAVAILABLE', 'The active filtering rules could not be identified safely.')
+    const { list, state } = await this.#ask('SieveScript/get', accountId, {
+      ids,
+      properties: ['id', 'name', 'blobId', 'isActive'],
+    })
+    const isActive = isRuleSetItems(list) && list.length === ids.length && list.every((script) => script.isActive)
+    if (!isActive || list[0]?.id !== ids[0]) throw changed('Filtering rules changed while loading. Reload settings.')
+    if (state !== since) throw changed('Replies or filtering rules changed while loading. Reload settings.')
+    const [script] = list
+    return script ? { id: script.id, name: script.name, blobId: script.blobId } : null
+  }
+
+  async #ask(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
+    const outcome = await callMethod(this, call(method, accountId, args))
+    if (outcome.kind === 'answer') return outcome.args
+    throw (
+      refusal(outcome.kind === 'error' ? outcome.type : '') ??
+      new Failure(502, 'AUTOMATIC_REPLY_UNAVAILABLE', 'The server could not confirm automatic reply settings.')
+    )
+  }
+
+  async #write(accountId: string, ifInState: string, reply: AutomaticReply): Promise<void> {
+    const answer = await guardedWrite(
+      this,
+      call('VacationResponse/set', accountId, { ifInState, update: { [ONLY]: reply } }),
+      {
+        changed: () => changed('Replies or filtering rules changed. Reload before saving.'),
+        lost: () => uncertain('Saving could not be confirmed. Retry the same change to check its result.'),
+        refused: refusal,
+        unclear: () => uncertain('The server could not confirm automatic reply settings.'),
+      },
+    )
+    if (outcomeOf(answer, 'notUpdated', ONLY))
+      throw new Failure(
+        400,
+        'AUTOMATIC_REPLY_REJECTED',
+        'The server rejected these reply settings. Your edits are kept here.',
+      )
+    if (!outcomeOf(answer, 'updated', ONLY)) throw uncertain('Saving could not be confirmed. Retry the same change.')
+  }
+}
+
+/** The reply as the mail server shall keep it. */
+function wantedReply({ bodyMode, value }: ReplyChange): AutomaticReply {
+  const { isEnabled, fromDate, toDate, subject, textBody, htmlBody } = value
+  const wanted = { isEnabled, fromDate, toDate, subject, textBody, htmlBody: bodyMode === 'keep' ? htmlBody : null }
+  const valid = isReply(wanted) && !(wanted.fromDate && wanted.toDate && wanted.toDate <= wanted.fromDate)
+  const saysSomething = valid && (wanted.textBody?.trim() || wanted.htmlBody?.trim())
+  if (!valid || (isEnabled && !saysSomething))
+    throw invalid('Use a reply message under 2 KB, a subject under 512 bytes, and an end time after the start.')
+  return wanted
+}
+
+/** What the mail server keeps, always in the same order; what it leaves out is not set. */
+function replyOf(found: JsonObject): Record<keyof AutomaticReply, unknown> {
+  const { isEnabled, fromDate = null, toDate = null, subject = null, textBody = null, htmlBody = null } = found
+  return { isEnabled, fromDate, toDate, subject, textBody, htmlBody }
+}
+
+function call(method: string, accountId: string, args: JsonObject): MethodCall {
+  const using = [method.startsWith('VacationResponse/') ? VACATION : SIEVE]
+  return { method, accountId, args, using, callId: 'reply' }
+}
+
+/** A real moment since 1970 in UTC, with whole seconds: only that is written again as it was. */
+function isInstant(value: unknown): value is string {
+  const time = typeof value === 'string' && /^\d{4}-/.test(value) ? Date.parse(value) : Number.NaN
+  return time >= 0 && new Date(time).toISOString().replace('.000Z', 'Z') === value
+}
+
+function textWithin(bytes: number): Check<string> {
+  return (value): value is string => plainText(value, bytes)
+}
+
+function same(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other)
+}
+
+function invalid(message: string): Failure {
+  return new Failure(400, 'INVALID_AUTOMATIC_REPLY', message)
+}
+
+function changed(message: string): Failure {
+  return new Failure(409, 'AUTOMATIC_REPLY_CHANGED', message)
+}
+
+function uncertain(message: string): Failure {
+  return new Failure(409, 'AUTOMATIC_REPLY_UNCERTAIN', message)
+}
+
+function refusal(type: string): Failure | undefined {
+  if (type === 'stateMismatch') return changed('Replies or filtering rules changed. Reload before saving.')
+  return type === 'forbidden' || type === 'accountReadOnly'
+    ? new Failure(403, 'AUTOMATIC_REPLY_FORBIDDEN', 'This account does not permit this change.')
+    : undefined
+}

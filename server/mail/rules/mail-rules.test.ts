@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { RuleModel, RuleSetResult } from '../../../shared/mail-rules.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { MailRules } from './mail-rules.ts'
+
+const accounts = Array.from({ length: 40 }, (_, number) => ({
+  login: `anna${number}@tavro.test`,
+  password: 'tavro',
+  displayName: 'Anna',
+  mailboxes: [{ path: 'Pond' }],
+}))
+const mail = await startMailServer({ accounts, rateLimits: false })
+afterAll(() => mail.close())
+
+let anna: (typeof accounts)[number]
+let accountId: string
+let rules: () => MailRules
+/** Each test has a user of its own. */
+beforeEach(async () => {
+  mail.faults.clear()
+  anna = accounts.pop()!
+  accountId = mail.account(anna.login).id
+  const service = await serviceFor(mail, anna)
+  rules = () => new MailRules(...service)
+})
+
+async function action(kind: string, more: JsonObject = {}) {
+  const { revision, items } = await rules().inspect(accountId)
+  return { operationId: randomUUID(), revision, kind, id: items[0]?.id, ...more }
+}
+const save = async (kind: string, more?: JsonObject) => rules().save(accountId, await action(kind, more))
+const asked = (method: string) => mail.seen.filter(({ login, at }) => login === anna.login && at === method).length
+
+function pondModel(): RuleModel {
+  const mailboxId = mail.account(anna.login).mailboxAt('Pond').id
+  return {
+    version: 1,
+    rules: [
+      {
+        name: 'Pond',
+        enabled: true,
+        match: 'any',
+        conditions: [{ field: 'subject', operator: 'contains', not: false, value: 'frogs' }],
+        actions: [{ type: 'move', mailboxId }, { type: 'star' }],
+        stop: true,
+      },
+    ],
+  }
+}
+const letter = 'From: b@example.org\r\nTo: a@tavro.test\r\nSubject: Four frogs\r\n\r\nHello\r\n'
+
+test('a saved rule set that is active says what happens to the next message', async () => {
+  const created = await save('create', { name: 'Mine', model: pondModel() })
+  expect(created.items).toMatchObject([{ name: 'Mine', isActive: false }])
+  const { id } = created.items[0]!
+  expect(await rules().read(accountId, id)).toMatchObject({ model: pondModel(), reserved: false })
+  expect((await save('activate')).items[0]!.isActive).toBe(true)
+
+  const inbox = mail.account(anna.login).mailboxes.all()[0]!.id
+  const pond = mail.account(anna.login).mailboxAt('Pond').id
+  const filed = mail.deliver(anna.login, letter)
+  expect([[...filed.mailboxIds], [...filed.keywords]]).toEqual([[pond], ['$flagged']])
+
+  await expect(save('deactivate')).rejects.toMatchObject({ code: 'RULE_CONFIRMATION' })
+  await save('deactivate', { confirm: true })
+  expect([...mail.deliver(anna.login, letter).mailboxIds]).toEqual([inbox])
+  await expect(save('delete')).rejects.toMatchObject({ code: 'RULE_CONFIRMATION' })
+  expect((await save('delete', { confirm: true })).items).toEqual([])
+})
+
+describe('a repeated change', () => {
+  test('is made once, however it comes in', async () => {
+    const create = await action('create', { name: 'Mine', source: 'keep;' })
+    const [first, second] = await Promise.all([rules().save(accountId, create), rules().save(accountId, create)])
+    expect(second).toEqual(first)
+    const before = mail.seen.length
+    expect(await rules().save(accountId, create)).toEqual({ ...first, unchanged: true })
+    expect(mail.seen).toHaveLength(before)
+    await expect(rules().save(accountId, { ...create, name: 'Other' })).rejects.toMatchObject({
+      code: 'RULE_OPERATION_CHANGED',
+    })
+  })
+
+  test.each([
+    ['apply-then-drop', 1, true],
+    ['drop', 2, undefined],
+  ] as const)('settles an open outcome by reading first: %s', async (effect, writes, unchanged) => {
+    const create = await action('create', { name: 'Mine', source: '\ufeffkeep; # 5 €' })
+    mail.faults.add({ at: 'SieveScript/set', effect })
+    await expect(rules().save(accountId, create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
+    const { items, ...result }: RuleSetResult = await rules().save(accountId, create)
+    expect([items.length, result.unchanged]).toEqual([1, unchanged])
+    expect(asked('SieveScript/set')).toBe(writes)
+  })
+
+  test('gives way to what somebody else did meanwhile', async () => {
+    const create = await action('create', { name: 'Mine', source: 'keep;' })
+    mail.faults.add({ at: 'SieveScript/set', effect: 'drop' })
+    await expect(rules().save(accountId, create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
+    await save('create', { name: 'Theirs', source: 'discard;' })
+    for (const _ of [1, 2])
+      await expect(rules().save(accountId, create)).rejects.toMatchObject({ code: 'RULES_CHANGED' })
+    expect((await rules().inspect(accountId)).items).toMatchObject([{ name: 'Theirs' }])
+  })
+
+  test('gets a refusal again, but not a passing fault', async () => {
+    const broken = await action('create', { name: 'Mine', source: 'if if if' })
+    mail.faults.add({ at: 'SieveScript/query', effect: 'status', status: 429 }, { at: 'upload', effect: 'drop' })
+    await expect(rules().save(accountId, broken)).rejects.toMatchObject({ code: 'RATE_LIMITED' })
+    await expect(rules().save(accountId, broken)).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
+    for (const _ of [1, 2])
+      await expect(rules().save(accountId, broken)).rejects.toMatchObject({ code: 'RULE_VALIDATION' })
+    expect(asked('SieveScript/validate')).toBe(1)
+  })
+
+  test('is remembered for half an hour, and so are thirty others', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    try {
+      const first = await action('create', { name: '', source: 'keep;' })
+      const others = Array.from({ length: 29 }, () => ({ ...first, operationId: randomUUID() }))
+      for (const each of [first, ...others])
+        await expect(rules().save(accountId, each)).rejects.toMatchObject({ code: 'INVALID_RULE_NAME' })
+      const more = { ...first, name: 'Mine', operationId: randomUUID() }
+      await expect(rules().save(accountId, more)).rejects.toMatchObject({ status: 429 })
+      vi.advanceTimersByTime(30 * 60_000)
+      expect(await rules().save(accountId, more)).toHaveProperty('items.length', 1)
+    } finally {
+      vi.useRealTimers()
+    }
+  })
+})
+
+test.each([
+  ['create', { name: 'Vacation', source: 'keep;' }, 'INVALID_RULE_NAME'],
+  ['create', { name: 'Cafe\u0301', source: 'keep;' }, 'INVALID_RULE_NAME'],
+  ['create', { name: 'Mine', source: 'keep;' }, 'RULE_EXISTS'],
+  ['create', { name: 'New', source: ' ' }, 'INVALID_RULE_SOURCE'],
+  ['create', { name: 'New', source: `#${'€'.repeat(40_000)}` }, 'INVALID_RULE_SOURCE'],
+  ['create', { name: 'New', model: { version: 1 } }, 'INVALID_RULE_MODEL'],
+  ['create', { name: 'New', source: 'require "nonsense"; keep;' }, 'RULE_EXTENSION_UNAVAILABLE'],
+  ['update', { name: 'Mine', source: 'discard;' }, 'RULE_CONFIRMATION'],
+  ['update', { name: 'Mine', source: 'discard;', id: 'zz' }, 'RULE_GONE'],
+  ['activate', { revision: '0'.repeat(64) }, 'RULES_CHANGED'],
+  ['activate', { operationId: 'mine' }, 'INVALID_RULE_ACTION'],
+  ['empty', {}, 'INVALID_RULE_ACTION'],
+])('%s %j is refused: %s', async (kind, change, code) => {
+  await save('create', { name: 'Mine', source: 'keep;' })
+  await save('activate')
+  await expect(save(kind, change)).rejects.toMatchObject({ code })
+})
+
+test('only rules of the visual editor are for a connection that may not send to everybody', async () => {
+  await save('create', { name: 'By hand', source: 'redirect "x@example.org";' })
+  await save('create', { name: 'Mine', model: pondModel() })
+  const service = await serviceFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
+  const restricted = new MailRules(...service)
+  const { advanced, items } = await restricted.inspect(accountId)
+  const activate = async (name: string) =>
+    restricted.save(accountId, await action('activate', { id: items.find((item) => item.name === name)!.id }))
+  expect(advanced).toBe(false)
+  await expect(activate('By hand')).rejects.toMatchObject({ code: 'ADVANCED_RULES_DISABLED' })
+  expect((await activate('Mine')).items).toContainEqual(expect.objectContaining({ name: 'Mine', isActive: true }))
+
+  // A folder that is gone makes a stored rule set unfit.
+  const { mailboxes } = mail.account(anna.login)
+  mailboxes.remove(mail.account(anna.login).mailboxAt('Pond').id)
+  await expect(activate('Mine')).rejects.toMatchObject({ code: 'RULE_DESTINATION' })
+})

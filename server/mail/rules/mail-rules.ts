@@ -1,0 +1,127 @@
+import { type JsonObject, object } from '../../../shared/json.ts'
+import type { RuleSetList, RuleSetResult } from '../../../shared/mail-rules.ts'
+import { SIEVE } from '../../jmap/capabilities.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { guardedWrite } from '../../jmap/method-call.ts'
+import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
+import { revisionOf } from '../../jmap/revision.ts'
+import {
+  checkRuleChange,
+  isRuleChange,
+  type RuleChange,
+  ruleChangeCall,
+  showsRuleChange,
+  writesProgram,
+  writtenScript,
+} from './rule-changes.ts'
+import { RULES_CALL, RuleSets, refusedRules, rulesChanged } from './rule-sets.ts'
+
+const MOST_OPERATIONS = 30
+const REFUSALS = ['notCreated', 'notUpdated', 'notDestroyed']
+/** After one of these it is known that the mail server has made no change. */
+const UNDONE = ['RULES_CHANGED', 'RULE_REJECTED', 'RULE_PERMISSION']
+const UNCERTAIN = 'RULE_SAVE_UNCERTAIN'
+
+/** A change that was checked against the rule sets, ready to be sent, also again. */
+interface Plan {
+  change: RuleChange
+  before: RuleSetList
+  call: JsonObject
+  /** Names the script that was uploaded. */
+  sourceHash?: string
+}
+
+type Journal = OperationJournal<Plan, RuleSetResult>
+
+/** Kept with a sign-in, since a repeated request gets a service of its own. */
+const journals = new WeakMap<JmapDiscovery, Journal>()
+
+/** Creates, changes, activates and deletes rule sets: each change once, however often it is asked for. */
+export class MailRules extends RuleSets {
+  async save(accountId: unknown, action: unknown): Promise<RuleSetResult> {
+    this.writable(accountId)
+    if (!isRuleChange(action))
+      throw new Failure(400, 'INVALID_RULE_ACTION', 'Choose a rule action and reload its current state.')
+    return this.#journal().run(action.operationId, [accountId, action], (operation) =>
+      this.#attempt(accountId, action, operation),
+    )
+  }
+
+  async #attempt(accountId: string, action: RuleChange, operation: Operation<Plan>): Promise<RuleSetResult> {
+    try {
+      if (operation.plan) {
+        // An earlier attempt may have reached the mail server, so that is asked first.
+        const list = await this.inspect(accountId)
+        if (await this.#shows(accountId, operation.plan, list)) return { ...list, unchanged: true }
+        if (list.revision !== operation.plan.before.revision) throw rulesChanged()
+      }
+      operation.plan ??= await this.#prepare(accountId, action)
+      return await this.#carryOut(accountId, operation.plan)
+    } catch (error) {
+      const isKnown = error instanceof Failure && (error.status === 401 || UNDONE.includes(error.code))
+      throw operation.plan && !isKnown ? uncertain() : error
+    }
+  }
+
+  async #prepare(accountId: string, action: RuleChange): Promise<Plan> {
+    const before = await this.inspect(accountId)
+    checkRuleChange(action, before)
+    // Scripts are long, and the plan outlives the request.
+    const { model: _, source: __, ...change } = action as RuleChange & { model?: unknown; source?: unknown }
+    if (writesProgram(action)) {
+      const { source, blobId } = await this.validate(accountId, action)
+      return { change, before, call: ruleChangeCall(action, before, blobId), sourceHash: revisionOf(source) }
+    }
+    // What was saved once may have become forbidden or impossible since.
+    if (action.kind === 'activate')
+      await this.program(accountId, { source: (await this.read(accountId, action.id, before)).source })
+    return { change, before, call: ruleChangeCall(action, before) }
+  }
+
+  async #carryOut(accountId: string, plan: Plan): Promise<RuleSetList> {
+    const call = { method: 'SieveScript/set', accountId, args: plan.call, using: [SIEVE], callId: RULES_CALL }
+    const answer = await guardedWrite(this, call, { changed: rulesChanged, lost: uncertain, refused: refusedRules })
+    if (REFUSALS.some((refusal) => object(answer[refusal]) && Object.keys(answer[refusal]).length > 0))
+      throw new Failure(
+        409,
+        'RULE_REJECTED',
+        'The server rejected this change. Reload the rule sets and review permissions, limits and script errors.',
+      )
+    try {
+      const after = await this.inspect(accountId)
+      if (await this.#shows(accountId, plan, after)) return after
+    } catch (error) {
+      if (error instanceof Failure && error.status === 401) throw error
+    }
+    // The change was made; whatever happened to the list meanwhile is no refusal of it.
+    throw uncertain()
+  }
+
+  /** Whether a list shows a change done, down to the text of the script that it wrote. */
+  async #shows(accountId: string, { change, before, sourceHash }: Plan, list: RuleSetList): Promise<boolean> {
+    if (!showsRuleChange(change, before.items, list.items)) return false
+    if (!sourceHash) return true
+    const written = writtenScript(change, before.items, list.items)
+    return written !== undefined && revisionOf((await this.read(accountId, written.id, list)).source) === sourceHash
+  }
+
+  #journal(): Journal {
+    const journal: Journal =
+      journals.get(this.session) ??
+      new OperationJournal({
+        most: MOST_OPERATIONS,
+        full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
+        altered: () =>
+          new Failure(409, 'RULE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
+        // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
+        isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
+      })
+    journals.set(this.session, journal)
+    return journal
+  }
+}
+
+function uncertain(): Failure {
+  return new Failure(409, UNCERTAIN, 'The change could not be confirmed. Retry this exact action to check its result.')
+}

@@ -1,0 +1,128 @@
+import type { JsonObject } from '../../../shared/json.ts'
+import type { RuleSetAction, RuleSetItem, RuleSetList } from '../../../shared/mail-rules.ts'
+import { isAnything, variants } from '../../../shared/record.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { isReserved, ruleGone, rulesChanged } from './rule-sets.ts'
+import { isPlainLine } from './sieve-text.ts'
+
+/** Names the new script in the request that creates it. */
+const NEW = 'rules'
+
+type Kind = RuleSetAction['kind']
+type Writing = 'create' | 'update'
+
+/** A change as it came in: its name and its program are still to be checked, in words of their own. */
+export type RuleChange = { operationId: string; revision: string; confirm?: unknown; name?: unknown } & (
+  | { kind: 'create' }
+  | { kind: Exclude<Kind, 'create'>; id: string }
+)
+
+const common = { operationId: isUuid, revision: isRevision, confirm: isAnything, name: isAnything }
+const existing = { ...common, id: isId }
+export const isRuleChange = variants<RuleChange>({
+  create: common,
+  update: existing,
+  activate: existing,
+  deactivate: existing,
+  delete: existing,
+})
+
+export function writesProgram(change: RuleChange): change is RuleChange & { kind: Writing } {
+  return change.kind === 'create' || change.kind === 'update'
+}
+
+/** Refuses a change that does not fit the rule sets as they are. */
+export function checkRuleChange(change: RuleChange, list: RuleSetList): void {
+  if (list.revision !== change.revision) throw rulesChanged()
+  const item = change.kind === 'create' ? undefined : list.items.find(({ id }) => id === change.id)
+  if (change.kind !== 'create' && !item) throw ruleGone()
+  if (item && isReserved(item.name))
+    throw new Failure(403, 'RESERVED_RULE', 'Manage the vacation rule through Automatic replies.')
+  if (writesProgram(change)) checkName(change.name, item, list)
+  if (change.kind === 'create' && list.maxScripts !== null && list.items.length >= list.maxScripts)
+    throw new Failure(409, 'RULE_QUOTA', 'The account has reached its rule-set limit.')
+  if (item) checkReview(change, item, list)
+}
+
+function checkName(name: unknown, item: RuleSetItem | undefined, { items, maxNameBytes }: RuleSetList): void {
+  const valid = typeof name === 'string' && name.trim() !== '' && isPlainLine(name) && name === name.normalize()
+  if (!valid || Buffer.byteLength(name) > maxNameBytes || isReserved(name))
+    throw new Failure(
+      400,
+      'INVALID_RULE_NAME',
+      'Use a nonempty rule-set name within the server limit, other than vacation.',
+    )
+  if (items.some((other) => other !== item && other.name === name))
+    throw new Failure(409, 'RULE_EXISTS', 'A rule set with this name already exists.')
+}
+
+/** What changes how mail is filtered now, and what is lost, the user has to have looked at. */
+function checkReview({ kind, confirm }: RuleChange, item: RuleSetItem, { items }: RuleSetList): void {
+  if (kind === 'delete' && (item.isActive || confirm !== true))
+    throw unconfirmed('Deactivate this rule set first, then confirm its deletion.')
+  const replacesOther = kind === 'activate' && items.some((other) => other !== item && other.isActive)
+  const matters = kind === 'deactivate' || replacesOther || (kind === 'update' && item.isActive)
+  if (matters && confirm !== true) throw unconfirmed('Review the change to active rules before continuing.')
+  if (kind === 'deactivate' && !item.isActive) throw rulesChanged()
+}
+
+function unconfirmed(message: string): Failure {
+  return new Failure(409, 'RULE_CONFIRMATION', message)
+}
+
+/** The one call that makes a change, as long as the rule sets are what they were. */
+export function ruleChangeCall(change: RuleChange, { state }: RuleSetList, blobId?: string): JsonObject {
+  const ifInState = state
+  switch (change.kind) {
+    case 'create':
+      return { ifInState, create: { [NEW]: { name: change.name, blobId } } }
+    case 'update':
+      return { ifInState, update: { [change.id]: { name: change.name, blobId } } }
+    case 'activate':
+      return { ifInState, onSuccessActivateScript: change.id }
+    case 'deactivate':
+      return { ifInState, onSuccessDeactivateScript: true }
+    case 'delete':
+      return { ifInState, destroy: [change.id] }
+  }
+}
+
+/** The script that a change has written, found in a later list. */
+export function writtenScript(
+  change: RuleChange,
+  before: RuleSetItem[],
+  after: RuleSetItem[],
+): RuleSetItem | undefined {
+  if (change.kind === 'update') return after.find(({ id }) => id === change.id)
+  const known = new Set(before.map(({ id }) => id))
+  return change.kind === 'create' ? after.find(({ id }) => !known.has(id)) : undefined
+}
+
+/** Whether a later list is the earlier one with just this change made. */
+export function showsRuleChange(change: RuleChange, before: RuleSetItem[], after: RuleSetItem[]): boolean {
+  const written = writtenScript(change, before, after)
+  const expected = expectedItems(change, before, written)
+  const comparable = (items: RuleSetItem[]) =>
+    JSON.stringify(items.map(({ id, name, blobId, isActive }) => [id, name, blobId, isActive]).sort())
+  return comparable(expected) === comparable(after)
+}
+
+/** `written` gives the ids, which only the mail server knows. */
+function expectedItems(change: RuleChange, items: RuleSetItem[], written?: RuleSetItem): RuleSetItem[] {
+  const name = String(change.name)
+  switch (change.kind) {
+    case 'create':
+      return written ? [...items, { ...written, name, isActive: false }] : items
+    case 'update':
+      return items.map((item) => (item.id === written?.id ? { ...item, name, blobId: written.blobId } : item))
+    case 'activate':
+      return items.map((item) => ({ ...item, isActive: item.id === change.id }))
+    case 'deactivate':
+      return items.map((item) => ({ ...item, isActive: false }))
+    case 'delete':
+      return items.filter(({ id }) => id !== change.id)
+  }
+}

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import { parseScript } from '../../../mailserver/sieve/parse.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { compileRules, managedRules } from './rule-model.ts'
+import { requiredExtensions } from './sieve-text.ts'
+
+const condition = { field: 'subject', operator: 'contains', not: false, value: 'pond' }
+const rule = {
+  name: 'Pond',
+  enabled: true,
+  match: 'all',
+  conditions: [condition],
+  actions: [{ type: 'keep' }],
+  stop: false,
+}
+const model = (...rules: JsonObject[]) => ({ version: 1, rules: rules.map((each) => ({ ...rule, ...each })) })
+
+test('rules become Sieve that files, marks and stops, and are known again', () => {
+  const given = model(
+    {
+      name: 'The "pond" \\ 5 €',
+      match: 'any',
+      conditions: [condition, { field: 'from', operator: 'is', not: true, value: 'a"b\\c', extra: 1 }],
+      actions: [
+        { type: 'move', mailboxId: 'p"1', extra: 1 },
+        { type: 'star' },
+        { type: 'copy', mailboxId: 'c' },
+        { type: 'read' },
+      ],
+      stop: true,
+    },
+    { enabled: false, actions: [{ type: 'discard' }] },
+    { mailboxId: 'dropped' },
+  )
+  const compiled = compileRules(given)
+  const [marker, ...lines] = compiled.source.split('\r\n')
+  expect(lines).toEqual([
+    'require ["copy", "fileinto", "imap4flags", "mailbox", "mailboxid"];',
+    '# The "pond" \\ 5 €',
+    'if anyof (header :contains "subject" "pond", not header :is "from" "a\\"b\\\\c") {',
+    '  addflag "\\\\Flagged";',
+    '  addflag "\\\\Seen";',
+    '  if mailboxidexists "p\\"1" {',
+    '    fileinto :mailboxid "p\\"1" "INBOX";',
+    '  } else { keep; }',
+    '  if mailboxidexists "c" {',
+    '    fileinto :copy :mailboxid "c" "INBOX";',
+    '  } else { keep; }',
+    '  stop;',
+    '}',
+    '',
+    '# Pond',
+    'if header :contains "subject" "pond" {',
+    '  keep;',
+    '}',
+    '',
+    '',
+  ])
+  expect(marker).toMatch(/^# Tavro rules v1 [\w+/]+=*$/)
+  expect(compiled.model.rules[0]!.actions[0]).toEqual({ type: 'move', mailboxId: 'p"1' })
+  expect(() => parseScript(compiled.source)).not.toThrow()
+  expect(managedRules(compiled.source)).toEqual(compiled)
+
+  const changed = [
+    compiled.source.replaceAll('\r\n', '\n'),
+    compiled.source.replace('keep;', 'redirect "x@example.org";'),
+    `${compiled.source}keep;\r\n`,
+    `# Tavro rules v1 ${Buffer.from(JSON.stringify({ rules: [], version: 1 })).toString('base64')}\r\n\r\n`,
+    '# Tavro rules v1 ====\r\n',
+  ]
+  expect(changed.map(managedRules)).toEqual(changed.map(() => null))
+})
+
+test('without an enabled rule only the model is written', () => {
+  const { source, extensions } = compileRules(model({ enabled: false, actions: [{ type: 'read' }] }))
+  expect([source.split('\r\n').slice(1), extensions]).toEqual([['', ''], []])
+})
+
+const actions = (...types: string[]) => ({ actions: types.map((type) => ({ type, mailboxId: 'a' })) })
+
+test.each([
+  ['two fates', model(actions('move', 'keep')), false],
+  ['a copy of what is discarded', model(actions('discard', 'copy')), false],
+  ['two copies of what is kept', model(actions('copy', 'copy', 'keep')), true],
+  ['a move to nowhere', model({ actions: [{ type: 'move' }] }), false],
+  ['an action of the prototype', model(actions('constructor')), false],
+  ['nine actions', model(actions(...Array(9).fill('read'))), false],
+  ['no condition', model({ conditions: [] }), false],
+  ['another field', model({ conditions: [{ ...condition, field: 'bcc' }] }), false],
+  ['a name of 200 bytes', model({ name: `${'€'.repeat(66)}xx` }), true],
+  ['a name of 201 bytes', model({ name: '€'.repeat(67) }), false],
+  ['a blank name', model({ name: ' ' }), false],
+  ['a line break that Unicode knows', model({ name: 'a\u2028keep;' }), false],
+  ['half a character', model({ conditions: [{ ...condition, value: '\ud83d' }] }), false],
+  ['31 rules', model(...Array(31).fill({})), false],
+  ['another version', { ...model(), version: '1' }, false],
+  ['no rules at all', model(), true],
+  ['a rule that is null', { version: 1, rules: [null] }, false],
+])('%s', (_, given, valid) => {
+  const compile = () => compileRules(given)
+  if (valid) expect(compile).not.toThrow()
+  else expect(compile).toThrow(expect.objectContaining({ status: 400, code: 'INVALID_RULE_MODEL' }))
+})
+
+test.each([
+  ['require "a"; require ["b", "comparator-i;octet"];', ['a', 'b']],
+  ['# require "no";\n/* require "no"; */ REQUIRE "a\\"b";', ['a"b']],
+  ['keep; redirect "x; require \\"no\\";"; require "yes";', ['yes']],
+  ['vacation text:\r\nrequire "no";\r\n.\r\n; require "yes";', ['yes']],
+  ['set "a" "require"; fileinto "no";', []],
+  [`require "a"; ${'/*"\\"text:\n'.repeat(50_000)}`, ['a']],
+])('%.80s requires %j', (source, names) => {
+  expect(requiredExtensions(source)).toEqual(names)
+})

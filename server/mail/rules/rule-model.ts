@@ -1,0 +1,176 @@
+import { object } from '../../../shared/json.ts'
+import type { MailRule, RuleAction, RuleCondition, RuleModel } from '../../../shared/mail-rules.ts'
+import { type Check, isBoolean, listOf, oneOf, record } from '../../../shared/record.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isPlainLine, quoted } from './sieve-text.ts'
+
+/** A script begins with the model that it was made from, so that the visual editor can open it again. */
+const MARKER = '# Tavro rules v1 '
+const LONGEST_MANAGED = 1_048_576
+const MOST_RULES = 30
+const MOST_CONDITIONS = 10
+const MOST_ACTIONS = 8
+/** In bytes. */
+const LONGEST_NAME = 200
+const LONGEST_VALUE = 1000
+const LONGEST_ID = 1024
+
+export interface CompiledRules {
+  model: RuleModel
+  source: string
+  /** The Sieve extensions that the script requires. */
+  extensions: string[]
+}
+
+type ActionType = RuleAction['type']
+
+const NEEDS: Record<ActionType, string[]> = {
+  move: ['fileinto', 'mailbox', 'mailboxid'],
+  copy: ['copy', 'fileinto', 'mailbox', 'mailboxid'],
+  read: ['imap4flags'],
+  star: ['imap4flags'],
+  keep: [],
+  discard: [],
+}
+/** Only one of them can be the fate of a message. */
+const FATES: ActionType[] = ['move', 'keep', 'discard']
+const FLAGS: ActionType[] = ['read', 'star']
+
+const isCondition = record<RuleCondition>({
+  field: oneOf('from', 'to', 'cc', 'subject'),
+  operator: oneOf('contains', 'is'),
+  not: isBoolean,
+  value: ruleText(LONGEST_VALUE),
+})
+const isRule = record<MailRule>({
+  name: ruleText(LONGEST_NAME),
+  enabled: isBoolean,
+  match: oneOf('all', 'any'),
+  conditions: filled(listOf(isCondition, MOST_CONDITIONS)),
+  actions: filled(listOf(isAction, MOST_ACTIONS)),
+  stop: isBoolean,
+})
+const isModel = record<RuleModel>({
+  version: (value): value is 1 => value === 1,
+  rules: listOf((value): value is MailRule => isRule(value) && agree(value.actions), MOST_RULES),
+})
+
+/** Writes the rules of the visual editor as Sieve. They can file, mark and discard mail, never send any. */
+export function compileRules(input: unknown): CompiledRules {
+  if (!isModel(input))
+    throw new Failure(
+      400,
+      'INVALID_RULE_MODEL',
+      'Check each rule: use a name, one or more conditions and actions, and valid text.',
+    )
+  const model = normalized(input)
+  const rules = model.rules.filter(({ enabled }) => enabled)
+  const types = rules.flatMap(({ actions }) => actions.map(({ type }) => type))
+  const extensions = [...new Set(types.flatMap((type) => NEEDS[type]))].sort()
+  const lines = [
+    MARKER + Buffer.from(JSON.stringify(model)).toString('base64'),
+    ...(extensions.length > 0 ? [`require [${extensions.map(quoted).join(', ')}];`] : []),
+    ...(rules.length > 0 ? rules.flatMap(ruleLines) : ['']),
+  ]
+  return { model, source: lines.map((line) => `${line}\r\n`).join(''), extensions }
+}
+
+/**
+ * The rules of a script, when it is exactly what they compile to. Anything else that begins like one was changed by
+ * hand and may do more.
+ */
+export function managedRules(source: unknown): CompiledRules | null {
+  if (typeof source !== 'string' || !source.startsWith(MARKER) || source.length > LONGEST_MANAGED) return null
+  const [, encoded] = /^([A-Za-z0-9+/]+=*)\r?\n/.exec(source.slice(MARKER.length)) ?? []
+  if (encoded === undefined) return null
+  try {
+    const compiled = compileRules(JSON.parse(Buffer.from(encoded, 'base64').toString('utf8')))
+    return compiled.source === source ? compiled : null
+  } catch {
+    return null
+  }
+}
+
+/** The folders that rules file mail into, those of disabled rules too. */
+export function destinations({ rules }: RuleModel): Set<string> {
+  const actions = rules.flatMap((rule) => rule.actions)
+  return new Set(actions.flatMap((action) => ('mailboxId' in action ? [action.mailboxId] : [])))
+}
+
+/** Nothing but what the rules say, always in the same order: equal rules are equal text. */
+function normalized({ version, rules }: RuleModel): RuleModel {
+  return {
+    version,
+    rules: rules.map(({ name, enabled, match, conditions, actions, stop }) => ({
+      name,
+      enabled,
+      match,
+      conditions: conditions.map(({ field, operator, not, value }) => ({ field, operator, not, value })),
+      actions: actions.map((action) =>
+        isFiling(action) ? { type: action.type, mailboxId: action.mailboxId } : { type: action.type },
+      ),
+      stop,
+    })),
+  }
+}
+
+function ruleLines({ name, match, conditions, actions, stop }: MailRule): string[] {
+  const tests = conditions.map(
+    ({ field, operator, not, value }) => `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${quoted(value)}`,
+  )
+  const test = tests.length === 1 ? tests[0] : `${match === 'all' ? 'allof' : 'anyof'} (${tests.join(', ')})`
+  // A message takes its flags along only when they are set before it is filed.
+  const [flags, others] = [true, false].map((flag) => actions.filter(({ type }) => FLAGS.includes(type) === flag))
+  return [
+    `# ${name}`,
+    `if ${test} {`,
+    ...[...flags!, ...others!].flatMap(actionLines).map((line) => `  ${line}`),
+    ...(stop ? ['  stop;'] : []),
+    '}',
+    '',
+  ]
+}
+
+function actionLines(action: RuleAction): string[] {
+  switch (action.type) {
+    case 'read':
+      return [`addflag ${quoted('\\Seen')};`]
+    case 'star':
+      return [`addflag ${quoted('\\Flagged')};`]
+    case 'keep':
+    case 'discard':
+      return [`${action.type};`]
+    default: {
+      const id = quoted(action.mailboxId)
+      const copy = action.type === 'copy' ? ':copy ' : ''
+      // Mail for a folder that is gone stays in the Inbox.
+      return [`if mailboxidexists ${id} {`, `  fileinto ${copy}:mailboxid ${id} "INBOX";`, '} else { keep; }']
+    }
+  }
+}
+
+function isAction(value: unknown): value is RuleAction {
+  if (!object(value) || typeof value.type !== 'string' || !Object.hasOwn(NEEDS, value.type)) return false
+  return (value.type !== 'move' && value.type !== 'copy') || ruleText(LONGEST_ID)(value.mailboxId)
+}
+
+function isFiling(action: RuleAction): action is RuleAction & { mailboxId: string } {
+  return action.type === 'move' || action.type === 'copy'
+}
+
+function agree(actions: RuleAction[]): boolean {
+  const types = actions.map(({ type }) => type)
+  return (
+    types.filter((type) => FATES.includes(type)).length <= 1 && !(types.includes('discard') && types.includes('copy'))
+  )
+}
+
+function filled<T>(check: Check<T[]>): Check<T[]> {
+  return (value): value is T[] => check(value) && value.length > 0
+}
+
+/** Text of one line, within so many bytes, that is more than white space. */
+function ruleText(bytes: number): Check<string> {
+  return (value): value is string =>
+    typeof value === 'string' && value.trim() !== '' && isPlainLine(value) && Buffer.byteLength(value) <= bytes
+}

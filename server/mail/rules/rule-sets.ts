@@ -1,0 +1,250 @@
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import type { RuleModel, RuleSetDetail, RuleSetItem, RuleSetList } from '../../../shared/mail-rules.ts'
+import { isBoolean, listOf, record } from '../../../shared/record.ts'
+import type { ServerEntry } from '../../config-types.ts'
+import { SIEVE } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { callMethod } from '../../jmap/method-call.ts'
+import { wholeList } from '../../jmap/paged-read.ts'
+import { fetchBytes } from '../../jmap/protocol.ts'
+import { revisionOf } from '../../jmap/revision.ts'
+import { inServerTurn } from '../../jmap/turns.ts'
+import { uploadBlob } from '../../jmap/upload-blob.ts'
+import { fillTemplate } from '../../jmap/url-template.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { compileRules, destinations, managedRules } from './rule-model.ts'
+import { requiredExtensions } from './sieve-text.ts'
+
+const MOST_SCRIPTS = 1000
+const LONGEST_SCRIPT = 1_048_576
+const LONGEST_NAME = 4096
+const USUAL_NAME = 512
+const LONGEST_COMPLAINT = 1200
+const SIEVE_TYPE = 'application/sieve'
+/** The automatic replies are kept as a script of this name, in any letter case. */
+const RESERVED = 'vacation'
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const UNFIT_TO_SHOW = /[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g
+
+const ITEM_PROPERTIES = ['id', 'name', 'blobId', 'isActive']
+const isItem = record<RuleSetItem>({
+  id: isId,
+  name: (value): value is string => typeof value === 'string',
+  blobId: isId,
+  isActive: isBoolean,
+})
+export const isRuleSetItems = listOf(isItem)
+const isIdList = listOf(isId)
+
+export interface Program {
+  source: string
+  /** Null for Sieve that was written by hand. */
+  model: RuleModel | null
+}
+
+/** The call id of everything that is asked about rules. */
+export const RULES_CALL = 'rules'
+
+/** Reads the Sieve scripts of an account, and checks new ones without saving them. */
+export class RuleSets extends ReadOnlyJmap {
+  async inspect(accountId: unknown): Promise<RuleSetList> {
+    this.available(accountId)
+    const state = await this.#state(accountId)
+    const readPage = async (position: number) => {
+      const answer = await this.#ask('SieveScript/query', accountId, {
+        position,
+        limit: this.session.batchSize,
+        calculateTotal: true,
+        sort: [{ property: 'name', isAscending: true }],
+      })
+      const { ids, queryState, total } = answer
+      if (whole(total, MOST_SCRIPTS + 1)) throw tooManyScripts()
+      if (!isIdList(ids)) throw rulesChanged()
+      return { ids, state: queryState, total }
+    }
+    const items: RuleSetItem[] = []
+    const pages = wholeList(readPage, { most: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
+    for await (const ids of pages) items.push(...(await this.#items(accountId, ids, state)))
+    const isSteady =
+      new Set(items.map(({ id }) => id)).size === items.length && (await this.#state(accountId)) === state
+    if (!isSteady || items.filter(({ isActive }) => isActive).length > 1) throw rulesChanged()
+
+    const sorted = items.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+    const writable = this.server.mailActions === true && !this.mailAccount(accountId).readOnly
+    return {
+      items,
+      state,
+      revision: revisionOf([state, sorted]),
+      writable,
+      advanced: writable && sendsFreely(this.server),
+      ...this.#limits(accountId),
+    }
+  }
+
+  /** One rule set with its source, as it was in a list that was just read. */
+  async read(accountId: unknown, id: unknown, list?: RuleSetList): Promise<RuleSetDetail> {
+    this.available(accountId)
+    if (!isId(id)) throw new Failure(400, 'INVALID_RULE', 'Choose a rule set.')
+    const { items, state, revision, maxBytes } = list ?? (await this.inspect(accountId))
+    const item = items.find((each) => each.id === id)
+    if (!item) throw ruleGone()
+    const { downloadUrl } = this.session
+    if (!downloadUrl)
+      throw new Failure(409, 'RULE_DOWNLOAD_UNAVAILABLE', 'This server does not provide script downloads.')
+    const address = { accountId, blobId: item.blobId, name: 'rules.sieve', type: SIEVE_TYPE }
+    const url = fillTemplate(downloadUrl, address, 'Unknown script download placeholder.')
+    const bytes = await inServerTurn(this, (authorization) =>
+      fetchBytes(this.server, url, { headers: { authorization } }, this.fetcher, { limit: maxBytes }),
+    )
+    const source = decoded(bytes)
+    const [now] = await this.#items(accountId, [id], state)
+    if (JSON.stringify(now) !== JSON.stringify(item)) throw rulesChanged()
+    return { ...item, source, model: managedRules(source)?.model ?? null, revision, reserved: isReserved(item.name) }
+  }
+
+  /** Asks the mail server whether it would take a program, and leaves it there for a save to name. */
+  async validate(accountId: unknown, input: unknown): Promise<Program & { blobId: string }> {
+    this.writable(accountId)
+    const program = await this.program(accountId, input)
+    const { uploadUrl } = this.session
+    if (!uploadUrl) throw new Failure(409, 'RULE_UPLOAD_UNAVAILABLE', 'This server does not accept script uploads.')
+    const url = fillTemplate(uploadUrl, { accountId }, 'Unknown upload placeholder.')
+    const stored = await uploadBlob(this, url, { accountId, type: SIEVE_TYPE, bytes: Buffer.from(program.source) })
+    if (!stored) throw new Failure(502, 'RULE_UPLOAD_INCOMPLETE', 'The complete script upload could not be verified.')
+    const { error } = await this.#ask('SieveScript/validate', accountId, { blobId: stored.blobId })
+    if (error !== null) throw new Failure(400, 'RULE_VALIDATION', complaint(error))
+    return { ...program, blobId: stored.blobId }
+  }
+
+  /** The Sieve text of a program that this connection may put in use. */
+  protected async program(accountId: string, input: unknown): Promise<Program> {
+    const given = object(input) ? input : {}
+    const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
+    const { maxBytes, extensions } = this.#limits(accountId)
+    const valid = text(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
+    if (!valid || Buffer.byteLength(source) > maxBytes)
+      throw new Failure(400, 'INVALID_RULE_SOURCE', 'Use valid UTF-8 Sieve within the server script size limit.')
+    const model = managedRules(source)?.model ?? null
+    if (!model && !sendsFreely(this.server))
+      throw new Failure(
+        403,
+        'ADVANCED_RULES_DISABLED',
+        'Advanced rules can send mail. This connection permits only the visual rule builder.',
+      )
+    // Mail servers accept a script with an extension that they do not know, and then carry out none of its rules.
+    if (!requiredExtensions(source).every((name) => extensions.includes(name)))
+      throw new Failure(
+        400,
+        'RULE_EXTENSION_UNAVAILABLE',
+        'This server does not support an action used by these rules.',
+      )
+    if (model) await this.#checkDestinations(accountId, destinations(model))
+    return { source, model }
+  }
+
+  protected available(accountId: unknown): asserts accountId is string {
+    this.account(accountId)
+    if (!this.offers(accountId, SIEVE))
+      throw new Failure(403, 'RULES_UNAVAILABLE', 'This account does not provide mail rules.')
+  }
+
+  protected writable(accountId: unknown): asserts accountId is string {
+    this.available(accountId)
+    if (this.server.mailActions !== true || this.mailAccount(accountId).readOnly)
+      throw new Failure(403, 'RULES_DISABLED', 'Rule changes are not enabled for this connection.')
+  }
+
+  #limits(accountId: string): Pick<RuleSetList, 'maxBytes' | 'maxNameBytes' | 'maxScripts' | 'extensions'> {
+    const capability = this.session.accountCapabilities[accountId]?.[SIEVE]
+    const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = object(capability) ? capability : {}
+    return {
+      maxBytes: whole(maxSizeScript, 1) ? Math.min(maxSizeScript, LONGEST_SCRIPT) : LONGEST_SCRIPT,
+      maxNameBytes: whole(maxSizeScriptName, 1) ? Math.min(maxSizeScriptName, LONGEST_NAME) : USUAL_NAME,
+      maxScripts: Number.isSafeInteger(maxNumberScripts) ? (maxNumberScripts as number) : null,
+      extensions: Array.isArray(sieveExtensions) ? sieveExtensions.filter((name) => typeof name === 'string') : [],
+    }
+  }
+
+  async #checkDestinations(accountId: string, ids: Set<string>): Promise<void> {
+    if (ids.size === 0) return
+    const { items } = await this.mailboxes(accountId)
+    const open = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
+    if (!ids.isSubsetOf(open))
+      throw new Failure(
+        403,
+        'RULE_DESTINATION',
+        'A destination folder is missing or no longer accepts mail. Choose another folder.',
+      )
+  }
+
+  async #state(accountId: string): Promise<string> {
+    const { state } = await this.#ask('SieveScript/get', accountId, { ids: [], properties: ['id'] })
+    if (typeof state !== 'string') throw rulesChanged()
+    return state
+  }
+
+  /** The scripts with these ids, as long as nothing has changed since a state. */
+  async #items(accountId: string, ids: string[], since: string): Promise<RuleSetItem[]> {
+    const { list, state } = await this.#ask('SieveScript/get', accountId, { ids, properties: ITEM_PROPERTIES })
+    if (state !== since || !isRuleSetItems(list) || list.length !== ids.length) throw rulesChanged()
+    const items = list.map(({ id, name, blobId, isActive }) => ({ id, name, blobId, isActive }))
+    if (!ids.every((id) => items.some((item) => item.id === id))) throw rulesChanged()
+    return items
+  }
+
+  async #ask(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
+    const outcome = await callMethod(this, { method, accountId, args, using: [SIEVE], callId: RULES_CALL })
+    if (outcome.kind === 'answer') return outcome.args
+    const type = outcome.kind === 'error' ? outcome.type : ''
+    if (type === 'stateMismatch') throw rulesChanged()
+    throw refusedRules(type) ?? new Failure(502, 'RULES_UNAVAILABLE', 'The server could not return mail rules.')
+  }
+}
+
+/** Whether this connection may send mail to anybody, as hand-written rules and automatic replies do. */
+export function sendsFreely({ sending, sendRecipientAllowlist }: ServerEntry): boolean {
+  return sending === true && !sendRecipientAllowlist?.length
+}
+
+export function isReserved(name: string): boolean {
+  return name.toLowerCase() === RESERVED
+}
+
+export function rulesChanged(): Failure {
+  return new Failure(409, 'RULES_CHANGED', 'Mail rules changed. Reload them before making another change.')
+}
+
+export function ruleGone(): Failure {
+  return new Failure(404, 'RULE_GONE', 'This rule set no longer exists.')
+}
+
+export function refusedRules(type: string): Failure | undefined {
+  return type === 'forbidden' || type === 'accountReadOnly'
+    ? new Failure(403, 'RULE_PERMISSION', 'This account does not permit this rule change.')
+    : undefined
+}
+
+function tooManyScripts(): Failure {
+  return new Failure(409, 'RULE_LIMIT', 'This account exceeds the 1,000-script management limit.')
+}
+
+function decoded(bytes: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    throw new Failure(409, 'RULE_ENCODING', 'This script is not valid UTF-8 and cannot be edited here.')
+  }
+}
+
+/** Some editors begin a file with a byte-order mark, which is no Sieve and is gone when the script is read again. */
+function withoutMark(source: unknown): unknown {
+  return typeof source === 'string' ? source.replace(/^\ufeff/, '') : source
+}
+
+/** What the mail server says of a script, fit to be shown. */
+function complaint(error: unknown): string {
+  const description = object(error) && error.description
+  if (typeof description !== 'string') return 'The server rejected the script.'
+  return description.replace(UNFIT_TO_SHOW, ' ').slice(0, LONGEST_COMPLAINT)
+}
