@@ -1,5 +1,6 @@
 import type { JsonObject } from '../shared/json.ts'
-import type { CalendarView } from './store/calendars.ts'
+import type { CalendarRight, CalendarView } from './store/calendars.ts'
+import type { Rights } from './store/sharing.ts'
 
 /** What an account of the development mail server holds when it starts. */
 export interface SeedAccount {
@@ -25,6 +26,8 @@ export interface SeedAddressBook {
 export interface SeedCalendar extends Partial<CalendarView> {
   /** JSCalendar events and tasks. */
   events: Iterable<JsonObject>
+  /** By address. */
+  shareWith?: Record<string, Rights<CalendarRight>>
 }
 
 export interface SeedMailbox {

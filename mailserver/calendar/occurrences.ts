@@ -18,7 +18,13 @@ export interface Occurrence {
   members: JsonObject
 }
 
+interface Span {
+  from: number
+  to: number
+}
+
 const known = new WeakMap<JsonObject, Occurrence[]>()
+const spans = new WeakMap<Occurrence, Span>()
 
 /** All dates of an event, oldest first. An event's content is never changed in place, so they are found once. */
 export function occurrencesOf({ content }: Pick<CalendarEvent, 'content'>, standard: boolean): Occurrence[] {
@@ -118,7 +124,12 @@ function placed(time: string, zone: string): Temporal.ZonedDateTime {
 }
 
 /** When it happens, in milliseconds; what has no zone of its own is read in the zone given. */
-export function spanOf({ start, zone, duration }: Occurrence, reader: string): { from: number; to: number } {
+export function spanOf(occurrence: Occurrence, reader: string): Span {
+  const { start, zone, duration } = occurrence
+  const found = zone === undefined ? undefined : spans.get(occurrence)
+  if (found) return found
   const from = placed(start, zone ?? reader)
-  return { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds }
+  const span = { from: from.epochMilliseconds, to: from.add(duration).epochMilliseconds }
+  if (zone !== undefined) spans.set(occurrence, span)
+  return span
 }

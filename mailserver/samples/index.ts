@@ -1,4 +1,5 @@
 import type { SeedAccount } from '../seed.ts'
+import { sampleCalendars } from './calendars.ts'
 import { club } from './club.ts'
 import { addressBooks } from './contacts/address-books.ts'
 import { drafts } from './drafts.ts'
@@ -44,6 +45,7 @@ export function sampleAccounts(now: Date): SeedAccount[] {
       mailboxes: [ARCHIVE, ...[...paths].filter((path) => !BUILT_IN.has(path)).map((path) => ({ path }))],
       messages,
       addressBooks: addressBooks(person, now),
+      calendars: sampleCalendars(person, now),
     }
   })
 }

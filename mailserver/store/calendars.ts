@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../shared/json.ts'
+import { storedEvent } from '../calendar/stored-event.ts'
 import type { SeedCalendar } from '../seed.ts'
 import type { Account } from './account.ts'
 import { Collection } from './collection.ts'
@@ -66,6 +67,9 @@ export interface EventNotice {
   event: JsonObject
 }
 
+/** When what an account begins with was last changed. */
+const seedTime = '2026-01-01T00:00:00Z'
+
 export const newCalendar: CalendarView = {
   name: '',
   description: null,
@@ -99,10 +103,16 @@ export class Calendars {
     this.notices = new Collection(journal, 'CalendarEventNotification')
     this.#ownerId = owner.id
     const [first = { events: [] }, ...others] = seeds
-    for (const { events, ...view } of [first, ...others]) {
+    for (const { events, shareWith: _, ...view } of [first, ...others]) {
       const name = `Stalwart Calendar (${owner.login})`
       const calendar = this.addCalendar({ ...newCalendar, name, isSubscribed: true, ...view })
-      for (const content of events) this.addEvent({ calendarIds: new Set([calendar.id]), content })
+      for (const event of events) {
+        const content = storedEvent(event, seedTime, true)
+        const isOrigin = [undefined, `mailto:${owner.login}`].includes(
+          content.organizerCalendarAddress as string | undefined,
+        )
+        this.addEvent({ calendarIds: new Set([calendar.id]), content, isOrigin })
+      }
     }
     this.defaultId = this.calendars.all()[0]!.id
     this.identities.add({

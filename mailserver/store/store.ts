@@ -16,6 +16,13 @@ export class Store {
   constructor(clock: Clock, seeds: readonly SeedAccount[]) {
     this.clock = clock
     for (const seed of seeds) this.add(seed)
+    for (const { login, calendars = [] } of seeds) {
+      const account = this.user(login)
+      for (const [index, calendar] of account.calendars.calendars.all().entries()) {
+        const shares = Object.entries(calendars[index]?.shareWith ?? {})
+        calendar.shareWith = new Map(shares.map(([sharee, rights]) => [this.user(sharee).id, rights]))
+      }
+    }
   }
 
   add(seed: SeedAccount): Account {
