@@ -1,11 +1,12 @@
 import type { AccountAnswers, AccountRequests } from './account-answers.ts'
+import type { ContactAnswers } from './contact-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
 
 /**
  * What each route of the local API answers, by its path below "api/". Its row on the server and the page's call of it
  * both take their types from here. Each feature declares its own; a route that sends a file answers `undefined`.
  */
-export interface Answers extends AccountAnswers, MailAnswers {}
+export interface Answers extends AccountAnswers, ContactAnswers, MailAnswers {}
 
 /** What the page posts to a route. On the server these fields are there, but unchecked. */
 export interface Requests extends AccountRequests, MailRequests {}

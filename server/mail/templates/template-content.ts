@@ -1,8 +1,8 @@
 import { object } from '../../../shared/json.ts'
 import type { TemplateContent } from '../../../shared/templates.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { plainLine, plainText } from '../../jmap/plain-text.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
-import { plainLine, plainText } from '../plain-text.ts'
 
 const LONGEST = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }
 

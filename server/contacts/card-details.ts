@@ -1,0 +1,49 @@
+import { anniversaryInput } from '../../shared/contact-dates.ts'
+import type { ContactPostalAddress, ContactStructure } from '../../shared/contact-structures.ts'
+import type { ContactDetails } from '../../shared/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { entriesOf, textOf } from './card-rows.ts'
+
+/** What the details and the editor show of a card. */
+export function contactDetails(card: JsonObject): ContactDetails {
+  return {
+    structuredName: contactStructure(card.name),
+    addresses: entriesOf(card.addresses).map(([id, address]) => postalAddress(id, address)),
+    anniversaries: entriesOf(card.anniversaries).map(([id, stored]) => anniversaryInput(id, stored)),
+    titles: entriesOf(card.titles).map(([id, { name, kind, organizationId }]) => ({
+      id,
+      name: textOf(name),
+      kind: textOf(kind) || 'title',
+      organizationId: textOf(organizationId),
+    })),
+    notes: entriesOf(card.notes).map(([id, { note }]) => ({ id, note: textOf(note) })),
+    categories: trueKeys(card.keywords).sort(),
+  }
+}
+
+/** A stored name or address in its parts, each of which remembers where it stood. */
+export function contactStructure(stored: unknown): ContactStructure {
+  const { components, isOrdered, defaultSeparator } = object(stored) ? stored : {}
+  const parts = (Array.isArray(components) ? components : []).flatMap((component, index) =>
+    object(component)
+      ? { key: String(index), sourceIndex: index, kind: textOf(component.kind), value: textOf(component.value) }
+      : [],
+  )
+  return {
+    components: parts,
+    ordered: isOrdered === true,
+    separator: typeof defaultSeparator === 'string' ? defaultSeparator : ' ',
+  }
+}
+
+function postalAddress(id: string, address: JsonObject): ContactPostalAddress {
+  return {
+    id,
+    full: textOf(address.full),
+    coordinates: textOf(address.coordinates),
+    timeZone: textOf(address.timeZone),
+    countryCode: textOf(address.countryCode),
+    contexts: trueKeys(address.contexts).sort(),
+    ...contactStructure(address),
+  }
+}

@@ -1,0 +1,48 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { Failure } from '../jmap/failure.ts'
+import { plainLine } from '../jmap/plain-text.ts'
+
+const MOST_ROWS = 50
+const LONGEST_KEY = 1024
+
+/** An editor's row of a map in a card, under its key there. */
+export type CardRow = JsonObject & { id: string }
+
+/** Text of one line and at most so many bytes; it may be empty. */
+export function singleLine(value: unknown, bytes: number): value is string {
+  return plainLine(value, bytes) && !value.includes('\t')
+}
+
+/** The rows of a map, each under a key of its own. */
+export function isRowList(value: unknown): value is CardRow[] {
+  if (!Array.isArray(value) || value.length > MOST_ROWS) return false
+  const keys = value.map((row) => (object(row) ? row.id : undefined))
+  return keys.every((key) => key !== '' && singleLine(key, LONGEST_KEY)) && new Set(keys).size === keys.length
+}
+
+/** The object under a key of a stored map, or an empty one. */
+export function entryOf(map: unknown, key: string): JsonObject {
+  const entry = object(map) && Object.hasOwn(map, key) ? map[key] : undefined
+  return object(entry) ? entry : {}
+}
+
+/** The objects of a stored map with their keys, in the order of the keys. */
+export function entriesOf(map: unknown): [string, JsonObject][] {
+  const entries = Object.entries(object(map) ? map : {}).filter((entry): entry is [string, JsonObject] =>
+    object(entry[1]),
+  )
+  return entries.sort(([a], [b]) => (a < b ? -1 : 1))
+}
+
+/** A map as a patch sets it: null takes an empty one out of the card. */
+export function mapOf<Value>(entries: [string, Value][]): Record<string, Value> | null {
+  return entries.length > 0 ? Object.fromEntries(entries) : null
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+export function invalidDetails(message: string): Failure {
+  return new Failure(400, 'INVALID_CONTACT_DETAILS', message)
+}

@@ -1,0 +1,50 @@
+import type { BirthdayPage, ContactBirthday } from '../../shared/birthdays.ts'
+import { anniversaryError, anniversaryInput } from '../../shared/contact-dates.ts'
+import type { ContactSummary } from '../../shared/contacts.ts'
+import { entriesOf } from './card-rows.ts'
+import { contactPage } from './contact-list.ts'
+import type { ContactsJmap } from './contacts-jmap.ts'
+import { type ContactListOptions, wholeList } from './list-options.ts'
+
+const PROPERTIES = ['id', 'uid', 'name', 'kind', 'anniversaries']
+
+/** The birthdays of one page of contacts. */
+export async function birthdayPage(
+  contacts: ContactsJmap,
+  place: Pick<ContactListOptions, 'position' | 'queryState' | 'state'>,
+): Promise<BirthdayPage> {
+  const { items: people, ...page } = await contactPage(contacts, { ...wholeList, ...place })
+  if (people.length === 0) return { ...page, items: [], scanned: 0 }
+  const ids = people.map(({ id }) => id)
+  const changed = 'Contacts changed. Refresh birthdays before continuing.'
+  const cards = await contacts.cardsIn(page.state, ids, PROPERTIES, changed)
+  const found = cards
+    .filter(({ kind }) => !kind || kind === 'individual')
+    .flatMap((card) => {
+      const person = people.find(({ id }) => id === card.id)!
+      const dates = entriesOf(card.anniversaries).filter(([, { kind }]) => kind === 'birth')
+      return dates.map(([id, stored]) => birthday(person, id, stored))
+    })
+  const items = found.filter((each) => each !== undefined)
+  return { ...page, items, incomplete: found.length - items.length, scanned: people.length }
+}
+
+/** Nothing when no day of the year can be told. */
+function birthday({ id, uid, name }: ContactSummary, dateId: string, stored: unknown): ContactBirthday | undefined {
+  const date = anniversaryInput(dateId, stored)
+  const { dateType, utc } = date
+  if (anniversaryError(date) || dateType === 'unknown') return undefined
+  const [year = '', month, day] =
+    dateType === 'timestamp' ? utc.slice(0, 10).split('-') : [date.year, date.month, date.day]
+  if (!month || !day) return undefined
+  return {
+    contactId: id,
+    uid,
+    name,
+    dateId,
+    year: year === '' ? null : Number(year),
+    month: Number(month),
+    day: Number(day),
+    dateType,
+  }
+}

@@ -1,0 +1,173 @@
+import type { ContactSummary } from '../../shared/contacts.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
+import { Failure } from '../jmap/failure.ts'
+import { contactSummary, SUMMARY_PROPERTIES } from './contact-summary.ts'
+import { type ContactsJmap, refreshRequired } from './contacts-jmap.ts'
+
+const IDLE_TIME = 5 * 60_000
+const SWEEP_EVERY = 60_000
+const MOST_VIEWS = 16
+const MOST_BYTES = 16 * 1024 * 1024
+const MOST_BYTES_IN_ALL = 64 * 1024 * 1024
+const MOST_CONTACTS = 100_000
+const PAGES_AT_ONCE = 10
+
+export const listChanged = 'Contacts changed. Refresh this list before continuing.'
+
+/** The contacts of some address books, read whole from the mail server over several requests of the page. */
+export interface ContactDirectory {
+  /** The connection that reads it; nobody else gets to see it. */
+  owner: JmapDiscovery
+  /** What it holds: the account and its filter. */
+  source: string
+  state: string | undefined
+  queryState: string
+  /** How many have been read, of how many. */
+  scanned: number
+  total: number | null
+  /** The newest first. */
+  items: ContactSummary[]
+  ready: boolean
+  bytes: number
+  /** The read that is going on. */
+  loading: Promise<void> | undefined
+  touched: number
+  views: Map<string, ContactView>
+}
+
+/** One order or search of a directory. */
+export interface ContactView {
+  id: string
+  scope: string
+  /** Set once the directory is there. */
+  items: ContactSummary[] | undefined
+  busy: boolean
+  touched: number
+}
+
+/** All that is kept, for every connection of the process. */
+const directories = new Set<ContactDirectory>()
+let sweeping: NodeJS.Timeout | undefined
+
+export function directoryWithView(owner: JmapDiscovery, viewId: string): ContactDirectory | undefined {
+  forgetIdle()
+  return [...directories].find((directory) => directory.owner === owner && directory.views.has(viewId))
+}
+
+/** What is known of the wanted contacts, unless they have changed; else an empty directory to read them into. */
+export async function currentDirectory(contacts: ContactsJmap, filter: JsonObject): Promise<ContactDirectory> {
+  forgetIdle()
+  const owner = contacts.connection.session
+  const source = JSON.stringify([contacts.accountId, filter])
+  const find = () => [...directories].find((each) => each.owner === owner && each.source === source)
+  const known = find()
+  const state = known?.state === undefined ? undefined : await contacts.state()
+  const found = find()
+  if (found && found.state === state) return found
+  if (found) directories.delete(found)
+  const created: ContactDirectory = {
+    owner,
+    source,
+    state: undefined,
+    queryState: '',
+    scanned: 0,
+    total: null,
+    items: [],
+    ready: false,
+    bytes: 0,
+    loading: undefined,
+    touched: Date.now(),
+    views: new Map(),
+  }
+  directories.add(created)
+  sweeping ??= setInterval(forgetIdle, SWEEP_EVERY).unref()
+  return created
+}
+
+export function addView(directory: ContactDirectory, scope: string): ContactView {
+  const view = { id: crypto.randomUUID(), scope, items: undefined, busy: false, touched: Date.now() }
+  directory.views.set(view.id, view)
+  try {
+    makeRoom(directory, view)
+  } catch (error) {
+    directory.views.delete(view.id)
+    throw error
+  }
+  return view
+}
+
+/** Reads on for a while; whoever asks meanwhile waits for the same read. */
+export async function readOn(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
+  directory.loading ??= readPages(directory, contacts, filter).finally(() => {
+    directory.loading = undefined
+  })
+  await directory.loading
+}
+
+export function forgetDirectory(directory: ContactDirectory): void {
+  directories.delete(directory)
+}
+
+async function readPages(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
+  const limit = contacts.connection.session.batchSize
+  const sort = [{ property: 'updated', isAscending: false }]
+  for (let pages = 0; pages < PAGES_AT_ONCE && !directory.ready; pages++) {
+    const { scanned: position } = directory
+    const page = await contacts.page({ filter, sort, position, limit, properties: SUMMARY_PROPERTIES }, listChanged)
+    if (position > 0 && (page.state !== directory.state || page.queryState !== directory.queryState))
+      throw refreshRequired(listChanged)
+    const items = page.cards.map(contactSummary)
+    directory.state = page.state
+    directory.queryState = page.queryState
+    directory.total = page.total
+    directory.scanned += items.length
+    directory.bytes += Buffer.byteLength(JSON.stringify(items))
+    directory.items.push(...items)
+    if (directory.scanned > MOST_CONTACTS || (page.total ?? 0) > MOST_CONTACTS || directory.bytes > MOST_BYTES)
+      throw new Failure(
+        413,
+        'CONTACT_VIEW_LARGE',
+        'This directory is too large to sort at once. Choose an address book or narrow the search.',
+      )
+    makeRoom(directory)
+    directory.ready = items.length === 0 || (page.total !== null && directory.scanned >= page.total)
+  }
+  const { ready, total, scanned, items } = directory
+  const isWhole = (total ?? scanned) === scanned && new Set(items.map(({ id }) => id)).size === scanned
+  if (ready && !isWhole) throw refreshRequired(listChanged)
+}
+
+/** Lets go of what was not used for longest, but never of what somebody waits for. */
+function makeRoom(needed: ContactDirectory, newView?: ContactView): void {
+  const oldest = <Item extends { touched: number }>(items: Item[]) => items.sort((a, b) => a.touched - b.touched)[0]
+  const busy = () => new Failure(429, 'CONTACT_VIEW_BUSY', 'Other contact lists are still loading. Try again shortly.')
+  const views = () => [...directories].flatMap((directory) => [...directory.views.values()])
+  const bytes = () => [...directories].reduce((total, directory) => total + directory.bytes, 0)
+  while (views().length > MOST_VIEWS) {
+    const view = oldest(views().filter((each) => each !== newView && !each.busy))
+    if (!view) throw busy()
+    for (const directory of directories) directory.views.delete(view.id)
+  }
+  while (bytes() > MOST_BYTES_IN_ALL) {
+    const directory = oldest([...directories].filter((each) => each !== needed && !isInUse(each)))
+    if (!directory) throw busy()
+    directories.delete(directory)
+  }
+}
+
+function isInUse({ loading, views }: ContactDirectory): boolean {
+  return loading !== undefined || [...views.values()].some(({ busy }) => busy)
+}
+
+function forgetIdle(): void {
+  const earliest = Date.now() - IDLE_TIME
+  for (const directory of directories) {
+    for (const view of directory.views.values())
+      if (!view.busy && view.touched < earliest) directory.views.delete(view.id)
+    if (!isInUse(directory) && directory.touched < earliest) directories.delete(directory)
+  }
+  if (directories.size > 0) return
+  clearInterval(sweeping)
+  sweeping = undefined
+}

@@ -1,0 +1,147 @@
+import { hash } from 'node:crypto'
+import type { GroupMembersPage, GroupRecipients } from '../../shared/contacts.ts'
+import { type JsonObject, trueKeys, whole } from '../../shared/json.ts'
+import { foundObjects } from '../jmap/answers.ts'
+import { Failure } from '../jmap/failure.ts'
+import { batches, isId } from '../jmap/ids.ts'
+import { usableAddress } from './contact-addresses.ts'
+import { contactSummary } from './contact-summary.ts'
+import { ContactsJmap, type StoredCard } from './contacts-jmap.ts'
+
+const PROPERTIES = ['id', 'uid', 'kind', 'name', 'members', 'addressBookIds', 'emails', 'phones', 'organizations']
+const PAGE = 25
+const MOST_MEMBERS = 500
+const MOST_RECIPIENTS = 100
+const LONGEST_GROUP = 100_000
+/** The same card can lie in some address books, but hardly in more than these for each member. */
+const MOST_COPIES = 20
+
+interface Match {
+  accountId: string
+  card: JsonObject
+}
+
+/** A group names its members by uid, and they can be in any account of the connection. */
+export class ContactGroups {
+  readonly #contacts: ContactsJmap
+
+  constructor(contacts: ContactsJmap) {
+    this.#contacts = contacts
+  }
+
+  async members(id: string, position: number, state: string | undefined): Promise<GroupMembersPage> {
+    if (!whole(position, 0, LONGEST_GROUP)) throw new Failure(400, 'INVALID_GROUP', 'Invalid group page.')
+    const uids = memberIds(await this.#group(id))
+    const revision = hash('sha256', JSON.stringify([id, uids]))
+    if (position !== 0 && state !== revision)
+      throw new Failure(409, 'GROUP_CHANGED', 'Group membership changed. Refresh before loading more.')
+    const shown = uids.slice(position, position + PAGE)
+    const { matches, unavailable } = await this.#resolve(shown)
+    const next = position + shown.length
+    return {
+      items: shown.map((uid) => ({
+        uid,
+        contacts: (matches.get(uid) ?? []).map(({ accountId, card }) => ({ accountId, ...contactSummary(card) })),
+      })),
+      total: uids.length,
+      state: revision,
+      nextPosition: next < uids.length ? next : null,
+      unavailableAccounts: unavailable,
+    }
+  }
+
+  /** Everybody whom mail to the group goes to, also through groups in it. */
+  async recipients(id: string): Promise<GroupRecipients> {
+    const root = await this.#group(id)
+    const seen = new Set([root.uid])
+    const pending = memberIds(root)
+    const recipients = new Map<string, { name: string; email: string }>()
+    const unavailable = new Set<string>()
+    const told = { unresolved: 0, withoutEmail: 0, circular: false }
+    while (pending.length > 0) {
+      const uids = [...new Set(pending.splice(0, PAGE))].filter((uid) => !seen.has(uid))
+      for (const uid of uids) seen.add(uid)
+      if (seen.size - 1 > MOST_MEMBERS)
+        throw tooLarge('This group expands beyond 500 contacts. Choose a smaller group.')
+      const found = await this.#resolve(uids)
+      for (const account of found.unavailable) unavailable.add(account)
+      for (const uid of uids) {
+        const card = found.matches.get(uid)?.[0]?.card
+        if (!card) told.unresolved++
+        else if (card.kind === 'group') {
+          const inner = memberIds(card)
+          told.circular ||= inner.includes(String(root.uid))
+          pending.push(...inner.filter((each) => !seen.has(each)))
+        } else {
+          const { name, emails } = contactSummary(card)
+          const email = emails.map(({ address }) => address).find(usableAddress)
+          if (!email) told.withoutEmail++
+          else if (!recipients.has(email.toLowerCase())) recipients.set(email.toLowerCase(), { name, email })
+        }
+      }
+      if (recipients.size > MOST_RECIPIENTS)
+        throw tooLarge('This group has more than 100 email recipients. Choose a smaller group.')
+    }
+    return { recipients: [...recipients.values()], ...told, unavailableAccounts: [...unavailable] }
+  }
+
+  async #group(id: string): Promise<JsonObject> {
+    if (!isId(id)) throw new Failure(400, 'INVALID_GROUP', 'Choose a contact group.')
+    const answer = await this.#contacts.call('ContactCard/get', { ids: [id], properties: PROPERTIES })
+    const group = foundObjects(answer, 'Group members could not load.').find((card) => card.id === id)
+    if (group?.kind !== 'group') throw new Failure(404, 'GROUP_GONE', 'This contact group is no longer available.')
+    return group
+  }
+
+  /** All cards with these uids, those of the group's own account first. */
+  async #resolve(uids: string[]): Promise<{ matches: Map<string, Match[]>; unavailable: string[] }> {
+    const matches = new Map<string, Match[]>()
+    const unavailable: string[] = []
+    for (const accountId of uids.length > 0 ? this.#accounts() : []) {
+      try {
+        for (const card of await cardsWith(new ContactsJmap(this.#contacts.connection, accountId), uids)) {
+          const uid = String(card.uid)
+          if (uids.includes(uid)) matches.set(uid, [...(matches.get(uid) ?? []), { accountId, card }])
+        }
+      } catch (error) {
+        if (!(error instanceof Failure) || error.code !== 'PERMISSION_DENIED') throw error
+        unavailable.push(accountId)
+      }
+    }
+    return { matches, unavailable }
+  }
+
+  #accounts(): string[] {
+    const { accountId, connection } = this.#contacts
+    const { contactAccounts, primaryContactAccountId } = connection.session
+    const all = [accountId, primaryContactAccountId, ...contactAccounts.map(({ id }) => id)]
+    return [...new Set(all.filter((id) => id !== null))]
+  }
+}
+
+/** Other programs copy a card with its uid into another address book, so there can be more cards than uids. */
+async function cardsWith(contacts: ContactsJmap, uids: string[]): Promise<StoredCard[]> {
+  const limit = Math.min(contacts.connection.session.batchSize, PAGE)
+  const changed = 'Contacts changed. Refresh this group before continuing.'
+  const cards: StoredCard[] = []
+  for (const batch of batches(uids, limit)) {
+    const filter = { operator: 'OR', conditions: batch.map((uid) => ({ uid })) }
+    for (let position = 0; ; ) {
+      const page = await contacts.page({ filter, position, limit, properties: PROPERTIES }, changed)
+      cards.push(...page.cards)
+      position += page.cards.length
+      if (page.cards.length < limit) break
+      if (position > batch.length * MOST_COPIES)
+        throw new Failure(502, 'GROUP_LOOKUP_FAILED', 'Group members could not be resolved completely.')
+    }
+  }
+  return cards
+}
+
+function memberIds({ members }: JsonObject): string[] {
+  return trueKeys(members).sort()
+}
+
+function tooLarge(message: string): Failure {
+  return new Failure(413, 'GROUP_TOO_LARGE', message)
+}

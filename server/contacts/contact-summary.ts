@@ -1,0 +1,75 @@
+import type { ContactSummary } from '../../shared/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+
+export const SUMMARY_PROPERTIES = [
+  'id',
+  'uid',
+  'name',
+  'kind',
+  'addressBookIds',
+  'emails',
+  'phones',
+  'organizations',
+  'keywords',
+]
+
+const LONGEST_TEXT = 1000
+const MOST_ENTRIES = 50
+const MOST_ORGANIZATIONS = 20
+/** Where an e-mail address without a preference stands. */
+const LEAST_PREFERRED = 100
+
+/** What lists show of a card: little, however much the card holds. */
+export function contactSummary(card: JsonObject): ContactSummary {
+  const { id, uid, name, kind, keywords, addressBookIds, emails, phones, organizations } = card
+  return {
+    id: String(id),
+    uid: typeof uid === 'string' ? uid : '',
+    name: displayName(name) || 'Unnamed contact',
+    kind: shortText(kind) || 'individual',
+    givenName: componentOf(name, 'given'),
+    familyName: componentOf(name, 'surname'),
+    categories: trueKeys(keywords).sort(),
+    addressBookIds: trueKeys(addressBookIds),
+    emails: entries(emails)
+      .slice(0, MOST_ENTRIES)
+      .map(({ address, label, pref }) => ({
+        address: shortText(address, 320),
+        label: shortText(label, 100),
+        pref: Number.isInteger(pref) ? (pref as number) : LEAST_PREFERRED,
+      }))
+      .filter(({ address }) => address !== '')
+      .sort((a, b) => a.pref - b.pref),
+    phones: entries(phones)
+      .slice(0, MOST_ENTRIES)
+      .map(({ number, label }) => ({ number: shortText(number, 200), label: shortText(label, 100) }))
+      .filter(({ number }) => number !== ''),
+    organizations: entries(organizations)
+      .slice(0, MOST_ORGANIZATIONS)
+      .map(({ name }) => shortText(name))
+      .filter((name) => name !== ''),
+  }
+}
+
+/** The objects in a map of a card. */
+export function entries(map: unknown): JsonObject[] {
+  return object(map) ? Object.values(map).filter(object) : []
+}
+
+export function shortText(value: unknown, longest = LONGEST_TEXT): string {
+  return typeof value === 'string' ? value.slice(0, longest) : ''
+}
+
+function displayName(name: unknown): string {
+  const { full } = object(name) ? name : {}
+  const parts = componentsOf(name).map(({ value }) => shortText(value))
+  return shortText(full) || parts.join(' ')
+}
+
+function componentOf(name: unknown, kind: string): string {
+  return shortText(componentsOf(name).find((component) => component.kind === kind)?.value)
+}
+
+function componentsOf(name: unknown): JsonObject[] {
+  return object(name) && Array.isArray(name.components) ? name.components.filter(object) : []
+}

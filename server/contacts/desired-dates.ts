@@ -1,0 +1,50 @@
+import {
+  anniversaryError,
+  anniversaryInput,
+  anniversaryKinds,
+  type ContactAnniversary,
+} from '../../shared/contact-dates.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
+import { record } from '../../shared/record.ts'
+import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from './card-rows.ts'
+
+const SHOWN = ['dateType', 'year', 'month', 'day', 'utc'] as const
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isDateRow = record<ContactAnniversary>({
+  id: isText,
+  kind: isText,
+  dateType: (value): value is ContactAnniversary['dateType'] => isText(value),
+  year: isText,
+  month: isText,
+  day: isText,
+  utc: isText,
+})
+
+/** The dates of a card after an edit. What the editor does not show of them stays. */
+export function desiredAnniversaries(rows: unknown, stored: unknown): JsonObject | null {
+  if (!isRowList(rows)) throw invalidDetails('Choose up to 50 distinct contact dates.')
+  return mapOf(rows.map((row) => [row.id, desiredAnniversary(row, entryOf(stored, row.id))]))
+}
+
+function desiredAnniversary(row: CardRow, base: JsonObject): JsonObject {
+  const { kind } = row
+  const isKnown = kind === base.kind || anniversaryKinds.some((known) => known.kind === kind)
+  if (typeof kind !== 'string' || !isKnown) throw invalidDetails('Choose a kind for this date.')
+  const before = anniversaryInput(row.id, base)
+  if (object(base.date) && SHOWN.every((field) => row[field] === before[field])) return { ...base, kind }
+  return { ...base, kind, date: desiredDate(row, object(base.date) ? base.date : {}) }
+}
+
+function desiredDate(date: CardRow, stored: JsonObject): JsonObject {
+  if (!isDateRow(date)) throw invalidDetails('Use whole numbers for the year, month and day.')
+  const error = anniversaryError(date)
+  if (error) throw invalidDetails(error)
+  const { '@type': _, year: _year, month: _month, day: _day, utc: _utc, ...others } = stored
+  if (date.dateType === 'timestamp') {
+    const { calendarScale: _scale, ...rest } = others
+    return { ...rest, '@type': 'Timestamp', utc: date.utc }
+  }
+  const parts = (['year', 'month', 'day'] as const).filter((part) => date[part] !== '')
+  return { ...others, '@type': 'PartialDate', ...Object.fromEntries(parts.map((part) => [part, Number(date[part])])) }
+}

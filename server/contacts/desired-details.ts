@@ -1,0 +1,76 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { plainText } from '../jmap/plain-text.ts'
+import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, singleLine, textOf } from './card-rows.ts'
+import { desiredAnniversaries } from './desired-dates.ts'
+
+const MOST_CATEGORIES = 100
+const LONGEST_CATEGORY = 200
+const LONGEST_NOTE = 65_536
+
+interface DetailFields {
+  anniversaries?: unknown
+  titles?: unknown
+  notes?: unknown
+  categories?: unknown
+  organizations?: unknown
+}
+
+/** Dates, titles, notes and categories of a card after an edit; a field that is left out stays as it is. */
+export function desiredContactDetails(action: DetailFields, card: JsonObject): JsonObject {
+  const { anniversaries, titles, notes, categories } = action
+  const patch: JsonObject = {}
+  if (anniversaries !== undefined) patch.anniversaries = desiredAnniversaries(anniversaries, card.anniversaries)
+  if (titles !== undefined)
+    patch.titles = mapOf(detailRows(titles).map((row) => [row.id, desiredTitle(row, action, card)]))
+  if (notes !== undefined)
+    patch.notes = mapOf(detailRows(notes).map((row) => [row.id, desiredNote(row, entryOf(card.notes, row.id))]))
+  if (categories !== undefined) patch.keywords = desiredKeywords(categories)
+  return patch
+}
+
+/** The categories of a card as it keeps them. */
+export function desiredKeywords(categories: unknown): JsonObject | null {
+  const isSound =
+    Array.isArray(categories) &&
+    categories.length <= MOST_CATEGORIES &&
+    new Set(categories).size === categories.length &&
+    categories.every((category) => singleLine(category, LONGEST_CATEGORY) && category.trim() !== '')
+  if (!isSound) throw invalidDetails('Use up to 100 distinct categories of at most 200 bytes each.')
+  return mapOf(categories.map((category) => [category, true]))
+}
+
+function detailRows(rows: unknown): CardRow[] {
+  if (!isRowList(rows)) throw invalidDetails('Choose up to 50 distinct entries for each contact field.')
+  return rows
+}
+
+function desiredNote({ note }: CardRow, stored: JsonObject): JsonObject {
+  const isFilled = plainText(note, LONGEST_NOTE) && note.trim() !== ''
+  if (typeof note !== 'string' || (note !== stored.note && !isFilled))
+    throw invalidDetails('Enter a note of up to 64 KB, or remove the empty note.')
+  return { ...stored, note }
+}
+
+function desiredTitle({ id, name, kind, organizationId }: CardRow, action: DetailFields, card: JsonObject): JsonObject {
+  const stored = entryOf(card.titles, id)
+  const { organizationId: link, ...others } = stored
+  const isSameName = name === stored.name
+  if (typeof name !== 'string' || !(isSameName || (singleLine(name, 1000) && name.trim() !== '')))
+    throw invalidDetails('Enter a job title or role.')
+  const isSameKind = kind === (textOf(stored.kind) || 'title')
+  if (!isSameKind && kind !== 'title' && kind !== 'role') throw invalidDetails('Choose job title or role.')
+  if (typeof organizationId !== 'string') throw invalidDetails('Choose an organization for this title.')
+
+  const organizations = Array.isArray(action.organizations) ? action.organizations.filter(object) : []
+  const isOffered = organizations.some((organization) => organization.id === organizationId)
+  const isDangling =
+    organizationId === link && !(object(card.organizations) && Object.hasOwn(card.organizations, organizationId))
+  if (organizationId !== '' && !isOffered && !isDangling)
+    throw invalidDetails('Choose an existing organization for each job title, or leave it unassigned.')
+  return {
+    ...others,
+    name: isSameName ? name : name.trim(),
+    ...(isSameKind ? {} : { kind }),
+    ...(organizationId === '' ? {} : { organizationId }),
+  }
+}

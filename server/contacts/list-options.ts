@@ -1,0 +1,81 @@
+import { type ContactSort, type ContactSummary, contactSorts } from '../../shared/contacts.ts'
+import { line, text, whole } from '../../shared/json.ts'
+import { Failure } from '../jmap/failure.ts'
+
+const LONGEST_LIST = 10_000_000
+const LONGEST_CATEGORY = 200
+const LONGEST_STATE = 2048
+
+export interface ContactListOptions {
+  /** Words to look for. */
+  query: string
+  /** One address book; empty for all. */
+  bookId: string
+  subscribedOnly: boolean
+  /** "group", or empty for all kinds. */
+  kind: string
+  sort: string
+  category: string
+  uncategorized: boolean
+  position: number
+  queryState: string | undefined
+  state: string | undefined
+  viewId: string | undefined
+}
+
+/** All subscribed contacts, the newest first. */
+export const wholeList: ContactListOptions = {
+  query: '',
+  bookId: '',
+  subscribedOnly: true,
+  kind: '',
+  sort: 'updated',
+  category: '',
+  uncategorized: false,
+  position: 0,
+  queryState: undefined,
+  state: undefined,
+  viewId: undefined,
+}
+
+/** The order asked for, when the whole request is sound. */
+export function checkedSort(options: ContactListOptions): ContactSort {
+  const { kind, category, uncategorized, query, bookId, position, state, viewId } = options
+  const sort = contactSorts.find((known) => known === options.sort)
+  const isSound =
+    ['', 'group'].includes(kind) &&
+    (category === '' || (isCategory(category) && !uncategorized)) &&
+    (query === '' || line(query, 500)) &&
+    bookId.length <= 1024 &&
+    whole(position, 0, LONGEST_LIST) &&
+    isGivenState(state)
+  if (!sort || !isSound) throw invalidQuery('Invalid contacts search.')
+  if (viewId !== undefined && !/^[0-9a-f-]{36}$/.test(viewId)) throw invalidQuery('Invalid contact list.')
+  return sort
+}
+
+/** Whether a contact is one of those that a list shows. */
+export function isListed(
+  { kind, categories }: ContactSummary,
+  wanted: Pick<ContactListOptions, 'kind' | 'category' | 'uncategorized'>,
+): boolean {
+  return (
+    (wanted.kind === '' || kind === wanted.kind) &&
+    (wanted.category === '' || categories.includes(wanted.category)) &&
+    (!wanted.uncategorized || categories.length === 0)
+  )
+}
+
+/** Whether a text can name a category in lists and searches. */
+export function isCategory(value: unknown): value is string {
+  return line(value) && Buffer.byteLength(value) <= LONGEST_CATEGORY
+}
+
+/** Whether a value can be a state as an earlier page has told it; the first page has none. */
+export function isGivenState(value: string | undefined): boolean {
+  return value === undefined || text(value, LONGEST_STATE)
+}
+
+export function invalidQuery(message: string): Failure {
+  return new Failure(400, 'INVALID_QUERY', message)
+}

@@ -1,0 +1,59 @@
+import { type Route, read, type SignedInExchange } from '../http/route.ts'
+import { JmapConnection } from '../jmap/connection.ts'
+import { birthdayPage } from './contact-birthdays.ts'
+import { ContactGroups } from './contact-groups.ts'
+import { categoryPage, contactPage } from './contact-list.ts'
+import { ContactsJmap } from './contacts-jmap.ts'
+import { contact, contactDetail } from './one-contact.ts'
+
+export const contactReadingRoutes: Route[] = [
+  read('api/contacts', [], (exchange) => {
+    const { query } = exchange
+    return contactPage(contacts(exchange), {
+      ...place(query),
+      query: given(query, 'query'),
+      bookId: given(query, 'bookId'),
+      subscribedOnly: query.get('subscribedOnly') === 'true',
+      kind: given(query, 'kind'),
+      sort: query.get('sort') || 'updated',
+      category: given(query, 'category'),
+      uncategorized: query.get('uncategorized') === 'true',
+      viewId: query.get('viewId') || undefined,
+    })
+  }),
+  read('api/contact', [], (exchange) => {
+    const { query } = exchange
+    return contact(contacts(exchange), given(query, 'id'), given(query, 'uid'))
+  }),
+  read('api/contact-detail', [], (exchange) => contactDetail(contacts(exchange), given(exchange.query, 'id'))),
+  read('api/contact-categories', [], (exchange) => {
+    const { query } = exchange
+    return categoryPage(contacts(exchange), { ...place(query), bookId: given(query, 'bookId') })
+  }),
+  read('api/contact-birthdays', [], (exchange) => birthdayPage(contacts(exchange), place(exchange.query))),
+  read('api/address-books', [], async (exchange) => ({ items: await contacts(exchange).books() })),
+  read('api/group-members', [], (exchange) => {
+    const { position, state } = place(exchange.query)
+    return new ContactGroups(contacts(exchange)).members(given(exchange.query, 'id'), position, state)
+  }),
+  read('api/group-recipients', [], (exchange) =>
+    new ContactGroups(contacts(exchange)).recipients(given(exchange.query, 'id')),
+  ),
+]
+
+function contacts({ service, query }: SignedInExchange): ContactsJmap {
+  return new ContactsJmap(new JmapConnection(...service), query.get('accountId'))
+}
+
+function given(query: URLSearchParams, name: string): string {
+  return query.get(name) ?? ''
+}
+
+/** Where a later page goes on, as the page before has told it. */
+function place(query: URLSearchParams) {
+  return {
+    position: Number(query.get('position') || 0),
+    queryState: query.get('queryState') || undefined,
+    state: query.get('state') || undefined,
+  }
+}

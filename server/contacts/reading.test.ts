@@ -1,0 +1,190 @@
+import { afterAll, describe, expect, test } from 'vitest'
+import type { SeedAddressBook } from '../../mailserver/seed.ts'
+import { startMailServer } from '../../mailserver/server.ts'
+import type { ContactPage } from '../../shared/contacts.ts'
+import { JmapConnection } from '../jmap/connection.ts'
+import { serviceFor } from '../jmap/testing.ts'
+import { birthdayPage } from './contact-birthdays.ts'
+import { ContactGroups } from './contact-groups.ts'
+import { categoryPage, contactPage } from './contact-list.ts'
+import { ContactsJmap } from './contacts-jmap.ts'
+import { wholeList } from './list-options.ts'
+import { contact } from './one-contact.ts'
+import { emails, group, person } from './testing.ts'
+
+const many = Array.from({ length: 620 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
+const accounts: Record<string, SeedAddressBook[]> = {
+  few: [
+    {
+      cards: [
+        person('Zoë Ångström', { updated: '2024-03-01T00:00:00Z', ...emails('zoe@x.org') }),
+        person('Bo 10', { updated: '2024-02-01T00:00:00Z', keywords: { Boat: true } }),
+        person('Bo 2', { updated: '2024-01-01T00:00:00Z', keywords: { Boat: true, 'no\tname': true } }),
+      ],
+    },
+    { name: 'Club', cards: [person('Ann Reed', { updated: '2024-04-01T00:00:00Z' })] },
+  ],
+  many: [{ cards: many }],
+  groups: [
+    {
+      cards: [
+        person('Twice', emails('broken', 'twice@x.org')),
+        person('Same', emails('TWICE@x.org')),
+        person('Silent'),
+        group('Inner', ['Twice', 'Outer', 'Silent']),
+        group('Outer', ['Inner', 'Same', 'gone']),
+      ],
+    },
+    { name: 'Copies', cards: [person('Twice', emails('twice@x.org')), person('Same', emails('twice@x.org'))] },
+  ],
+  births: [
+    {
+      cards: [
+        person('Phone', { anniversaries: { b: { kind: 'birth', date: { year: 1604, month: 4, day: 1 } } } }),
+        person('Night', {
+          anniversaries: { b: { kind: 'birth', date: { '@type': 'Timestamp', utc: '1990-03-01T23:30:00Z' } } },
+        }),
+        person('Vague', { anniversaries: { b: { kind: 'birth', date: { year: 1970 } }, w: { kind: 'wedding' } } }),
+        { ...group('Band', []), anniversaries: { b: { kind: 'birth', date: { year: 1970 } } } },
+      ],
+    },
+  ],
+}
+const mail = await startMailServer({
+  rateLimits: false,
+  accounts: Object.entries(accounts).map(([name, addressBooks]) => ({
+    login: `${name}@tavro.test`,
+    password: 'tavro',
+    displayName: name,
+    addressBooks,
+  })),
+})
+afterAll(() => mail.close())
+
+async function contactsOf(name: string): Promise<ContactsJmap> {
+  const service = await serviceFor(mail, { login: `${name}@tavro.test`, password: 'tavro' })
+  return new ContactsJmap(new JmapConnection(...service), mail.account(`${name}@tavro.test`).id)
+}
+const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
+const names = ({ items }: ContactPage) => items.map(({ name }) => name)
+const refresh = { status: 409, code: 'REFRESH_REQUIRED' }
+
+describe('the contact list', () => {
+  test('shows subscribed address books, the newest first, and notices when another is subscribed', async () => {
+    const contacts = await contactsOf('few')
+    const view = stored('few').books.get('b')!.views.values().next().value!
+    view.isSubscribed = false
+    const first = await contactPage(contacts, wholeList)
+    expect(names(first)).toEqual(['Zoë Ångström', 'Bo 10', 'Bo 2'])
+    view.isSubscribed = true
+    const { queryState, state } = first
+    await expect(contactPage(contacts, { ...wholeList, queryState, state, position: 1 })).rejects.toMatchObject(refresh)
+    expect(names(await contactPage(contacts, wholeList))).toEqual(['Ann Reed', 'Zoë Ångström', 'Bo 10', 'Bo 2'])
+    expect(names(await contactPage(contacts, { ...wholeList, bookId: 'b' }))).toEqual(['Ann Reed'])
+  })
+
+  test.each([
+    [{ sort: 'name' }, ['Ann Reed', 'Bo 2', 'Bo 10', 'Zoë Ångström']],
+    [{ sort: 'surname-desc' }, ['Ann Reed', 'Zoë Ångström', 'Bo 10', 'Bo 2']],
+    [{ query: ' angstrom ZOE@ ' }, ['Zoë Ångström']],
+    [{ query: 'bo', category: 'Boat' }, ['Bo 10', 'Bo 2']],
+    [{ category: 'Boat' }, ['Bo 10', 'Bo 2']],
+    [{ uncategorized: true }, ['Ann Reed', 'Zoë Ångström']],
+    [{ kind: 'group' }, []],
+  ])('with %j shows %j', async (options, expected) => {
+    expect(names(await contactPage(await contactsOf('few'), { ...wholeList, ...options }))).toEqual(expected)
+  })
+
+  test.each([
+    { category: 'Boat', uncategorized: true },
+    { kind: 'org' },
+    { sort: 'age' },
+    { query: 'x'.repeat(501) },
+    { position: 0.5 },
+    { viewId: 'mine' },
+  ])('is refused for %j', async (options) => {
+    const failure = { status: 400, code: 'INVALID_QUERY' }
+    await expect(contactPage(await contactsOf('few'), { ...wholeList, ...options })).rejects.toMatchObject(failure)
+  })
+
+  test('in an order of names is read over several requests, and searched without reading it again', async () => {
+    const contacts = await contactsOf('many')
+    const sorted = { ...wholeList, sort: 'name' }
+    const building = await contactPage(contacts, sorted)
+    expect(building).toMatchObject({ items: [], building: true, scanned: 500, sourceTotal: 620, nextPosition: 0 })
+    const { viewId, queryState, state } = building
+    const ready = await contactPage(contacts, { ...sorted, viewId, queryState, state })
+    expect(names(ready).slice(0, 3)).toEqual(['Guest 0', 'Guest 1', 'Guest 2'])
+    const next = await contactPage(contacts, { ...sorted, viewId, queryState, state, position: 25 })
+    expect([names(next)[0], next.total, next.nextPosition]).toEqual(['Guest 25', 620, 50])
+
+    const reads = () => mail.seen.filter(({ at }) => at === 'ContactCard/query').length
+    const before = reads()
+    expect(names(await contactPage(contacts, { ...wholeList, query: 'guest 61' }))).toContain('Guest 619')
+    expect(reads()).toBe(before)
+
+    const someoneElse = await contactsOf('many')
+    const expired = { status: 409, code: 'CONTACT_VIEW_EXPIRED' }
+    await expect(contactPage(someoneElse, { ...sorted, viewId })).rejects.toMatchObject(expired)
+    stored('many').addCard(['a'], person('New'))
+    const page = contactPage(contacts, { ...sorted, viewId, queryState, state, position: 50 })
+    await expect(page).rejects.toMatchObject(refresh)
+    await expect(contactPage(contacts, { ...sorted, viewId })).rejects.toMatchObject(expired)
+    expect(await contactPage(contacts, { ...wholeList, query: 'new' })).toMatchObject({
+      building: true,
+      sourceTotal: 621,
+    })
+  })
+
+  test('suggests the categories that can be asked for', async () => {
+    const page = await categoryPage(await contactsOf('few'), { ...wholeList, bookId: '' })
+    expect(page).toMatchObject({ items: ['Boat'], nextPosition: null })
+  })
+})
+
+test('a contact opens only while it is the one that was meant', async () => {
+  const contacts = await contactsOf('few')
+  expect(await contact(contacts, 'a', 'Zoë Ångström')).toMatchObject({ familyName: 'Ångström' })
+  await expect(contact(contacts, 'a', 'Bo 2')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+  await expect(contact(contacts, 'gone')).rejects.toMatchObject({ code: 'CONTACT_GONE' })
+})
+
+describe('a group', () => {
+  const idOf = (uid: string) =>
+    stored('groups')
+      .cards.all()
+      .find(({ content }) => content.uid === uid)!.id
+
+  test('lists its members with every copy of their cards', async () => {
+    const groups = new ContactGroups(await contactsOf('groups'))
+    const { items, total } = await groups.members(idOf('Outer'), 0, undefined)
+    expect(items.map(({ uid, contacts }) => [uid, contacts.length])).toEqual([
+      ['Inner', 1],
+      ['Same', 2],
+      ['gone', 0],
+    ])
+    expect(total).toBe(3)
+  })
+
+  test('is written to by each address once, also through groups in it', async () => {
+    const groups = new ContactGroups(await contactsOf('groups'))
+    expect(await groups.recipients(idOf('Outer'))).toEqual({
+      recipients: [{ name: 'Same', email: 'TWICE@x.org' }],
+      unresolved: 1,
+      withoutEmail: 1,
+      circular: true,
+      unavailableAccounts: [],
+    })
+    await expect(groups.recipients(idOf('Twice'))).rejects.toMatchObject({ code: 'GROUP_GONE' })
+  })
+})
+
+test('birthdays are told by day, with a year only where somebody entered one', async () => {
+  const { items, incomplete, scanned } = await birthdayPage(await contactsOf('births'), wholeList)
+  const days = items.map(({ name, year, month, day }) => [name, year, month, day])
+  expect(days.toSorted()).toEqual([
+    ['Night', 1990, 3, 1],
+    ['Phone', null, 4, 1],
+  ])
+  expect([incomplete, scanned]).toEqual([1, 4])
+})

@@ -1,0 +1,35 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { foundObjects, invalidAnswer } from '../jmap/answers.ts'
+import { Failure } from '../jmap/failure.ts'
+import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
+
+export interface ContactSnapshot {
+  state: string
+  list: StoredCard[]
+}
+
+const UNREADABLE = 'Contact details could not load.'
+
+/**
+ * Whole cards, with what their vCards hold beside JSContact: a write without it would lose it, and mail servers
+ * tell it only to those who ask. Without ids just the state.
+ */
+export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Promise<ContactSnapshot> {
+  const [answer = {}, preserved = {}] = await contacts.all(
+    ['ContactCard/get', { ids }],
+    ['ContactCard/get', { ids, properties: ['id', 'vCard'] }],
+  )
+  const list = foundObjects<StoredCard>(answer, UNREADABLE)
+  const { state } = answer
+  if (typeof state !== 'string') throw invalidAnswer(UNREADABLE)
+  const extras = new Map(foundObjects<JsonObject>(preserved, UNREADABLE).map(({ id, vCard }) => [id, vCard]))
+  if (preserved.state !== state || extras.size !== list.length || !list.every(({ id }) => extras.has(id)))
+    throw new Failure(409, 'CONTACT_CHANGED', 'Contacts changed while loading. Reload before continuing.')
+  return {
+    state,
+    list: list.map(({ vCard: _, ...card }) => {
+      const vCard = extras.get(card.id)
+      return object(vCard) ? { ...card, vCard } : card
+    }),
+  }
+}

@@ -1,0 +1,21 @@
+import type { JsonObject } from '../../shared/json.ts'
+
+/** A stored person for tests; the uid is the name. */
+export function person(name: string, more: JsonObject = {}): JsonObject {
+  const [given, surname] = name.split(' ')
+  const components = [
+    { kind: 'given', value: given },
+    ...(surname === undefined ? [] : [{ kind: 'surname', value: surname }]),
+  ]
+  return { uid: name, kind: 'individual', name: { components }, ...more }
+}
+
+export function group(name: string, members: string[]): JsonObject {
+  const set = Object.fromEntries(members.map((member) => [member, true]))
+  return { uid: name, kind: 'group', name: { full: name }, members: set }
+}
+
+/** E-mail entries of a card, the preferred one first. */
+export function emails(...addresses: string[]): JsonObject {
+  return { emails: Object.fromEntries(addresses.map((address, index) => [`e${index}`, { address, pref: index + 1 }])) }
+}
