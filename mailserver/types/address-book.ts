@@ -9,6 +9,7 @@ import { unescapePointer } from '../protocol/references.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import { type AddressBook, type AddressBookRight, addressBookRights, type BookView } from '../store/contacts.ts'
+import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
 
 const defaults = ['name', 'description', 'sortOrder', 'isDefault', 'isSubscribed', 'myRights']
@@ -107,7 +108,7 @@ class BookWriter {
 
   update(id: string, patch: JsonObject): undefined {
     const { contacts } = this.#account
-    const { user } = this.#context
+    const { store, user } = this.#context
     const book = this.#find(id)
     let view = contacts.viewOf(book, user)
     let { shareWith } = book
@@ -117,6 +118,7 @@ class BookWriter {
       if (property === 'shareWith') shareWith = this.#checkedShares(shareWith, steps, value)
       else view = viewWith(view, [path, value])
     }
+    noteShares(store, user, { type: 'AddressBook', id, accountId: this.#account.id }, book.shareWith, shareWith)
     book.views.set(user.id, view)
     book.shareWith = shareWith
     contacts.books.changed(id)
