@@ -3,9 +3,9 @@ import type { ContactCategoryPage, ContactPage, ContactSummary } from '../../sha
 import { type JsonObject, trueKeys, whole } from '../../shared/json.ts'
 import { invalidAnswer } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
-import { nextPosition } from '../jmap/paged-read.ts'
+import { nextPosition, refreshRequired } from '../jmap/paged-read.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from './contact-summary.ts'
-import { type ContactsJmap, refreshRequired } from './contacts-jmap.ts'
+import type { ContactsJmap } from './contacts-jmap.ts'
 import {
   type ContactListOptions,
   checkedSort,

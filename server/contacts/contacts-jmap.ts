@@ -5,6 +5,7 @@ import { CONTACTS } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type MethodOutcome, methodOutcome, postMethods } from '../jmap/method-call.ts'
+import { refreshRequired } from '../jmap/paged-read.ts'
 
 type ContactRead = 'AddressBook/get' | 'ContactCard/query' | 'ContactCard/get'
 
@@ -94,10 +95,6 @@ export class ContactsJmap {
     if (answer.state !== state || cards.length !== ids.length) throw refreshRequired(changed)
     return cards
   }
-}
-
-export function refreshRequired(message: string): Failure {
-  return new Failure(409, 'REFRESH_REQUIRED', message)
 }
 
 function answered(outcome: MethodOutcome): JsonObject {

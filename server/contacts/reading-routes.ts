@@ -3,8 +3,10 @@ import { JmapConnection } from '../jmap/connection.ts'
 import { birthdayPage } from './contact-birthdays.ts'
 import { ContactGroups } from './contact-groups.ts'
 import { categoryPage, contactPage } from './contact-list.ts'
+import { contactPhoto } from './contact-photos.ts'
 import { ContactsJmap } from './contacts-jmap.ts'
 import { contact, contactDetail } from './one-contact.ts'
+import { relatedMail } from './related-mail.ts'
 
 export const contactReadingRoutes: Route[] = [
   read('api/contacts', [], (exchange) => {
@@ -31,6 +33,21 @@ export const contactReadingRoutes: Route[] = [
     return categoryPage(contacts(exchange), { ...place(query), bookId: given(query, 'bookId') })
   }),
   read('api/contact-birthdays', [], (exchange) => birthdayPage(contacts(exchange), place(exchange.query))),
+  read('api/contact-photo', [], (exchange) => {
+    const { query } = exchange
+    const metadataOnly = query.get('metadataOnly') === 'true'
+    return contactPhoto(contacts(exchange), given(query, 'id'), {
+      photoId: query.get('photoId') ?? undefined,
+      metadataOnly,
+    })
+  }),
+  read('api/contact-related-mail', [], (exchange) => {
+    const { query } = exchange
+    return relatedMail(contacts(exchange), given(query, 'id'), given(query, 'mailAccountId'), {
+      ...place(query),
+      contactState: query.get('contactState') || undefined,
+    })
+  }),
   read('api/address-books', [], async (exchange) => ({ items: await contacts(exchange).books() })),
   read('api/group-members', [], (exchange) => {
     const { position, state } = place(exchange.query)

@@ -7,11 +7,14 @@ import { serviceFor } from '../jmap/testing.ts'
 import { birthdayPage } from './contact-birthdays.ts'
 import { ContactGroups } from './contact-groups.ts'
 import { categoryPage, contactPage } from './contact-list.ts'
+import { contactPhoto } from './contact-photos.ts'
 import { ContactsJmap } from './contacts-jmap.ts'
 import { wholeList } from './list-options.ts'
 import { contact } from './one-contact.ts'
+import { relatedMail } from './related-mail.ts'
 import { emails, group, person } from './testing.ts'
 
+const gif = `data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`
 const many = Array.from({ length: 620 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
 const accounts: Record<string, SeedAddressBook[]> = {
   few: [
@@ -36,6 +39,23 @@ const accounts: Record<string, SeedAddressBook[]> = {
       ],
     },
     { name: 'Copies', cards: [person('Twice', emails('twice@x.org')), person('Same', emails('twice@x.org'))] },
+  ],
+  friend: [
+    {
+      cards: [
+        person('Ida', {
+          ...emails('Ida@X.org', 'broken'),
+          media: {
+            far: { kind: 'photo', uri: 'https://pictures.example/ida.jpg' },
+            logo: { kind: 'logo', uri: gif },
+            near: { kind: 'photo', uri: gif, label: ' Ida ' },
+            old: { kind: 'photo', uri: gif.replace('image/gif', '') },
+            false: { kind: 'photo', uri: gif.replace('gif', 'png') },
+          },
+        }),
+        person('Mute'),
+      ],
+    },
   ],
   births: [
     {
@@ -187,4 +207,49 @@ test('birthdays are told by day, with a year only where somebody entered one', a
     ['Phone', null, 4, 1],
   ])
   expect([incomplete, scanned]).toEqual([1, 4])
+})
+
+test('the pictures of a contact are shown from the card alone', async () => {
+  const contacts = await contactsOf('friend')
+  const first = await contactPhoto(contacts, 'a', { photoId: undefined, metadataOnly: false })
+  expect(first).toMatchObject({
+    count: 4,
+    externalBlocked: true,
+    selectedId: 'near',
+    selectedExternal: false,
+    uri: gif,
+  })
+  expect(first.photos.map(({ label, remote }) => [label, remote])).toEqual([
+    ['Photo 1', true],
+    ['Ida', false],
+    ['Photo 3', false],
+    ['Photo 4', false],
+  ])
+  const show = (photoId: string) => contactPhoto(contacts, 'a', { photoId, metadataOnly: false })
+  expect(await show('far')).not.toHaveProperty('uri')
+  expect(await show('old')).toMatchObject({ uri: gif })
+  await expect(show('false')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
+  await expect(show('logo')).rejects.toMatchObject({ code: 'CONTACT_PHOTO_GONE' })
+  await expect(show('')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
+})
+
+test('related mail is what a contact wrote or got, not what only mentions the name', async () => {
+  const login = 'friend@tavro.test'
+  const letter = (from: string, to: string, subject: string) =>
+    mail.deliver(login, `From: ${from}\r\nTo: ${to}\r\nSubject: ${subject}\r\n\r\nHello\r\n`)
+  letter('Ida <ida@x.org>', login, 'From her')
+  letter('"ida@x.org" <other@x.org>', login, 'Named like her')
+  letter(login, 'IDA@x.org', 'To her')
+  const contacts = await contactsOf('friend')
+  const start = { position: 0, queryState: undefined, contactState: undefined }
+  const page = await relatedMail(contacts, 'a', contacts.accountId, start)
+  expect(page.items.map(({ subject }) => subject).sort()).toEqual(['From her', 'To her'])
+  expect(page.nextPosition).toBeNull()
+
+  const { queryState, contactState } = page
+  const later = { position: 50, queryState: queryState!, contactState }
+  expect(await relatedMail(contacts, 'a', contacts.accountId, later)).toMatchObject({ items: [], nextPosition: null })
+  const changed = { status: 409, code: 'CONTACT_MAIL_CHANGED' }
+  await expect(relatedMail(contacts, 'b', contacts.accountId, later)).rejects.toMatchObject(changed)
+  expect(await relatedMail(contacts, 'b', contacts.accountId, start)).toMatchObject({ items: [], queryState: null })
 })

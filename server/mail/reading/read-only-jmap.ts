@@ -16,13 +16,13 @@ import { transferTimeout } from '../../../shared/transfer-time.ts'
 import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
+import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches, isId } from '../../jmap/ids.ts'
 import { callMethod, type MethodOutcome } from '../../jmap/method-call.ts'
 import { nextPosition, refreshRequired, sameList, wholeList } from '../../jmap/paged-read.ts'
-import { type ByteLimits, fetchBytes, REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
-import { inServerTurn } from '../../jmap/turns.ts'
-import { type BlobAddress, blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
+import { REQUEST_TIMEOUT, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
+import { downloadTemplate } from '../../jmap/url-template.ts'
 import { embeddedImage } from './embedded-image.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
@@ -269,7 +269,7 @@ export class ReadOnlyJmap extends JmapConnection {
     if (!image)
       throw new Failure(404, 'IMAGE_UNAVAILABLE', 'This embedded image is unavailable or exceeds the preview limit.')
     const { blobId, type, name } = image
-    const bytes = await this.#download({ accountId, blobId, type, name }, { limit: INLINE_IMAGE_LIMIT })
+    const bytes = await downloadBlob(this, { accountId, blobId, type, name }, { limit: INLINE_IMAGE_LIMIT })
     if (!rasterSignature(type, bytes))
       throw new Failure(502, 'INVALID_IMAGE', 'The embedded image did not match its declared format.')
     return { cid: image.cid, dataUrl: `data:${type};base64,${bytes.toString('base64')}` }
@@ -302,19 +302,13 @@ export class ReadOnlyJmap extends JmapConnection {
     if (!file) throw new Failure(404, ...words.gone)
     const { blobId, name, size } = file
     if (!whole(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...words.tooLarge)
-    const bytes = await this.#download(
+    const bytes = await downloadBlob(
+      this,
       { accountId, blobId, name, type: 'application/octet-stream' },
       { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT) },
     )
     if (bytes.length !== size) throw new Failure(502, ...words.incomplete)
     return { name, bytes }
-  }
-
-  #download(blob: BlobAddress, limits: ByteLimits): Promise<Buffer> {
-    const url = blobUrl(this.session, blob)
-    return inServerTurn(this, (authorization) =>
-      fetchBytes(this.server, url, { headers: { authorization } }, this.fetcher, limits),
-    )
   }
 
   /** Whether both the mail server and this account of it offer something. */

@@ -1,0 +1,140 @@
+import type { ContactPhotoRow, ContactPhotoView } from '../../shared/contacts.ts'
+import { rasterTypes } from '../../shared/image-bytes.ts'
+import { type JsonObject, line, object, text } from '../../shared/json.ts'
+import { downloadBlob } from '../jmap/download-blob.ts'
+import { Failure } from '../jmap/failure.ts'
+import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
+import { contactFingerprint } from './fingerprint.ts'
+import { contactGone, invalidContact } from './one-contact.ts'
+import { CONTACT_PHOTO_LIMIT, invalidPhoto, photoData, photoUri, storedPhotoData } from './photo-data.ts'
+import { contactSnapshot } from './snapshot.ts'
+
+const LONGEST_LABEL = 120
+const LONGEST_KEY = 1024
+
+export interface PhotoChoice {
+  /** Undefined for the first that can be shown. */
+  photoId: string | undefined
+  metadataOnly: boolean
+}
+
+/** The pictures of a contact, and one of them with its bytes. Those that lie elsewhere on the web are never fetched. */
+export async function contactPhoto(
+  contacts: ContactsJmap,
+  id: string,
+  { photoId, metadataOnly }: PhotoChoice,
+): Promise<ContactPhotoView> {
+  if (!isKey(id)) throw invalidContact()
+  if (photoId !== undefined && !isKey(photoId)) throw invalidPhoto('Choose a photo from this contact.')
+  const card = await wholeCard(contacts, id)
+  const photos = photoEntries(card)
+  const selected =
+    photoId === undefined
+      ? (photos.find(([, entry]) => isEmbedded(entry)) ?? photos[0])
+      : photos.find(([key]) => key === photoId)
+  if (photoId !== undefined && !selected)
+    throw new Failure(
+      404,
+      'CONTACT_PHOTO_GONE',
+      'This photo is no longer part of the contact. Choose another photo or refresh the contact.',
+    )
+  const view: ContactPhotoView = {
+    count: photos.length,
+    externalBlocked: photos.some(([, entry]) => isRemote(entry)),
+    photos: photos.map(([key, entry], index) => ({
+      id: key,
+      label: labelOf(entry) || `Photo ${index + 1}`,
+      embedded: isEmbedded(entry),
+      remote: isRemote(entry),
+    })),
+  }
+  if (!selected) return view
+  const [selectedId, entry] = selected
+  const chosen = { ...view, selectedId, selectedExternal: isRemote(entry) && !isEmbedded(entry) }
+  if (metadataOnly || !isEmbedded(entry)) return chosen
+  return {
+    ...chosen,
+    uri: text(entry.blobId) ? await storedPhoto(contacts, card, entry) : photoUri(storedPhotoData(entry.uri)),
+  }
+}
+
+/** What the editor shows of the pictures. */
+export function contactPhotos(card: JsonObject): ContactPhotoRow[] {
+  return photoEntries(card).map(([id, entry]) => ({
+    id,
+    fingerprint: contactFingerprint(entry),
+    remote: isRemote(entry),
+    embedded: isEmbedded(entry),
+  }))
+}
+
+/** The media of a card after one picture was added, replaced or removed; what else is known of it stays. */
+export function desiredMedia(change: unknown, card: JsonObject): JsonObject | null {
+  const { id, uri, ...others } = object(change) ? change : {}
+  if (!isKey(id) || (uri !== null && typeof uri !== 'string') || Object.keys(others).length > 0) throw invalidPhoto()
+  const { [id]: stored, ...media } = object(card.media) ? card.media : {}
+  if (stored !== undefined && !(object(stored) && stored.kind === 'photo'))
+    throw invalidPhoto('This media entry is not a photo.')
+  if (uri === null) return Object.keys(media).length > 0 ? media : null
+  const { blobId: _, ...entry } = stored ?? {}
+  return { ...media, [id]: { ...entry, kind: 'photo', mediaType: photoData(uri).type, uri } }
+}
+
+/** Whether a stored picture has the same bytes as one that was sent, however the mail server keeps it. */
+export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: string): Promise<boolean> {
+  if (!object(entry) || entry.kind !== 'photo') return false
+  const sent = photoData(uri)
+  if (text(entry.blobId)) return sent.bytes.equals(await photoBlob(contacts, entry.blobId, sent.type))
+  try {
+    return storedPhotoData(entry.uri).bytes.equals(sent.bytes)
+  } catch {
+    return false
+  }
+}
+
+async function storedPhoto(contacts: ContactsJmap, card: StoredCard, { blobId, mediaType }: JsonObject) {
+  const type = String(mediaType)
+  if (!rasterTypes.has(type) || !contacts.connection.session.downloadUrl)
+    throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', 'This photo format is unavailable.')
+  const bytes = await photoBlob(contacts, String(blobId), type)
+  const uri = photoUri({ type, bytes })
+  photoData(uri)
+  const { list } = await contactSnapshot(contacts, [card.id])
+  if (contactFingerprint(list) !== contactFingerprint([card]))
+    throw new Failure(409, 'CONTACT_CHANGED', 'This contact changed while loading its photo. Refresh it.')
+  return uri
+}
+
+function photoBlob({ connection, accountId }: ContactsJmap, blobId: string, type: string): Promise<Buffer> {
+  const blob = { accountId, blobId, type, name: 'contact-photo' }
+  return downloadBlob(connection, blob, { limit: CONTACT_PHOTO_LIMIT })
+}
+
+async function wholeCard(contacts: ContactsJmap, id: string): Promise<StoredCard> {
+  const { list } = await contactSnapshot(contacts, [id])
+  const card = list.find((each) => each.id === id)
+  if (!card) throw contactGone()
+  return card
+}
+
+function photoEntries({ media }: JsonObject): [string, JsonObject][] {
+  return Object.entries(object(media) ? media : {}).filter(
+    (entry): entry is [string, JsonObject] => object(entry[1]) && entry[1].kind === 'photo',
+  )
+}
+
+function isEmbedded({ blobId, uri }: JsonObject): boolean {
+  return text(blobId) || (typeof uri === 'string' && uri.startsWith('data:'))
+}
+
+function isRemote({ uri }: JsonObject): boolean {
+  return typeof uri === 'string' && !uri.startsWith('data:')
+}
+
+function labelOf({ label }: JsonObject): string {
+  return typeof label === 'string' ? label.trim().slice(0, LONGEST_LABEL) : ''
+}
+
+function isKey(value: unknown): value is string {
+  return line(value, LONGEST_KEY)
+}

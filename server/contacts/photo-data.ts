@@ -1,0 +1,38 @@
+import { rasterSignature, rasterTypes } from '../../shared/image-bytes.ts'
+import { Failure } from '../jmap/failure.ts'
+
+/** Most bytes of a contact's picture. */
+export const CONTACT_PHOTO_LIMIT = 1_048_576
+const LONGEST_URI = Math.ceil(CONTACT_PHOTO_LIMIT / 3) * 4 + 100
+const DATA_URI = /^data:([a-z/]+);base64,([A-Za-z0-9+/]+={0,2})$/
+
+export interface PhotoData {
+  type: string
+  bytes: Buffer
+}
+
+/** The picture in a data URI: of a kind that holds nothing that runs, and written in the one way for its bytes. */
+export function photoData(uri: unknown): PhotoData {
+  const [, type = '', content = ''] = (typeof uri === 'string' && uri.length <= LONGEST_URI && DATA_URI.exec(uri)) || []
+  const bytes = Buffer.from(content, 'base64')
+  const isPicture = rasterTypes.has(type) && rasterSignature(type, bytes)
+  if (!isPicture || bytes.length > CONTACT_PHOTO_LIMIT || bytes.toString('base64') !== content) throw invalidPhoto()
+  return { type, bytes }
+}
+
+/** The same as a card has it: some programs do not say what kind of picture it is, but its first bytes do. */
+export function storedPhotoData(uri: unknown): PhotoData {
+  const [, content] = (typeof uri === 'string' && /^data:;base64,(.*)$/.exec(uri)) || []
+  if (content === undefined) return photoData(uri)
+  const start = Buffer.from(content.slice(0, 24), 'base64')
+  const type = [...rasterTypes].find((known) => rasterSignature(known, start))
+  return photoData(`data:${type};base64,${content}`)
+}
+
+export function photoUri({ type, bytes }: PhotoData): string {
+  return `data:${type};base64,${bytes.toString('base64')}`
+}
+
+export function invalidPhoto(message = 'Choose a PNG, JPEG, GIF or WebP photo up to 1 MiB.'): Failure {
+  return new Failure(400, 'INVALID_CONTACT_PHOTO', message)
+}

@@ -1,0 +1,112 @@
+import type { ContactSummary, RelatedMailPage } from '../../shared/contacts.ts'
+import { type JsonObject, object, text, whole } from '../../shared/json.ts'
+import { foundObjects, inOrder, invalidAnswer, isIdList } from '../jmap/answers.ts'
+import { MAIL } from '../jmap/capabilities.ts'
+import { Failure } from '../jmap/failure.ts'
+import { callMethod } from '../jmap/method-call.ts'
+import { revisionOf } from '../jmap/revision.ts'
+import { usableAddress } from './contact-addresses.ts'
+import type { ContactsJmap } from './contacts-jmap.ts'
+import { contact } from './one-contact.ts'
+
+const LONGEST_LIST = 10_000_000
+const HEADERS = ['from', 'to', 'cc', 'bcc'] as const
+const PROPERTIES = ['id', 'subject', 'receivedAt', 'hasAttachment', ...HEADERS]
+const UNREADABLE = 'Related mail could not load.'
+
+interface Place {
+  position: number
+  queryState: string | undefined
+  contactState: string | undefined
+}
+
+/** The mail of one account that a contact wrote or got, the newest first. */
+export async function relatedMail(
+  contacts: ContactsJmap,
+  id: string,
+  mailAccountId: string,
+  { position, queryState, contactState }: Place,
+): Promise<RelatedMailPage> {
+  const { accounts, batchSize } = contacts.connection.session
+  if (!accounts.some((account) => account.id === mailAccountId))
+    throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
+  if (!whole(position, 0, LONGEST_LIST) || (position > 0 && !(queryState && contactState)))
+    throw new Failure(400, 'INVALID_CONTACT_MAIL', 'Refresh related mail before loading another page.')
+
+  const person = await contact(contacts, id)
+  const addresses = contactAddresses(person)
+  const now = revisionOf([contacts.accountId, id, person.uid, mailAccountId, addresses])
+  if (position > 0 && contactState !== now) throw changed()
+  if (addresses.length === 0) return { items: [], nextPosition: null, queryState: null, contactState: now }
+
+  const found = await mailCall(contacts, mailAccountId, 'Email/query', {
+    // The mail server finds parts of names and addresses too: what it finds is sifted below.
+    filter: {
+      operator: 'OR',
+      conditions: addresses.flatMap((address) => HEADERS.map((header) => ({ [header]: address }))),
+    },
+    sort: [{ property: 'receivedAt', isAscending: false }],
+    collapseThreads: false,
+    position,
+    limit: batchSize,
+  })
+  const { ids } = found
+  if (!isIdList(ids) || ids.length > batchSize || typeof found.queryState !== 'string') throw invalidAnswer(UNREADABLE)
+  // Past the end some servers answer an empty page at the beginning.
+  if (found.position !== position && ids.length > 0) throw invalidAnswer(UNREADABLE)
+  if (position > 0 && found.queryState !== queryState) throw changed()
+  const answer = await mailCall(contacts, mailAccountId, 'Email/get', { ids, properties: PROPERTIES })
+  const messages = inOrder(ids, foundObjects(answer, UNREADABLE))
+  return {
+    items: messages.filter((message) => isWith(message, addresses)).map(relatedMessage),
+    nextPosition: ids.length === batchSize ? position + ids.length : null,
+    queryState: found.queryState,
+    contactState: now,
+  }
+}
+
+/** The addresses that a contact can be written to, in lower case. */
+export function contactAddresses({ emails }: ContactSummary): string[] {
+  const usable = emails.map(({ address }) => address.toLowerCase()).filter(usableAddress)
+  return [...new Set(usable)].sort()
+}
+
+async function mailCall({ connection }: ContactsJmap, accountId: string, method: string, args: JsonObject) {
+  const outcome = await callMethod(connection, { method, accountId, args, using: [MAIL], callId: 'related' })
+  if (outcome.kind === 'answer') return outcome.args
+  if (outcome.kind === 'error' && ['forbidden', 'accountReadOnly'].includes(outcome.type))
+    throw new Failure(403, 'PERMISSION_DENIED', 'This account does not permit that read operation.')
+  throw new Failure(502, 'METHOD_FAILED', 'The mail server could not complete this read operation.')
+}
+
+function isWith(message: JsonObject, addresses: string[]): boolean {
+  return HEADERS.flatMap((header) => people(message[header])).some(({ email }) =>
+    addresses.includes(email.toLowerCase()),
+  )
+}
+
+function relatedMessage({
+  id,
+  subject,
+  receivedAt,
+  from,
+  hasAttachment,
+}: JsonObject): RelatedMailPage['items'][number] {
+  return {
+    id: String(id),
+    subject: typeof subject === 'string' ? subject : '',
+    receivedAt: typeof receivedAt === 'string' ? receivedAt : null,
+    from: people(from).filter(({ email }) => usableAddress(email)),
+    hasAttachment: hasAttachment === true,
+  }
+}
+
+function people(list: unknown): { name: string; email: string }[] {
+  return (Array.isArray(list) ? list : [])
+    .filter(object)
+    .flatMap(({ name, email }) => (text(email) ? { name: typeof name === 'string' ? name : '', email } : []))
+}
+
+function changed(): Failure {
+  return new Failure(409, 'CONTACT_MAIL_CHANGED', 'The contact or related mail changed. Refresh this view.')
+}
