@@ -1,0 +1,99 @@
+import type { ReminderChoice, ReminderSummary } from '../../shared/calendar.ts'
+import { type JsonObject, object, text, whole } from '../../shared/json.ts'
+import { Failure } from '../jmap/failure.ts'
+
+const LONGEST = 7 * 24 * 60
+const MODES = ['keep', 'default', 'none', 'before']
+
+/** The members of an event that hold its reminders, as a choice wants them; none when it changes nothing. */
+export function reminderFields(choice: unknown): { useDefaultAlerts?: boolean; alerts?: JsonObject | null } {
+  if (choice === undefined) return {}
+  if (!isChoice(choice)) throw invalid('Choose a reminder setting.')
+  if (choice.mode === 'keep') return {}
+  if (choice.mode !== 'before') return { useDefaultAlerts: choice.mode === 'default', alerts: null }
+  const { minutes } = choice
+  if (!whole(minutes, 0, LONGEST)) throw invalid('Choose a reminder between the event start and seven days before it.')
+  const offset = minutes === 0 ? 'PT0S' : `-PT${minutes}M`
+  const trigger = { '@type': 'OffsetTrigger', offset, relativeTo: 'start' }
+  return { useDefaultAlerts: false, alerts: { 1: { '@type': 'Alert', action: 'display', trigger } } }
+}
+
+function isChoice(value: unknown): value is ReminderChoice {
+  const isKnown = (name: string) => name === 'mode' || name === 'minutes'
+  return object(value) && MODES.includes(value.mode as string) && Object.keys(value).every(isKnown)
+}
+
+const invalid = (message: string) => new Failure(400, 'INVALID_REMINDER', message)
+
+/** Reminders in one form, whatever program wrote them, so that they can be compared. */
+export function normalizeAlerts(alerts: unknown): JsonObject | null {
+  if (!object(alerts) || Object.keys(alerts).length === 0) return null
+  return Object.fromEntries(Object.entries(alerts).map(([id, alert]) => [id, normalAlert(alert)]))
+}
+
+function normalAlert(alert: unknown): unknown {
+  if (!object(alert) || !object(alert.trigger)) return alert
+  const trigger = withoutOrigin(alert.trigger)
+  if ('offset' in trigger) {
+    trigger.relativeTo ||= 'start'
+    trigger.offset = normalOffset(trigger.offset)
+  }
+  const { relatedTo } = alert
+  const related = object(relatedTo) && {
+    relatedTo: Object.fromEntries(
+      Object.entries(relatedTo).map(([id, relation]) => [id, object(relation) ? withoutOrigin(relation) : relation]),
+    ),
+  }
+  const members = Object.entries(withoutOrigin({ ...alert, trigger, ...related }))
+  return Object.fromEntries(members.filter(([, value]) => value !== null && value !== undefined))
+}
+
+function withoutOrigin({ '@type': _, iCalendar: __, ...rest }: JsonObject): JsonObject {
+  return rest
+}
+
+/** Days stay days: they follow the clock when it is changed. Hours and less are elapsed time. */
+function normalOffset(offset: unknown): unknown {
+  const duration = readDuration(offset)
+  if (!duration) return offset
+  return hasDays(duration) ? duration.toString() : `seconds:${duration.total('second') || 0}`
+}
+
+function readDuration(value: unknown): Temporal.Duration | undefined {
+  try {
+    return text(value) ? Temporal.Duration.from(value) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function hasDays({ years, months, weeks, days }: Temporal.Duration): boolean {
+  return Boolean(years || months || weeks || days)
+}
+
+/** What to say of an item's reminders. */
+export function reminderSummary({ alerts, useDefaultAlerts }: JsonObject): ReminderSummary {
+  const all = object(alerts) ? Object.values(alerts) : []
+  const count = all.length
+  if (useDefaultAlerts) return { mode: 'default', count, label: 'Calendar defaults' }
+  if (count === 0) return { mode: 'none', count, label: 'No reminder' }
+  const minutes = count === 1 ? minutesBefore(all[0]) : undefined
+  if (minutes !== undefined) return { mode: 'before', minutes, count, label: beforeLabel(minutes) }
+  const noun = count === 1 ? 'reminder' : 'reminders'
+  return { mode: 'other', count, label: `${count} existing ${noun} from another calendar client` }
+}
+
+function minutesBefore(alert: unknown): number | undefined {
+  if (!object(alert) || alert.action !== 'display' || !object(alert.trigger)) return undefined
+  const { offset, relativeTo } = alert.trigger
+  const duration = readDuration(offset)
+  if (!duration || hasDays(duration) || (relativeTo && relativeTo !== 'start')) return undefined
+  const minutes = -duration.total('minute') || 0
+  return whole(minutes, 0, LONGEST) ? minutes : undefined
+}
+
+function beforeLabel(minutes: number): string {
+  if (minutes === 0) return 'At the start'
+  if (minutes % 60 !== 0) return `${minutes} minutes before`
+  return minutes === 60 ? '1 hour before' : `${minutes / 60} hours before`
+}

@@ -1,0 +1,123 @@
+import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../shared/calendar.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../shared/json.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { reminderSummary } from './calendar-alerts.ts'
+import { eventAttachments } from './calendar-links.ts'
+
+const COLOR = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{1,30})$/i
+const LONGEST_TEXT = 1000
+const LONGEST_DESCRIPTION = 50_000
+const MOST_LOCATIONS = 50
+const MOST_PARTICIPANTS = 100
+
+/** Text that the page can show; the mail server may hold any length. */
+function cut(value: unknown, longest = LONGEST_TEXT): string {
+  return typeof value === 'string' ? value.slice(0, longest) : ''
+}
+
+export function calendarItem(calendar: JsonObject): CalendarItem {
+  const { id, name, description, color, timeZone, sortOrder } = calendar
+  const rights = trueKeys(calendar.myRights)
+  return {
+    id: String(id),
+    name: cut(name),
+    description: cut(description, 5000),
+    color: typeof color === 'string' && COLOR.test(color) ? color : null,
+    timeZone: cut(timeZone, 200) || null,
+    isDefault: calendar.isDefault === true,
+    isSubscribed: calendar.isSubscribed === true,
+    isVisible: calendar.isVisible !== false,
+    sortOrder: Number.isFinite(sortOrder) ? (sortOrder as number) : 0,
+    myRights: {
+      mayReadFreeBusy: rights.includes('mayReadFreeBusy'),
+      mayReadItems: rights.includes('mayReadItems'),
+      mayWriteAll: rights.includes('mayWriteAll'),
+      mayWriteOwn: rights.includes('mayWriteOwn'),
+      mayUpdatePrivate: rights.includes('mayUpdatePrivate'),
+      mayRSVP: rights.includes('mayRSVP'),
+      mayShare: rights.includes('mayShare'),
+      mayDelete: rights.includes('mayDelete'),
+    },
+  }
+}
+
+/** Whether an event or a task has several dates, or is one of them. */
+export function isRecurring(event: JsonObject): boolean {
+  return Boolean(event.recurrenceId) || repeats(event)
+}
+
+/** Whether an event or a task is a series itself. */
+export function repeats({ recurrenceRule, recurrenceRules, recurrenceOverrides }: JsonObject): boolean {
+  const filled = (value: unknown) => typeof value === 'object' && value !== null && Object.keys(value).length > 0
+  return Boolean(recurrenceRule) || filled(recurrenceRules) || filled(recurrenceOverrides)
+}
+
+export function eventSummary(event: JsonObject): EventSummary {
+  return {
+    id: String(event.id),
+    location:
+      placesOf(event)
+        .find(({ name }) => name.trim())
+        ?.name.trim() ?? '',
+    uid: cut(event.uid, 2048),
+    calendarIds: trueKeys(event.calendarIds),
+    title: cut(event.title) || (event.privacy === 'private' ? 'Busy' : 'Untitled event'),
+    start: cut(event.start, 40),
+    duration: cut(event.duration, 100),
+    timeZone: typeof event.timeZone === 'string' ? cut(event.timeZone, 200) : null,
+    showWithoutTime: event.showWithoutTime === true,
+    status: cut(event.status, 40),
+    privacy: cut(event.privacy, 40),
+    recurrenceId: cut(event.recurrenceId, 40) || null,
+    baseEventId: cut(event.baseEventId, 2048) || null,
+    recurring: event.taskRecurrenceUnverified === true || isRecurring(event),
+    isDraft: event.isDraft === true,
+    isOrigin: event.isOrigin === true,
+  }
+}
+
+export function taskSummary(task: JsonObject): TaskSummary {
+  const due = cut(task.due, 40)
+  return {
+    ...eventSummary({ ...task, start: due || task.start, duration: 'PT0S' }),
+    title: cut(task.title) || 'Untitled task',
+    due,
+    progress: cut(task.progress, 40) || 'needs-action',
+    priority: whole(task.priority, 0, 9) ? task.priority : 0,
+  }
+}
+
+export function eventDetail(event: JsonObject, server: ServerEntry): EventDetail {
+  const { description } = event
+  const participants = objects(event.participants)
+  return {
+    ...eventSummary(event),
+    attachments: eventAttachments(event, server),
+    reminderSummary: reminderSummary(event),
+    description: cut(description, LONGEST_DESCRIPTION),
+    descriptionContentType: cut(event.descriptionContentType, 100) || 'text/plain',
+    descriptionTruncated: typeof description === 'string' && description.length > LONGEST_DESCRIPTION,
+    locations: placesOf(event),
+    participants: participants.slice(0, MOST_PARTICIPANTS).map((one) => ({
+      name: cut(one.name),
+      address: cut(addressOf(one)),
+      status: cut(one.participationStatus, 100),
+      organizer: trueKeys(one.roles).some((role) => role === 'owner' || role === 'chair'),
+    })),
+    participantsTruncated: participants.length > MOST_PARTICIPANTS,
+    locationsTruncated: objects(event.locations).length > MOST_LOCATIONS,
+    freeBusyStatus: cut(event.freeBusyStatus, 100),
+  }
+}
+
+function addressOf({ email, calendarAddress, sendTo }: JsonObject): unknown {
+  return [email, calendarAddress, object(sendTo) ? sendTo.imip : undefined].find((address) => text(address))
+}
+
+function placesOf({ locations }: JsonObject): { name: string; description: string }[] {
+  return objects(locations)
+    .slice(0, MOST_LOCATIONS)
+    .map(({ name, description }) => ({ name: cut(name), description: cut(description, 5000) }))
+}
+
+const objects = (map: unknown) => (object(map) ? Object.values(map).filter(object) : [])

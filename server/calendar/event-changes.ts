@@ -1,0 +1,123 @@
+import { hash } from 'node:crypto'
+import { overridesOf } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
+import { canonicalJson } from '../jmap/revision.ts'
+import { normalizeAlerts } from './calendar-alerts.ts'
+import { zoneId } from './local-time.ts'
+import { dateOfSeries } from './series-dates.ts'
+
+/** Says exactly which event or task somebody was shown: a later write quotes it, and a changed object has another. */
+export function eventFingerprint(event: unknown): string {
+  return hash('sha256', canonicalJson(event))
+}
+
+/** Whether two values say the same; what is missing counts as null. */
+export function same(a: unknown, b: unknown): boolean {
+  return canonicalJson(a ?? null) === canonicalJson(b ?? null)
+}
+
+/**
+ * Those of the desired members that would really change an event, once the different ways to write the same are folded
+ * together. `standsAlone` tells how the server keeps the exceptions of a series (`dateOfSeries`).
+ */
+export function differences(current: JsonObject, desired: JsonObject, standsAlone: boolean): JsonObject {
+  const merged = { ...current, ...desired }
+  const changed = Object.entries(desired).filter(
+    ([name]) => !same(normalized(current, name, standsAlone), normalized(merged, name, standsAlone)),
+  )
+  return Object.fromEntries(changed)
+}
+
+/** The revision of what an event says, without the time and the count of its versions. */
+export function calendarContentFingerprint(event: JsonObject, standsAlone: boolean): string {
+  const names = Object.keys(event).filter((name) => !['updated', 'sequence', 'iCalendar'].includes(name))
+  return eventFingerprint(Object.fromEntries(names.map((name) => [name, normalized(event, name, standsAlone)])))
+}
+
+/** What a member counts as when it is absent or empty. */
+const USUAL: JsonObject = {
+  privacy: 'public',
+  status: 'confirmed',
+  freeBusyStatus: 'busy',
+  description: '',
+  descriptionContentType: 'text/plain',
+}
+const TRUTHS = ['useDefaultAlerts', 'showWithoutTime', 'isDraft']
+
+function normalized(event: JsonObject, name: string, standsAlone: boolean): unknown {
+  const value = event[name]
+  if (TRUTHS.includes(name)) return value === true
+  if (Object.hasOwn(USUAL, name)) return value || USUAL[name]
+  switch (name) {
+    case 'alerts':
+      return normalizeAlerts(value)
+    case 'recurrenceOverrides':
+      return exceptions(event, standsAlone)
+    case 'locations':
+    case 'recurrenceRule':
+      return value ? withoutServerMetadata(value) : null
+    case 'participants':
+      return object(value) ? withoutUsualRoles(value) : (value ?? null)
+    case 'timeZone':
+      return text(value) ? (zoneId(value) ?? value) : null
+    case 'duration':
+      return seconds(value, event.start)
+    default:
+      return value ?? null
+  }
+}
+
+function withoutServerMetadata(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutServerMetadata)
+  if (!object(value)) return value
+  const members = Object.entries(value).filter(([name]) => name !== '@type' && name !== 'iCalendar')
+  return Object.fromEntries(members.map(([name, member]) => [name, withoutServerMetadata(member)]))
+}
+
+/** Some servers drop the roles of somebody who is just a guest. */
+function withoutUsualRoles(participants: JsonObject): JsonObject {
+  const members = Object.entries(participants).map(([id, participant]) => {
+    if (!object(participant) || trueKeys(participant.roles).join() !== 'attendee') return [id, participant]
+    const { roles: _, ...rest } = participant
+    return [id, rest]
+  })
+  return Object.fromEntries(members)
+}
+
+function seconds(duration: unknown, start: unknown): unknown {
+  try {
+    const relativeTo = Temporal.PlainDateTime.from(String(start))
+    return Temporal.Duration.from(String(duration ?? 'PT0S')).total({ unit: 'second', relativeTo })
+  } catch {
+    return duration
+  }
+}
+
+const NOT_OF_DATES = ['id', 'baseEventId', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules']
+const VERSION = ['recurrenceOverrides', 'updated', 'sequence']
+
+/** The dates that really differ from their series, each as it is; an exception that restates the series is none. */
+function exceptions(event: JsonObject, standsAlone: boolean): JsonObject | null {
+  const left = Object.entries(event).filter(([name]) => ![...NOT_OF_DATES, ...VERSION].includes(name))
+  const series = Object.fromEntries(left)
+  const found = Object.entries(overridesOf(event)).flatMap(([date, patch]) => {
+    if (patch?.excluded === true) return [[date, { excluded: true }]]
+    const inherited = meaning({ ...series, start: date })
+    try {
+      const effective = meaning(dateOfSeries(series, date, patch, standsAlone))
+      return same(effective, inherited) ? [] : [[date, effective]]
+    } catch {
+      return [[date, { unsupportedPatch: patch }]]
+    }
+  })
+  return found.length > 0 ? Object.fromEntries(found) : null
+}
+
+/** What a single date says, without members that say no more than their absence. */
+function meaning(date: JsonObject): JsonObject {
+  const members = Object.keys(date)
+    .filter((name) => !VERSION.includes(name))
+    .map((name) => [name, withoutServerMetadata(normalized(date, name, false))] as const)
+    .filter(([name, value]) => !same(value, normalized({ start: date.start }, name, false)) || name === 'start')
+  return Object.fromEntries(members)
+}

@@ -1,0 +1,65 @@
+import { text } from '../../shared/json.ts'
+
+const FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
+const LONGEST_ZONE = 100
+
+/** Local times as calendars write them, "2031-03-03T10:00:00": exactly this form, and a day and time that exist. */
+export function isLocalTime(value: unknown): value is string {
+  return typeof value === 'string' && FORM.test(value) && isReal(value)
+}
+
+/** `Temporal` alone would take more: a leap second, a zone behind the time, a fraction. */
+function isReal(value: string): boolean {
+  try {
+    return stamp(Temporal.PlainDateTime.from(value)) === value
+  } catch {
+    return false
+  }
+}
+
+/** Reads a local time, or throws. */
+export function localTime(value: unknown): Temporal.PlainDateTime {
+  if (!isLocalTime(value)) throw new RangeError('Not a local time.')
+  return Temporal.PlainDateTime.from(value)
+}
+
+export function stamp(time: Temporal.PlainDateTime | Temporal.ZonedDateTime): string {
+  return (time instanceof Temporal.ZonedDateTime ? time.toPlainDateTime() : time).toString({ smallestUnit: 'second' })
+}
+
+/** Whether the time-zone database knows a name. A mere offset such as "+02:00" is none. */
+export function isZone(value: unknown): value is string {
+  return text(value, LONGEST_ZONE) && /^[A-Za-z]/.test(value) && zoneId(value) !== undefined
+}
+
+/** The one name of a zone that has several, such as "Asia/Calcutta" and "Asia/Kolkata". */
+export function zoneId(zone: string): string | undefined {
+  try {
+    return new Intl.DateTimeFormat('en', { timeZone: zone }).resolvedOptions().timeZone
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Puts a time on the clock into a zone. Where the clock is put forward or back, a time that is only carried along takes
+ * the earlier of two, or moves on by the hour that is missing; one that somebody has chosen must be exact, else this
+ * throws.
+ */
+export function placed(time: unknown, zone: string, rule: 'compatible' | 'exact' = 'compatible') {
+  const disambiguation = rule === 'exact' ? 'reject' : 'compatible'
+  return localTime(time).toZonedDateTime(zone, { disambiguation })
+}
+
+/** The same moment on the clock of another zone. */
+export function inZone(time: unknown, from: string, to: string, rule?: 'compatible' | 'exact'): string {
+  return stamp(placed(time, from, rule).withTimeZone(to))
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const REFUSED = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
+
+/** Text of at most so many bytes, which may have lines and tabs but no other control characters. */
+export function isBoundedText(value: unknown, mostBytes: number): value is string {
+  return typeof value === 'string' && !REFUSED.test(value) && Buffer.byteLength(value) <= mostBytes
+}

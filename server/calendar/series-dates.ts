@@ -1,0 +1,48 @@
+import { applyOverride, type OverridePatch } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+
+/** What a date of a series never has for itself. */
+const OF_SERIES = [
+  ...[
+    '@type',
+    'id',
+    'uid',
+    'baseEventId',
+    'recurrenceId',
+    'recurrenceIdTimeZone',
+    'calendarIds',
+    'isDraft',
+    'isOrigin',
+  ],
+  ...['privacy', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'recurrenceRules', 'recurrenceOverrides'],
+  ...['created', 'updated'],
+]
+
+/** What an exception says that is written whole: all that the date has, but for what is the series' own. */
+export function ownMembers(date: JsonObject): JsonObject {
+  return Object.fromEntries(Object.entries(date).filter(([name]) => !OF_SERIES.includes(name)))
+}
+
+/**
+ * One date of a series with its exception. Most servers take from the series what the exception does not mention.
+ * Stalwart keeps an exception as an event of its own (`standsAlone`): it has only its own reminders, and one with a
+ * title and a length is complete, so that what it lacks is lacking.
+ */
+export function dateOfSeries(
+  series: JsonObject,
+  recurrenceId: string,
+  patch: OverridePatch | undefined,
+  standsAlone: boolean,
+): JsonObject {
+  const date: JsonObject = { ...series, start: recurrenceId }
+  if (!patch || !standsAlone || !changesAnything(patch)) return applyOverride(date, patch)
+  const { alerts: _, ...withoutAlerts } = date
+  const isComplete = 'title' in patch && 'duration' in patch
+  const kept = isComplete ? Object.entries(date).filter(([name]) => name === 'start' || OF_SERIES.includes(name)) : []
+  return applyOverride(isComplete ? Object.fromEntries(kept) : withoutAlerts, patch)
+}
+
+/** The server's own time stamp says nothing. */
+function changesAnything(patch: OverridePatch): boolean {
+  return Object.keys(patch).some((name) => name !== 'updated')
+}
