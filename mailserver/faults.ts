@@ -40,6 +40,11 @@ export interface Switches {
   dropsAlertOnlyExceptions: boolean
   /** Tells the rule of a task that is only due in its `iCalendar` alone. */
   hidesTaskRules: boolean
+  /**
+   * What becomes of mail that all recipients are refused for. The real server creates the submission all the same;
+   * kinder ones refuse it.
+   */
+  refusedMail: 'created' | 'refused'
 }
 
 const usual: Switches = {
@@ -51,6 +56,7 @@ const usual: Switches = {
   hidesDefaultAlertFlag: false,
   dropsAlertOnlyExceptions: false,
   hidesTaskRules: false,
+  refusedMail: 'created',
 }
 
 /** What goes wrong, as a test wants it. */

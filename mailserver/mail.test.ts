@@ -228,7 +228,7 @@ describe('a query', () => {
     ],
     [{ position: -1 }, { ids: [2], position: 2 }],
     [{ position: 9 }, { ids: [], position: 0 }],
-    [{ limit: 0 }, { ids: [], position: 0, limit: 0 }],
+    [{ limit: 0 }, { ids: [0, 1, 2], position: 0, limit: 0 }],
   ])('of a page %j', async (args, expected) => {
     const ids = ['1', '2', '3'].map((subject) => deliver(`Subject: ${subject}`, '', 'x').id)
     const answer = await query({}, args)
@@ -237,11 +237,7 @@ describe('a query', () => {
   })
 
   test('tells its changes so that an old result becomes the new one', async () => {
-    const args = {
-      filter: { inMailbox: inbox },
-      sort: [{ property: 'receivedAt', isAscending: false }],
-      collapseThreads: true,
-    }
+    const args = { filter: { inMailbox: inbox }, sort: [{ property: 'receivedAt', isAscending: false }] }
     const messages = ['1', '2', '3'].map((n) => deliver(`Subject: ${n}`, `Message-ID: <${n}@x>`, '', 'x'))
     const before = await ann.call<{ ids: string[]; queryState: string }>('Email/query', args)
     deliver('Subject: Re: 1', 'References: <1@x>', '', 'x')

@@ -2,24 +2,32 @@ import type { Clock } from './store/clock.ts'
 
 const minute = 60_000
 
-/** Counts requests in each minute, by user or by address. */
+/** Counts in each minute or hour of the clock what somebody does, in requests or in octets. */
 export class RateLimit {
   readonly #clock: Clock
   readonly #most: number
+  readonly #period: number
   readonly #counts = new Map<string, number>()
-  #minute = 0
+  #current = 0
 
-  constructor(clock: Clock, most: number) {
+  constructor(clock: Clock, most: number, period = minute) {
     this.#clock = clock
     this.#most = most
+    this.#period = period
   }
 
-  allows(key: string): boolean {
-    const now = Math.floor(this.#clock.now() / minute)
-    if (now !== this.#minute) this.#counts.clear()
-    this.#minute = now
-    const count = (this.#counts.get(key) ?? 0) + 1
+  /** Seconds until everybody starts anew. */
+  get secondsLeft(): number {
+    return Math.ceil((this.#period - (this.#clock.now() % this.#period)) / 1000)
+  }
+
+  allows(key: string, amount = 1): boolean {
+    const now = Math.floor(this.#clock.now() / this.#period)
+    if (now !== this.#current) this.#counts.clear()
+    this.#current = now
+    const count = (this.#counts.get(key) ?? 0) + amount
+    if (count > this.#most) return false
     this.#counts.set(key, count)
-    return count <= this.#most
+    return true
   }
 }

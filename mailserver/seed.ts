@@ -8,6 +8,8 @@ export interface SeedAccount {
   login: string
   password: string
   displayName: string
+  /** Octets that the account may hold. A new account has no such limit, and then the server tells of none. */
+  quota?: number
   /** Folders beside the five that every new account has (Inbox, Deleted Items, Junk Mail, Drafts, Sent Items). */
   mailboxes?: SeedMailbox[]
   messages?: Iterable<SeedMessage>

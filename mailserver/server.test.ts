@@ -106,7 +106,12 @@ describe('requests', () => {
   test.each([
     ['another content type', {}, { 'content-type': 'text/plain' }, 'notJSON'],
     ['an unknown capability', { using: ['urn:x'], methodCalls: [] }, {}, 'notRequest'],
-    ['a wrongly typed argument', { using: core, methodCalls: [['Core/echo', { ids: 'a' }, '0']] }, {}, 'notRequest'],
+    [
+      'a wrongly typed argument',
+      { using: core, methodCalls: [['Core/echo', { ids: 'a', x: 1 }, '0']] },
+      {},
+      'notRequest',
+    ],
     ['17 calls', { using: core, methodCalls: Array(17).fill(['Core/echo', {}, '0']) }, {}, 'limit'],
   ])('with %s fail whole', async (_, body, headers, type) => {
     const response = await post(body, headers)

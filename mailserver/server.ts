@@ -16,7 +16,7 @@ export interface MailServerOptions {
   accounts: readonly SeedAccount[]
   /** Offers the metadata extension, which the real server lacks. */
   metadata?: boolean
-  /** Counts requests a minute, as the real server does; false for tests that ask much. */
+  /** Counts requests a minute, and uploads and mail an hour, as the real server does; false for tests that do much. */
   rateLimits?: boolean
 }
 
@@ -42,8 +42,8 @@ export interface MailServer {
 /** A JMAP server in memory that answers like the one Tavro is built for. */
 export async function startMailServer(options: MailServerOptions): Promise<MailServer> {
   const clock = new Clock()
-  const store = new Store(clock, options.accounts)
   const faults = new Faults()
+  const store = new Store(clock, faults.switches, options.accounts, options.rateLimits)
   const service = new Service(store, faults, options)
   const server = createServer((request, response) => void service.serve(request, response))
   await new Promise<void>((listening, failed) => {

@@ -81,7 +81,7 @@ export class Service {
     if (url.pathname === '/faults') return await this.#setFaults(request)
     const user = signedIn(request.headers.authorization, this.#store, (token) => this.#oauth.tokenOwner(token))
     const allowed = user ? this.#perUser?.allows(user.id) : this.#perAddress?.allows(request.socket.remoteAddress ?? '')
-    if (allowed === false) throw tooManyRequests()
+    if (allowed === false) throw tooManyRequests(this.#perUser?.secondsLeft)
     if (url.pathname === '/.well-known/jmap') return redirect(307, '/jmap/session')
     if (url.pathname === '/jmap/session') {
       return await this.#at(user, 'session', () => json(200, this.#session(user)))
@@ -193,7 +193,7 @@ export class Service {
     const account = this.#store.account(accountId)
     if (!account || !isOpenTo(account, user)) throw notFound()
     const blob = storeUpload(this.#store, account, user, bytes, type)
-    if (!blob) throw tooManyRequests()
+    if (!blob) throw tooManyRequests(this.#store.uploads.secondsLeft)
     return json(200, { accountId, blobId: blob.id, type, size: bytes.length })
   }
 

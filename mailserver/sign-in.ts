@@ -20,11 +20,11 @@ export const unauthorized = () =>
     { 'www-authenticate': challenges },
   )
 
-export const tooManyRequests = () =>
+export const tooManyRequests = (secondsLeft = 60) =>
   new RequestError(
     429,
     { type: 'about:blank', status: 429, title: 'Too Many Requests', detail: 'Your request has been rate limited.' },
-    { 'retry-after': '60' },
+    { 'retry-after': String(secondsLeft) },
   )
 
 /** Who an Authorization header names; undefined without the header. */

@@ -96,11 +96,21 @@ test('held mail waits for its time, and can be taken back until then', async () 
   expect(await state(second.id)).toMatchObject({ undoStatus: 'canceled' })
 })
 
+test('mail to an address that does not exist is filed as sent, and only its status tells', async () => {
+  const { submission, id } = await send({
+    envelope: { mailFrom: { email: 'ann@example.org' }, rcptTo: [{ email: 'no@example.org' }] },
+  })
+  expect(submission).toMatchObject({ undoStatus: 'final' })
+  expect(await state(id)).toMatchObject({ deliveryStatus: { 'no@example.org': { delivered: 'no' } } })
+  expect(server.sent()).toEqual([])
+  const { messages } = server.account('ann@example.org')
+  expect([messages.inOrder(sent).length, messages.inOrder().length]).toEqual([1, 1])
+})
+
 test.each([
   [{ sendAt: '2030-01-01T00:00:00Z' }, 'invalidProperties'],
   [{ identityId: 'zz' }, 'invalidProperties'],
   [{ envelope: { mailFrom: { email: 'bob@example.org' }, rcptTo: [] } }, 'forbiddenFrom'],
-  [{ envelope: { mailFrom: { email: 'ann@example.org' }, rcptTo: [{ email: 'no@example.org' }] } }, 'noRecipients'],
 ])('a submission with %j is refused, and the draft stays', async (given, type) => {
   const { submission, responses } = await send(given)
   expect(submission).toMatchObject({ type })

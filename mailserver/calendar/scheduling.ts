@@ -153,7 +153,7 @@ export class Scheduling {
       rcptTo: to.map((email) => ({ email, parameters: null })),
     }
     const unlisted = { id: '', identityId: '', emailId: '', threadId: '' }
-    const submission = { ...unlisted, envelope, sendAt: now, undoStatus: 'pending' as const }
+    const submission = { ...unlisted, envelope, sendAt: now, undoStatus: 'pending' as const, refused: new Map() }
     this.#store.outbox.add(
       this.#account,
       submission,

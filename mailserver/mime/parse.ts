@@ -23,6 +23,8 @@ export interface Part {
   encoding: string
   /** Null unless multipart. */
   subParts: Part[] | null
+  /** The multipart ended within it, without its closing line. */
+  isCutOff?: boolean
 }
 
 export interface ParsedMessage {
@@ -41,6 +43,12 @@ export function parseMessage(source: Buffer): ParsedMessage {
 
 export function content(part: Part): Buffer {
   return decodeTransfer(part.encoded, part.encoding)
+}
+
+/** The real server tells the size of a text after it was decoded, which is not the size of the file. */
+export function statedSize(part: Part): number {
+  const bytes = content(part)
+  return part.type.startsWith('text/') ? Buffer.byteLength(decodeText(bytes, part.charset).text) : bytes.length
 }
 
 export function contentText(part: Part): { text: string; problem: boolean } {
@@ -114,8 +122,10 @@ function parseSubParts(part: Part, { value, parameters }: ParameterValue, parts:
     start = lineEnd(body, at)
     if (rest.startsWith('--')) return subParts
   }
-  if (start >= 0) subParts.push(parsePart(body.subarray(start), defaultType, parts))
-  return subParts
+  if (start < 0) return subParts
+  const last = parsePart(body.subarray(start), defaultType, parts)
+  last.isCutOff = true
+  return [...subParts, last]
 }
 
 type Bodies = Pick<ParsedMessage, 'textBody' | 'htmlBody' | 'attachments'>
@@ -155,7 +165,7 @@ function sort(
       if (inAlternative && part.type === 'text/html') text = null
       text?.push(part)
       html?.push(part)
-      if ((!text || !html) && isMedia(part.type)) attachments.push(part)
+      if (isMedia(part.type)) attachments.push(part)
     }
   }
   if (within !== 'alternative' || !text || !html) return
@@ -165,6 +175,6 @@ function sort(
 
 function isInline(part: Part, index: number, within: string): boolean {
   const shown = part.type === 'text/plain' || part.type === 'text/html' || isMedia(part.type)
-  if (part.disposition === 'attachment' || !shown) return false
+  if (part.disposition === 'attachment' || !shown || part.isCutOff) return false
   return index === 0 || (within !== 'related' && (isMedia(part.type) || !part.name))
 }

@@ -1,6 +1,7 @@
 import { type JsonObject, object, whole } from '../../shared/json.ts'
+import { decodeId } from '../store/ids.ts'
 import { statePattern } from '../store/journal.ts'
-import { requestError } from './errors.ts'
+import { MethodError, requestError } from './errors.ts'
 
 type Check = (value: unknown) => boolean
 
@@ -15,7 +16,7 @@ const orNull =
   (value) =>
     value === null || check(value)
 
-/** Arguments have one meaning in all methods. A wrong type fails the whole request, as on the real server. */
+/** Arguments have one meaning in all methods. */
 const known: Record<string, Check> = {
   accountId: text,
   fromAccountId: text,
@@ -46,28 +47,37 @@ const known: Record<string, Check> = {
   maxBodyValueBytes: count,
 }
 
-/** Times are in UTC, or local ones without a zone where the type has those. A fraction of a second is never zero. */
-const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d*[1-9]\d*)?Z?$/
+/** Times are in UTC, or local ones without a zone where the type has those. */
+const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z?$/
 const time: Check = (value) => typeof value === 'string' && timeForm.test(value)
+
+const id: Check = (value) => typeof value === 'string' && (value.startsWith('#') || decodeId(value) !== undefined)
+const ids: Check = (value) => Array.isArray(value) && value.every(id)
 
 const conditions: Record<string, Check> = {
   ...Object.fromEntries(['before', 'after', 'sentBefore', 'sentAfter'].map((name) => [name, time])),
   ...Object.fromEntries(['minSize', 'maxSize'].map((name) => [name, count])),
   ...Object.fromEntries(['hasAttachment', 'hasAnyRole', 'isSubscribed'].map((name) => [name, truth])),
   ...Object.fromEntries(
-    ['inMailboxOtherThan', 'header', 'identityIds', 'emailIds', 'threadIds', 'accountIds'].map((name) => [name, texts]),
+    ['inMailboxOtherThan', 'identityIds', 'emailIds', 'threadIds', 'accountIds'].map((name) => [name, ids]),
   ),
+  inMailbox: id,
+  inThread: id,
+  header: texts,
   ...Object.fromEntries(
     [
-      ...['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body', 'inMailbox', 'inThread', 'name', 'email'],
+      ...['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body', 'name', 'email'],
       ...['hasKeyword', 'notKeyword', 'allInThreadHaveKeyword', 'someInThreadHaveKeyword', 'noneInThreadHaveKeyword'],
     ].map((name) => [name, text]),
   ),
 }
 
-export function checkArguments(args: JsonObject): void {
-  const wrong = wrongMember(args, known) ?? wrongCondition(args.filter)
-  if (wrong !== undefined) throw requestError('notRequest', `${wrong} has a wrong type.`)
+/** A wrong argument fails the whole request, but when it is the call's last: then only the call fails. */
+export function checkArguments(args: JsonObject, isParsing = false): void {
+  const wrong = wrongMember(args, known) ?? (wrongCondition(args.filter) === undefined ? undefined : 'filter')
+  if (wrong === undefined) return
+  if (wrong !== Object.keys(args).at(-1)) throw requestError('notRequest', `${wrong} has a wrong type.`)
+  if (!isParsing) throw new MethodError('invalidArguments', `${wrong} has a wrong type.`)
 }
 
 function wrongMember(given: JsonObject, checks: Record<string, Check>): string | undefined {

@@ -7,8 +7,7 @@ import { MethodError } from './errors.ts'
 const mostChanges = 5000
 
 export function changesSince(account: Account, type: string, args: JsonObject, name = 'sinceState'): Changes {
-  const state = args[name]
-  if (typeof state !== 'string') throw new MethodError('invalidArguments', `Missing ${name}.`)
+  const state = typeof args[name] === 'string' ? args[name] : 'n'
   const most = Math.min((args.maxChanges as number | null | undefined) || mostChanges, mostChanges)
   const changes = account.journal.since(type, state, most)
   if (!changes) throw new MethodError('cannotCalculateChanges', `Unknown state ${state}.`)

@@ -11,6 +11,8 @@ interface Source<Item extends { id: string }> {
   defaults: readonly string[]
   /** One property's value; undefined leaves it out. */
   value: (item: Item, property: string) => unknown
+  /** An id that is asked again is "not found" the second time. */
+  findsOnce?: boolean
 }
 
 /** The list and notFound of every get method. */
@@ -34,8 +36,11 @@ export function getObjects<Item extends { id: string }>(
     list.push(object)
   }
   items.forEach(render)
-  for (const id of new Set((ids ?? []).map((given) => knownId(given, createdIds)))) {
-    const item = source.find(id)
+  const seen = new Set<string>()
+  for (const given of ids ?? []) {
+    const id = knownId(given, createdIds)
+    const item = source.findsOnce && seen.has(id) ? undefined : source.find(id)
+    seen.add(id)
     if (item) render(item)
     else notFound.push(id)
   }

@@ -17,12 +17,12 @@ interface PageArguments {
 export function page(args: JsonObject, ids: readonly string[]) {
   const { limit, calculateTotal } = args as PageArguments
   const start = startOf(args, ids)
-  const most = Math.min(limit ?? mostResults, mostResults)
+  const most = Math.min(limit || mostResults, mostResults)
   return {
     position: start < ids.length ? start : 0,
     ids: ids.slice(start, start + most),
     ...(calculateTotal ? { total: ids.length } : {}),
-    ...(start + most < ids.length ? { limit: most } : {}),
+    ...((limit ?? mostResults) < ids.length ? { limit: limit ?? mostResults } : {}),
   }
 }
 
@@ -33,20 +33,11 @@ function startOf({ anchor, anchorOffset = 0, position = 0 }: PageArguments, ids:
   return Math.max(0, at + anchorOffset)
 }
 
-/**
- * What to take out of an old result and put in again to have the new one. `touched` names the ids whose place may
- * differ because others changed; taking out one too many does no harm.
- */
-export function queryChanges(
-  account: Account,
-  type: string,
-  args: JsonObject,
-  ids: readonly string[],
-  touched: (changed: string[]) => string[],
-): JsonObject {
+/** What to take out of an old result and put in again to have the new one. */
+export function queryChanges(account: Account, type: string, args: JsonObject, ids: readonly string[]): JsonObject {
   const changes = changesSince(account, type, { ...args, maxChanges: null }, 'sinceQueryState')
   if (changes.hasMoreChanges) throw new MethodError('cannotCalculateChanges', 'Too much has changed.')
-  const removed = new Set(touched([...changes.created, ...changes.updated, ...changes.destroyed]))
+  const removed = new Set([...changes.created, ...changes.updated, ...changes.destroyed])
   const last = args.upToId === undefined || args.upToId === null ? -1 : ids.indexOf(String(args.upToId))
   const added = [...ids.entries()]
     .filter(([index, id]) => removed.has(id) && (last < 0 || index <= last))

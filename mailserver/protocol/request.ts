@@ -26,7 +26,7 @@ export function parseRequest(body: string, capabilities: ReadonlySet<string>): J
   if (methodCalls.length > limits.maxCallsInRequest) throw limitError('maxCallsInRequest')
   for (const call of methodCalls) {
     if (!isInvocation(call)) throw requestError('notRequest', 'A method call is a name, its arguments and an id.')
-    checkArguments(call[1])
+    checkArguments(call[1], true)
   }
   if (createdIds !== undefined && createdIds !== null && !object(createdIds)) {
     throw requestError('notRequest', 'createdIds is not an object.')

@@ -7,7 +7,7 @@ import { limits } from './limits.ts'
 
 interface Writer {
   type: string
-  /** Some types let a stale `ifInState` pass, and tell no old state. */
+  /** Some types let a stale `ifInState` pass, and tell no old state, nor a new one when nothing changed. */
   ignoresState?: boolean
   /** Some types know no "#key" of earlier creates, neither in what is written nor for what is updated. */
   ignoresKeys?: boolean
@@ -57,10 +57,11 @@ export function setObjects(args: JsonObject, context: Context, account: Account,
     return writer.update(id, patch) ?? null
   })
   const destroys = outcomes(destroy, writer.destroy)
+  const newState = account.journal.state(writer.type)
   return {
     accountId: account.id,
     ...(writer.ignoresState ? {} : { oldState }),
-    newState: account.journal.state(writer.type),
+    ...(writer.ignoresState && newState === oldState ? {} : { newState }),
     ...filled('created', creates.done),
     ...filled('notCreated', creates.failed),
     ...filled('updated', updates.done),

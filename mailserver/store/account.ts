@@ -64,6 +64,8 @@ export interface Submission {
   envelope: Envelope
   sendAt: number
   undoStatus: 'pending' | 'final' | 'canceled'
+  /** What the server answered for each recipient that it refused. */
+  refused: Map<string, string>
 }
 
 export interface SieveScript {
@@ -110,13 +112,14 @@ export class Account {
   readonly calendars: Calendars
   readonly #blobs: Blobs
   /** Octets that the account may hold; null for no limit. */
-  quota: number | null = 5_000_000_000
+  quota: number | null
 
   constructor(id: string, seed: SeedAccount, blobs: Blobs) {
     this.id = id
     this.login = seed.login.trim().toLowerCase()
     this.password = seed.password
     this.displayName = seed.displayName
+    this.quota = seed.quota ?? null
     this.#blobs = blobs
     this.messages = new Messages(this.journal, blobs, id)
     this.contacts = new Contacts(this.journal, this, seed.addressBooks ?? [])

@@ -18,6 +18,11 @@ export interface Blob {
 
 const idLength = 7
 
+/** Whether a text can be the id of a blob at all; for others the real server has another error. */
+export function isBlobId(text: string): boolean {
+  return text.length >= idLength && decodeId(text.slice(0, idLength)) !== undefined && /^[a-z792013]+$/.test(text)
+}
+
 /** The blob of a part has the id of the message's blob with two letters behind. */
 export function partBlobId(blobId: string, part: number): string {
   return blobId + encodeId(part).padStart(2, 'a')

@@ -148,6 +148,7 @@ export class Messages {
   update(message: Message, mailboxIds: Set<string>, keywords: Set<string>): void {
     const before = message.mailboxIds
     const moved = before.symmetricDifference(mailboxIds)
+    if (moved.size === 0 && message.keywords.symmetricDifference(keywords).size === 0) return
     const countsChange = moved.size > 0 || changesCounts(message.keywords, keywords)
     for (const mailboxId of before.difference(mailboxIds)) take(this.inOrder(mailboxId) as Message[], message)
     for (const mailboxId of mailboxIds.difference(before)) this.#file(message, mailboxId)

@@ -1,7 +1,8 @@
 import { parseHeaders } from '../mime/parse.ts'
 import { dateHeader } from '../mime/write-headers.ts'
+import { RateLimit } from '../rate-limit.ts'
 import { deliver } from '../sieve/deliver.ts'
-import type { Account, Submission } from './account.ts'
+import type { Account, Envelope, Submission } from './account.ts'
 import type { Store } from './store.ts'
 
 /** A message that left the server's queue, as its recipients got it. */
@@ -18,14 +19,33 @@ interface Waiting {
   source: Buffer
 }
 
+/** Mail from one domain to one address, each hour. */
+const mostFromDomain = 25
+const hour = 3_600_000
+
 /** The queue of outgoing mail. What is for a user of this server goes to that user's Inbox. */
 export class Outbox {
   readonly sent: SentMail[] = []
   readonly #store: Store
+  readonly #perRecipient: RateLimit
   #waiting: Waiting[] = []
 
-  constructor(store: Store) {
+  constructor(store: Store, hasLimits: boolean) {
     this.#store = store
+    this.#perRecipient = new RateLimit(store.clock, hasLimits ? mostFromDomain : Number.POSITIVE_INFINITY, hour)
+  }
+
+  /** Who of an envelope cannot be written to, with the server's answer. The others count as written to. */
+  refusals({ mailFrom, rcptTo }: Envelope): Map<string, string> {
+    const from = mailFrom.email.replace(/^.*@/, '').toLowerCase()
+    const refused = new Map<string, string>()
+    for (const { email } of rcptTo) {
+      if (!this.accepts(email)) refused.set(email, '550 5.1.2 Mailbox does not exist.')
+      else if (!this.#perRecipient.allows(`${from} ${email.toLowerCase()}`)) {
+        refused.set(email, '452 4.4.5 Rate limit exceeded, try again later.')
+      }
+    }
+    return refused
   }
 
   /** Whether an address can be written to: not one of this server's domains without a user behind it. */
@@ -58,11 +78,8 @@ export class Outbox {
 
   #sendWaiting({ owner, submission, source }: Waiting): void {
     const { mailFrom, rcptTo } = submission.envelope
-    this.send(
-      mailFrom.email,
-      rcptTo.map(({ email }) => email),
-      source,
-    )
+    const recipients = rcptTo.map(({ email }) => email).filter((address) => !submission.refused.has(address))
+    this.send(mailFrom.email, recipients, source)
     submission.undoStatus = 'final'
     if (owner.submissions.get(submission.id)) owner.submissions.changed(submission.id)
   }

@@ -1,20 +1,28 @@
+import type { Switches } from '../faults.ts'
 import type { SeedAccount } from '../seed.ts'
 import { Account } from './account.ts'
 import { Blobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import { decodeId, encodeId } from './ids.ts'
 import { Outbox } from './outbox.ts'
+import { UploadLimits } from './uploads.ts'
 
 /** All that the server holds: the accounts of its users, and the blobs. */
 export class Store {
   readonly clock: Clock
+  readonly switches: Switches
   readonly blobs = new Blobs()
-  readonly outbox = new Outbox(this)
+  readonly uploads: UploadLimits
+  readonly outbox: Outbox
   readonly #accounts = new Map<string, Account>()
   readonly #byLogin = new Map<string, Account>()
 
-  constructor(clock: Clock, seeds: readonly SeedAccount[]) {
+  /** `hasLimits` is false for tests that upload and send more in an hour than the real server takes. */
+  constructor(clock: Clock, switches: Switches, seeds: readonly SeedAccount[], hasLimits = true) {
     this.clock = clock
+    this.switches = switches
+    this.uploads = new UploadLimits(clock, hasLimits)
+    this.outbox = new Outbox(this, hasLimits)
     for (const seed of seeds) this.add(seed)
     for (const { login, calendars = [] } of seeds) {
       const account = this.user(login)

@@ -1,14 +1,35 @@
+import { RateLimit } from '../rate-limit.ts'
 import type { Account } from './account.ts'
 import type { Blob } from './blobs.ts'
+import type { Clock } from './clock.ts'
 import type { Store } from './store.ts'
 
-const lifetime = 60 * 60 * 1000
+const hour = 3_600_000
 const mostFiles = 1000
 const mostOctets = 50_000_000
 
-/** Keeps an upload for an hour; undefined when the user has too many waiting. */
+/** What a user may upload until the full hour. What was used in a letter meanwhile counts as well. */
+export class UploadLimits {
+  readonly #files: RateLimit
+  readonly #octets: RateLimit
+
+  constructor(clock: Clock, hasLimits: boolean) {
+    this.#files = new RateLimit(clock, hasLimits ? mostFiles : Number.POSITIVE_INFINITY, hour)
+    this.#octets = new RateLimit(clock, hasLimits ? mostOctets : Number.POSITIVE_INFINITY, hour)
+  }
+
+  get secondsLeft(): number {
+    return this.#files.secondsLeft
+  }
+
+  allows(user: Account, octets: number): boolean {
+    return this.#octets.allows(user.id, octets) && this.#files.allows(user.id)
+  }
+}
+
+/** Keeps an upload for an hour; undefined when the user has uploaded too much. */
 export function storeUpload(
-  { blobs, clock }: Store,
+  { blobs, clock, uploads }: Store,
   account: Account,
   user: Account,
   bytes: Buffer,
@@ -16,9 +37,7 @@ export function storeUpload(
 ): Blob | undefined {
   const now = clock.now()
   for (const blob of blobs.uploadsOf(user.id)) if (blob.upload!.expiresAt <= now) blobs.remove(blob.id)
-  const waiting = blobs.uploadsOf(user.id)
-  const octets = waiting.reduce((total, blob) => total + blob.origin.source.length, bytes.length)
-  if (waiting.length >= mostFiles || octets > mostOctets) return undefined
-  const upload = { userId: user.id, expiresAt: now + lifetime }
+  if (!uploads.allows(user, bytes.length)) return undefined
+  const upload = { userId: user.id, expiresAt: now + hour }
   return blobs.add({ accountId: account.id, type, origin: { source: bytes }, upload })
 }

@@ -62,7 +62,7 @@ export const addressBook: DataType = {
     },
     queryChanges(args, context) {
       const account = accountOf(args, context)
-      return queryChanges(account, 'AddressBook', args, idsFor(account, context.user), (changed) => changed)
+      return queryChanges(account, 'AddressBook', args, idsFor(account, context.user))
     },
     set(args, context) {
       const account = accountOf(args, context)

@@ -6,7 +6,7 @@ import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { hasWords, wordsOf } from '../store/words.ts'
+import { hasWords, wantedIn } from '../store/words.ts'
 
 /** An event that a query finds, or one date of it. */
 export interface Hit {
@@ -84,7 +84,7 @@ const conditions = (zone: string): Conditions<Hit> => {
 
 function words(textOf: (content: JsonObject) => unknown) {
   return (value: string) => {
-    const wanted = wordsOf(value)
+    const wanted = wantedIn(value)
     return ({ event }: Hit) => hasWords(String(textOf(event.content) ?? ''), wanted)
   }
 }

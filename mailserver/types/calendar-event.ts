@@ -74,7 +74,7 @@ export const calendarEvent: DataType = {
     },
     queryChanges(args, context) {
       const account = accountOf(args, context)
-      return queryChanges(account, 'CalendarEvent', args, idsOf(account, args, context), (changed) => changed)
+      return queryChanges(account, 'CalendarEvent', args, idsOf(account, args, context))
     },
     set: setEvents,
     parse: parseCalendarFiles,

@@ -41,7 +41,7 @@ export const contactCard: DataType = {
     },
     queryChanges(args, context) {
       const account = accountOf(args, context)
-      return queryChanges(account, 'ContactCard', args, queryCards(account, context.user, args), (changed) => changed)
+      return queryChanges(account, 'ContactCard', args, queryCards(account, context.user, args))
     },
     set: setCards,
     parse(args, context) {

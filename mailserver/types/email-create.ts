@@ -3,6 +3,7 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../mime/write-headers.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
+import { isBlobId } from '../store/blobs.ts'
 import { namedHeaders, partDefaults } from './email-properties.ts'
 
 /** What a client's part may say beside its headers. */
@@ -44,30 +45,24 @@ export class MessageWriter {
       else if (!bodyProperties.includes(property)) throw invalidProperties('This property cannot be set.', property)
     }
     const names = lines.map((line) => line.slice(0, line.indexOf(':')).toLowerCase())
-    const twice = names.find((name, index) => names.indexOf(name) !== index && !this.#givesAll(name))
-    if (twice) throw invalidProperties(`The header ${twice} is given twice.`, `header:${twice}`)
     const ofBody = names.find((name) => name.startsWith('content-'))
     if (ofBody) throw invalidProperties('Parts have this header, not the message.', `header:${ofBody}`)
     return lines
-  }
-
-  #givesAll(name: string): boolean {
-    const ways = Object.keys(this.#email).filter((property) => headerNameOf(property) === name)
-    return ways.length === 1 && ways[0]!.endsWith(':all')
   }
 
   #body(): Entity {
     const { bodyStructure, textBody, htmlBody, attachments } = this.#email
     if (object(bodyStructure)) {
       const others = ['textBody', 'htmlBody', 'attachments'].filter((name) => this.#email[name] !== undefined)
-      if (others.length > 0) throw invalidProperties('Give bodyStructure or these, not both.', ...others)
-      return this.#part(bodyStructure)
+      if (others.length > 0) throw invalidProperties('Give these or bodyStructure.', ...others, 'bodyStructure')
+      return this.#part(bodyStructure, 'bodyStructure')
     }
     const texts = [...this.#text(textBody, 'textBody', 'text/plain'), ...this.#text(htmlBody, 'htmlBody', 'text/html')]
-    const files = partsOf(attachments, 'attachments').map((part) => this.#part({ disposition: 'attachment', ...part }))
-    const text = texts.length > 0 ? multipart('alternative', texts, boundary()) : undefined
-    const all = text ? [text, ...files] : files
-    return all.length > 0 ? multipart('mixed', all, boundary()) : leaf({ type: 'text/plain' }, Buffer.alloc(0))
+    const text = texts.length > 0 ? [multipart('alternative', texts, boundary())] : []
+    const files = partsOf(attachments, 'attachments').map((part) => this.#part(part, 'attachments'))
+    // A list of attachments makes a multipart, even an empty one.
+    if (Array.isArray(attachments)) return container('multipart/mixed', [...text, ...files], [])
+    return text[0] ?? leaf({ type: 'text/plain' }, Buffer.alloc(0))
   }
 
   #text(parts: unknown, name: string, type: string): Entity[] {
@@ -75,25 +70,29 @@ export class MessageWriter {
     if (list.length > 1 || (list[0] && (list[0].type ?? type) !== type)) {
       throw invalidProperties(`Only one part of the type ${type} can be here.`, name)
     }
-    return list.map((part) => this.#part({ ...part, type }))
+    return list.map((part) => this.#part({ ...part, type }, name))
   }
 
-  #part(part: JsonObject): Entity {
-    const unknown = Object.keys(part).find((name) => !partProperties.includes(name) && !name.startsWith('header:'))
-    if (unknown) throw invalidProperties('This property of a part cannot be set.', unknown)
+  /** `within` is the property that holds the part, which errors name. */
+  #part(part: JsonObject, within: string): Entity {
+    const unknown = Object.keys(part).find((name) => !mayHave(name))
+    if (unknown) throw invalidProperties('This property of a part cannot be set.', `${within}/${unknown}`)
     const type = typeof part.type === 'string' ? part.type.toLowerCase() : 'text/plain'
     if (type.startsWith('multipart/')) {
-      const inner = partsOf(part.subParts, 'subParts').map((subPart) => this.#part(subPart))
+      const inner = partsOf(part.subParts, 'subParts').map((subPart) => this.#part(subPart, within))
       return container(type, inner, partHeaders(part))
     }
-    return leaf({ ...part, type }, this.#content(part))
+    const bytes = this.#content(part, within)
+    const isLineText = type.startsWith('text/') && part.disposition !== 'attachment'
+    return leaf({ ...part, type }, isLineText ? withMailLines(bytes) : bytes)
   }
 
-  #content({ partId, blobId, charset, size }: JsonObject): Buffer {
+  #content({ partId, blobId, charset, size }: JsonObject, within: string): Buffer {
     if ((typeof partId === 'string') === (typeof blobId === 'string')) {
-      throw invalidProperties('A part has a partId or a blobId.', 'partId', 'blobId')
+      throw invalidProperties('A part has a partId or a blobId.', `${within}/partId`, `${within}/blobId`)
     }
     if (typeof blobId === 'string') {
+      if (!isBlobId(blobId)) throw invalidProperties('This is no blobId.', `${within}/blobId`)
       const bytes = this.#readBlob(blobId)
       if (!bytes) this.#missingBlobs.push(blobId)
       return bytes ?? Buffer.alloc(0)
@@ -102,18 +101,23 @@ export class MessageWriter {
     const { bodyValues } = this.#email
     const value = object(bodyValues) ? bodyValues[partId as string] : undefined
     if (!object(value) || typeof value.value !== 'string' || value.isTruncated || value.isEncodingProblem) {
-      throw invalidProperties('A part has no whole value.', 'bodyValues')
+      throw invalidProperties('A part has no whole value.', `${within}/partId`)
     }
     return Buffer.from(value.value.replace(/\r?\n/g, '\r\n'))
   }
 }
 
+const mayHave = (property: string) =>
+  partProperties.includes(property) ||
+  (property.startsWith('header:') && !/^header:content-transfer-encoding\b/i.test(property))
+
+/** Text that stands in the letter gets the line ends of mail, also when it came as a file. */
+function withMailLines(bytes: Buffer): Buffer {
+  return Buffer.from(bytes.toString('latin1').replace(/\r?\n/g, '\r\n'), 'latin1')
+}
+
 const bodyProperties = ['bodyStructure', 'bodyValues', 'textBody', 'htmlBody', 'attachments']
 const boundary = () => `part_${randomUUID()}`
-
-function headerNameOf(property: string): string | undefined {
-  return (namedHeaders[property]?.[0] ?? /^header:([^:]+)/.exec(property)?.[1])?.toLowerCase()
-}
 
 function headerLine(property: string, name: string, form: string, value: unknown): string {
   const line = writeHeader(name, form, value)
@@ -145,7 +149,7 @@ function partHeaders(part: JsonObject): string[] {
   const fileName = typeof name === 'string' ? parameter('filename', name) : ''
   const given = Object.entries(part).filter(([property]) => property.startsWith('header:'))
   const lines = [
-    ...(disposition || fileName ? [`Content-Disposition: ${disposition || 'attachment'}${fileName}`] : []),
+    ...(disposition ? [`Content-Disposition: ${disposition}${fileName}`] : []),
     ...(cid ? [`Content-ID: <${cid}>`] : []),
     ...(Array.isArray(language) ? [`Content-Language: ${language.join(', ')}`] : []),
     ...(location ? [`Content-Location: ${location}`] : []),

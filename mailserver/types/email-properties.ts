@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../shared/json.ts'
 import { asAddresses, asDate, asGroupedAddresses, asMessageIds, asText, asUrls } from '../mime/headers.ts'
-import { content, contentText, type Header, lastHeader, type ParsedMessage, type Part } from '../mime/parse.ts'
+import { contentText, type Header, lastHeader, type ParsedMessage, type Part, statedSize } from '../mime/parse.ts'
 import { previewOf } from '../mime/preview.ts'
 import { MethodError } from '../protocol/errors.ts'
 import { partBlobId } from '../store/blobs.ts'
@@ -102,8 +102,9 @@ export function presentedValue(message: Presented, property: string, args: JsonO
   }
 }
 
+/** Pictures within the text count too. */
 export function hasAttachment({ attachments }: ParsedMessage): boolean {
-  return attachments.some((part) => part.disposition !== 'inline')
+  return attachments.length > 0
 }
 
 function headerProperty(headers: readonly Header[], property: string): unknown {
@@ -111,10 +112,11 @@ function headerProperty(headers: readonly Header[], property: string): unknown {
   const all = rest.at(-1) === 'all'
   const form = (all ? rest.slice(0, -1) : rest)[0] ?? ''
   const allowed = formsOf.get(name.toLowerCase())
-  const fits = form === '' || form === 'asRaw' || !allowed || allowed.includes(form)
-  if (name === '' || !Object.hasOwn(forms, form) || !fits) {
+  if (name === '' || !Object.hasOwn(forms, form)) {
     throw new MethodError('invalidArguments', `Unknown header property ${property}.`)
   }
+  const fits = form === '' || form === 'asRaw' || !allowed || allowed.includes(form)
+  if (!fits) return null
   return headerValue(headers, name, form, all)
 }
 
@@ -122,7 +124,7 @@ function headerValue(headers: readonly Header[], name: string, form: string, all
   const read = forms[form]!
   if (!all) {
     const raw = lastHeader(headers, name)
-    return raw === undefined ? null : read(raw)
+    return raw === undefined || (form !== '' && form !== 'asRaw' && raw.trim() === '') ? null : read(raw)
   }
   return headers.filter((header) => header.name.toLowerCase() === name.toLowerCase()).map(({ value }) => read(value))
 }
@@ -147,7 +149,7 @@ function partValue({ blobId }: Presented, part: Part, property: string): unknown
     case 'blobId':
       return part.subParts ? null : partBlobId(blobId, part.number)
     case 'size':
-      return part.subParts ? 0 : content(part).length
+      return part.subParts ? null : statedSize(part)
     case 'headers':
     case 'name':
     case 'type':
@@ -162,12 +164,10 @@ function partValue({ blobId }: Presented, part: Part, property: string): unknown
   }
 }
 
-function bodyValues(parsed: ParsedMessage, args: JsonObject): JsonObject | undefined {
-  if (!args.fetchTextBodyValues && !args.fetchHTMLBodyValues && !args.fetchAllBodyValues) return undefined
+function bodyValues(parsed: ParsedMessage, args: JsonObject): JsonObject {
   const wanted = new Set([
     ...(args.fetchTextBodyValues || args.fetchAllBodyValues ? parsed.textBody : []),
     ...(args.fetchHTMLBodyValues || args.fetchAllBodyValues ? parsed.htmlBody : []),
-    ...(args.fetchAllBodyValues ? parsed.attachments : []),
   ])
   const most = (args.maxBodyValueBytes as number | undefined) || Number.POSITIVE_INFINITY
   const values = [...wanted]

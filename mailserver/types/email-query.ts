@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../shared/json.ts'
 import { asAddresses, asText } from '../mime/headers.ts'
-import { contentText, lastHeader } from '../mime/parse.ts'
+import { contentText, lastHeader, type Part } from '../mime/parse.ts'
 import { htmlToText } from '../mime/preview.ts'
 import { baseSubject } from '../mime/threading.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -8,7 +8,7 @@ import { type Comparison, sorted } from '../protocol/sort.ts'
 import { mayReadMessage } from '../store/access.ts'
 import type { Account } from '../store/account.ts'
 import type { Message } from '../store/messages.ts'
-import { hasWords, wordsOf } from '../store/words.ts'
+import { hasWords, wantedIn } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
 
 export const headerText = (message: Message, name: string) =>
@@ -56,20 +56,20 @@ const comparisons = ({ messages }: Account): Record<string, Comparison<Message>>
 
 const conditions = ({ messages }: Account): Conditions<Message> => {
   const thread = (message: Message) => messages.thread(message.threadId)
-  const inText = (textOf: (message: Message) => string) => (value: string) => {
-    const words = wordsOf(value)
-    return (message: Message) => hasWords(textOf(message), words)
+  /** All that is searched for must stand in one of these fields, not some of it here and some there. */
+  const inOneOf = (fields: readonly Field[]) => (value: string) => {
+    const wanted = wantedIn(value)
+    return (message: Message) => fields.some((field) => hasWords(field(message), wanted))
   }
-  const inHeader = (name: string) => inText((message) => headerText(message, name))
   return {
     id: (value: string) => (message) => message.id === value,
     inThread: (value: string) => (message) => message.threadId === value,
     inMailbox: (value: string) => (message) => message.mailboxIds.has(value),
     inMailboxOtherThan: (value: string[]) => (message) => [...message.mailboxIds].some((id) => !value.includes(id)),
     before: (value: string) => (message) => message.receivedAt < Date.parse(value),
-    after: (value: string) => (message) => message.receivedAt >= Date.parse(value),
+    after: (value: string) => (message) => message.receivedAt > Date.parse(value),
     sentBefore: (value: string) => (message) => message.sentAt < Date.parse(value),
-    sentAfter: (value: string) => (message) => message.sentAt >= Date.parse(value),
+    sentAfter: (value: string) => (message) => message.sentAt > Date.parse(value),
     minSize: (value: number) => (message) => message.size >= value,
     maxSize: (value: number) => (message) => message.size < value,
     hasKeyword: (value: string) => (message) => message.keywords.has(normalKeyword(value)),
@@ -81,29 +81,34 @@ const conditions = ({ messages }: Account): Conditions<Message> => {
     noneInThreadHaveKeyword: (value: string) => (message) =>
       !thread(message).some((other) => other.keywords.has(normalKeyword(value))),
     hasAttachment: (value: boolean) => (message) => hasAttachment(message.parsed) === value,
-    from: inHeader('From'),
-    to: inHeader('To'),
-    cc: inHeader('Cc'),
-    bcc: inHeader('Bcc'),
-    subject: inHeader('Subject'),
-    body: inText(bodyText),
-    text: inText(allText),
+    from: inOneOf([inHeader('From')]),
+    to: inOneOf([inHeader('To')]),
+    cc: inOneOf([inHeader('Cc')]),
+    bcc: inOneOf([inHeader('Bcc')]),
+    subject: inOneOf([inHeader('Subject')]),
+    body: inOneOf([bodyText]),
+    text: inOneOf([...['Subject', 'From', 'To', 'Cc', 'Bcc'].map(inHeader), bodyText, attachedText]),
     // The real server indexes no headers unless it is set up to: the filter is known and finds nothing.
     header: () => () => false,
   }
 }
 
+type Field = (message: Message) => string
+
+const inHeader = (name: string) => (message: Message) => headerText(message, name)
+
 export function bodyText({ parsed }: Message): string {
-  return [...new Set([...parsed.textBody, ...parsed.htmlBody])]
+  return textOf([...new Set([...parsed.textBody, ...parsed.htmlBody])])
+}
+
+/** What text files say is found, their names are not. */
+const attachedText = ({ parsed }: Message) => textOf(parsed.attachments)
+
+function textOf(parts: readonly Part[]): string {
+  return parts
     .filter(({ type }) => type.startsWith('text/'))
     .map((part) => (part.type === 'text/html' ? htmlToText(contentText(part).text) : contentText(part).text))
     .join('\n')
-}
-
-function allText(message: Message): string {
-  const headers = ['From', 'To', 'Cc', 'Bcc', 'Subject'].map((name) => headerText(message, name))
-  const names = message.parsed.attachments.map((part) => part.name ?? '')
-  return [...headers, ...names, bodyText(message)].join('\n')
 }
 
 interface KeptResult {

@@ -8,6 +8,7 @@ import { unescapePointer } from '../protocol/references.ts'
 import { checkState, filled, outcomes, setObjects } from '../protocol/set.ts'
 import { may, mayReadMessage } from '../store/access.ts'
 import type { Account, MailboxRight } from '../store/account.ts'
+import { isBlobId } from '../store/blobs.ts'
 import type { Message } from '../store/messages.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { MessageWriter } from './email-create.ts'
@@ -40,11 +41,14 @@ export function importEmails(args: JsonObject, context: Context): JsonObject {
   const filer = new Filer(account, context)
   const { done, failed } = outcomes(Object.keys(emails), (key) => {
     const given = emails[key]
-    if (!object(given) || typeof given.blobId !== 'string') throw invalidProperties('A blobId is needed.', 'blobId')
+    if (!object(given) || typeof given.blobId !== 'string' || !isBlobId(given.blobId)) {
+      throw invalidProperties('A blobId is needed.', 'blobId')
+    }
+    const place = filer.place(given)
     const source = readBlob(context.store, account, context.user, given.blobId)
     if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [given.blobId] })
     if (parseHeaders(source).headers.length === 0) throw new SetError('invalidEmail', 'The blob is no message.')
-    const made = filer.add(source, { receivedAt: newestReceived(source), ...filer.place(given) })
+    const made = filer.add(source, { receivedAt: newestReceived(source), ...place })
     context.createdIds.set(key, made.id)
     return made
   })
@@ -73,12 +77,13 @@ export function copyEmails(args: JsonObject, context: Context): JsonObject {
     if (!object(given)) throw invalidProperties('Not an object.')
     const original = from.messages.get(String(given.id))
     if (!original || !mayReadMessage(from, original, context.user)) throw new SetError('notFound', 'No such message.')
+    const place = { keywords: original.keywords, receivedAt: original.receivedAt, ...filer.place(given) }
+    // Also when the copy is refused because it is there already, the original goes.
+    copied.push(original.id)
     const twin = account.messages.twin(original.source)
     if (twin) throw new SetError('alreadyExists', 'The message is there.', { existingId: twin.id })
-    const place = { keywords: original.keywords, receivedAt: original.receivedAt, ...filer.place(given) }
     const made = filer.add(original.source, place)
     context.createdIds.set(key, made.id)
-    copied.push(original.id)
     return made
   })
   if (args.onSuccessDestroyOriginal === true && copied.length > 0) {
@@ -121,8 +126,10 @@ class Filer {
     if (receivedAt !== undefined && !timeForm.test(String(receivedAt))) {
       throw invalidProperties('Not a time.', 'receivedAt')
     }
+    const checked = this.#checkedMailboxes(truths(mailboxIds, 'mailboxIds'))
+    this.#permit(checked, 'mayAddItems')
     return {
-      mailboxIds: this.#checkedMailboxes(truths(mailboxIds, 'mailboxIds')),
+      mailboxIds: checked,
       ...(keywords ? { keywords: keywordSet(keywords) } : {}),
       ...(receivedAt === undefined ? {} : { receivedAt: Date.parse(String(receivedAt)) }),
     }
@@ -130,7 +137,6 @@ class Filer {
 
   add(source: Buffer, { mailboxIds, keywords = new Set(), receivedAt }: Place) {
     const { messages, quota } = this.#account
-    this.#permit(mailboxIds, 'mayAddItems')
     if (quota !== null && messages.octets() + source.length > quota) throw new SetError('overQuota', 'No room is left.')
     const now = this.#context.store.clock.now()
     const added = messages.add({ origin: { source }, mailboxIds, keywords, receivedAt: receivedAt ?? now })

@@ -23,7 +23,8 @@ const defaults = [
   'mdnBlobIds',
 ]
 const day = 24 * 60 * 60 * 1000
-const longestHold = 30 * day
+/** Whatever the session promises. */
+const longestHold = 7 * day
 
 export const emailSubmission: DataType = {
   name: 'EmailSubmission',
@@ -34,7 +35,7 @@ export const emailSubmission: DataType = {
         find: (id) => account.submissions.get(id),
         all: () => recent(account, context),
         defaults,
-        value: (item, property) => propertyOf(item, property, context),
+        value: propertyOf,
       })
       return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...answer }
     },
@@ -48,13 +49,13 @@ export const emailSubmission: DataType = {
     queryChanges(args, context) {
       const account = ownAccountOf(args, context)
       const ids = query(account, args, context)
-      return queryChanges(account, 'EmailSubmission', args, ids, (changed) => changed)
+      return queryChanges(account, 'EmailSubmission', args, ids)
     },
     set: setSubmissions,
   },
 }
 
-function propertyOf(submission: Submission, property: string, { store }: Context): unknown {
+function propertyOf(submission: Submission, property: string): unknown {
   switch (property) {
     case 'id':
     case 'identityId':
@@ -67,7 +68,7 @@ function propertyOf(submission: Submission, property: string, { store }: Context
       return timeText(submission.sendAt)
     case 'deliveryStatus':
       return Object.fromEntries(
-        submission.envelope.rcptTo.map(({ email }) => [email, deliveryStatus(submission, store.outbox.accepts(email))]),
+        submission.envelope.rcptTo.map(({ email }) => [email, deliveryStatus(submission, email)]),
       )
     case 'dsnBlobIds':
     case 'mdnBlobIds':
@@ -77,8 +78,9 @@ function propertyOf(submission: Submission, property: string, { store }: Context
   }
 }
 
-function deliveryStatus({ undoStatus }: Submission, isAccepted: boolean): JsonObject {
-  if (!isAccepted) return { smtpReply: '550 5.1.2 Mailbox does not exist.', delivered: 'no', displayed: 'unknown' }
+function deliveryStatus({ undoStatus, refused }: Submission, email: string): JsonObject {
+  const refusal = refused.get(email)
+  if (refusal !== undefined) return { smtpReply: refusal, delivered: 'no', displayed: 'unknown' }
   const delivered = undoStatus === 'pending' ? 'queued' : 'unknown'
   return { smtpReply: '250 2.1.5 Queued', delivered, displayed: 'unknown' }
 }
@@ -156,20 +158,25 @@ function submit(given: JsonObject, account: Account, { store }: Context): Submis
     throw new SetError('forbiddenFrom', 'The identity has another address.')
   }
   if (addressesIn(message, 'From').length === 0) throw new SetError('invalidEmail', 'The message names no sender.')
-  if (!used.rcptTo.some(({ email }) => store.outbox.accepts(email))) {
+  if (used.rcptTo.length === 0) throw new SetError('noRecipients', 'The message is to nobody.')
+  const now = store.clock.now()
+  const sendAt = sendTime(used.mailFrom.parameters, now)
+  // Recipients that are refused do not fail the creation: who asks for the status learns of them, nobody else.
+  const refused = store.outbox.refusals(used)
+  if (store.switches.refusedMail === 'refused' && refused.size === used.rcptTo.length) {
     throw new SetError('noRecipients', 'Nobody can get the message.')
   }
-  const now = store.clock.now()
   const submission = account.submissions.add({
     id: account.submissions.newId(),
     identityId: identity.id,
     emailId: message.id,
     threadId: message.threadId,
     envelope: used,
-    sendAt: Math.max(now, sendTime(used.mailFrom.parameters, now)),
-    undoStatus: 'pending',
+    sendAt,
+    undoStatus: refused.size < used.rcptTo.length ? 'pending' : 'final',
+    refused,
   })
-  store.outbox.add(account, submission, message.source)
+  if (submission.undoStatus === 'pending') store.outbox.add(account, submission, message.source)
   return submission
 }
 
@@ -180,16 +187,13 @@ function addressesIn({ parsed }: Message, ...names: string[]): string[] {
 }
 
 function envelopeOf(given: unknown, message: Message, sender: string): Envelope {
-  if (given === undefined || given === null) {
-    const to = new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))
-    const rcptTo = [...to].map((email) => ({ email, parameters: null }))
-    return { mailFrom: { email: sender, parameters: null }, rcptTo }
-  }
+  const named = [...new Set(addressesIn(message, 'To', 'Cc', 'Bcc'))].map((email) => ({ email, parameters: null }))
+  if (given === undefined || given === null) return { mailFrom: { email: sender, parameters: null }, rcptTo: named }
   const { mailFrom, rcptTo } = object(given) ? given : {}
   if (!isAddress(mailFrom) || !Array.isArray(rcptTo) || !rcptTo.every(isAddress)) {
     throw invalidProperties('An envelope names a sender and recipients.', 'envelope')
   }
-  return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.map(withParameters) }
+  return { mailFrom: withParameters(mailFrom), rcptTo: rcptTo.length > 0 ? rcptTo.map(withParameters) : named }
 }
 
 const isAddress = (value: unknown): value is EnvelopeAddress => object(value) && typeof value.email === 'string'
@@ -200,7 +204,7 @@ function sendTime(parameters: EnvelopeAddress['parameters'], now: number): numbe
   const named = Object.entries(parameters ?? {}).map(([name, value]) => [name.toUpperCase(), value] as const)
   const { HOLDUNTIL, HOLDFOR } = Object.fromEntries(named)
   const time = HOLDUNTIL ? Date.parse(HOLDUNTIL) : HOLDFOR ? now + Number(HOLDFOR) * 1000 : now
-  if (Number.isNaN(time) || time > now + longestHold) throw invalidProperties('No time to hold until.', 'envelope')
+  if (!(time >= now && time <= now + longestHold)) throw new SetError('forbiddenMailFrom', 'No time to hold until.')
   return time
 }
 

@@ -8,7 +8,7 @@ import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import { filled } from '../protocol/set.ts'
 import { mayReadMessage } from '../store/access.ts'
-import { type Message, threadOf } from '../store/messages.ts'
+import type { Message } from '../store/messages.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { presentedDefaults, presentedValue } from './email-properties.ts'
 import { queryEmails } from './email-query.ts'
@@ -92,17 +92,12 @@ export const email: DataType = {
       const account = accountOf(args, context)
       const ids = queryEmails(account, context.user, args)
       const queryState = account.journal.state('Email')
-      const collapseThreads = args.collapseThreads === true ? { collapseThreads: true } : {}
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...collapseThreads, ...page(args, ids) }
+      return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
     },
     queryChanges(args, context) {
       const account = accountOf(args, context)
       const ids = queryEmails(account, context.user, args)
-      // A change to one message can put another of its thread in the result, so the whole thread counts as touched.
-      return queryChanges(account, 'Email', args, ids, (changed) => [
-        ...changed,
-        ...changed.flatMap((id) => account.messages.thread(threadOf(id)).map((message) => message.id)),
-      ])
+      return queryChanges(account, 'Email', args, ids)
     },
   },
 }

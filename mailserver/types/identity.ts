@@ -1,7 +1,7 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
+import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
+import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Identity } from '../store/account.ts'
@@ -17,7 +17,7 @@ export const identity: DataType = {
   name: 'Identity',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = ownAccountOf(args, context)
       const { identities } = account
       const find = (id: string) => identities.get(id)
       return {
@@ -27,7 +27,7 @@ export const identity: DataType = {
       }
     },
     set: (args, context) => setIdentities(args, context),
-    changes: changesOf('Identity'),
+    changes: changesOf('Identity', ownAccountOf),
   },
 }
 
@@ -35,9 +35,8 @@ const mostIdentities = 20
 const longestSignature = 2047
 
 function setIdentities(args: JsonObject, context: Context): JsonObject {
-  const account = accountOf(args, context)
+  const account = ownAccountOf(args, context)
   const { identities } = account
-  if (account !== context.user) throw new MethodError('forbidden', 'Identities belong to one user.')
   const find = (id: string) => {
     const found = identities.get(id)
     if (!found) throw new SetError('notFound', 'No such identity.')
@@ -64,8 +63,12 @@ function setIdentities(args: JsonObject, context: Context): JsonObject {
 function checked(given: JsonObject): Partial<Identity> {
   const wrong = Object.entries(given).find(([property, value]) => !fits(property, value))
   if (wrong) throw invalidProperties('The value cannot be set.', wrong[0])
-  return given as Partial<Identity>
+  return Object.fromEntries(
+    Object.entries(given).map(([property, value]) => [property, Array.isArray(value) ? value.map(named) : value]),
+  )
 }
+
+const named = (address: JsonObject) => ({ name: null, ...address })
 
 function fits(property: string, value: unknown): boolean {
   if (property === 'name') return typeof value === 'string'

@@ -146,10 +146,11 @@ class MailboxWriter {
     }
   }
 
-  #checkName({ id, name, parentId }: Mailbox): void {
+  /** A folder meets itself too: "work" cannot become "Work". */
+  #checkName({ name, parentId }: Mailbox): void {
     const twin = this.#account.mailboxes
       .all()
-      .find((other) => other.id !== id && other.parentId === parentId && sameName(other.name, name))
+      .find((other) => other.parentId === parentId && sameName(other.name, name))
     if (twin) throw new SetError('alreadyExists', 'The name is taken.', { existingId: twin.id })
   }
 

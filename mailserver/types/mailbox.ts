@@ -35,7 +35,7 @@ export const mailbox: DataType = {
     changes(args, context) {
       const account = accountOf(args, context)
       const { countsOnly, ...changes } = changesSince(account, 'Mailbox', args)
-      return { accountId: account.id, ...changes, updatedProperties: countsOnly ? [...counts] : null }
+      return { accountId: account.id, ...changes, ...(countsOnly ? { updatedProperties: [...counts] } : {}) }
     },
     set: (args, context) => setMailboxes(args, context, accountOf(args, context)),
     query(args, context) {
@@ -47,8 +47,7 @@ export const mailbox: DataType = {
     queryChanges(args, context) {
       const account = accountOf(args, context)
       const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
-      // One moved parent moves all below it in a tree: any change lists all again.
-      return queryChanges(account, 'Mailbox', args, ids, (changed) => (changed.length > 0 ? [...changed, ...ids] : []))
+      return queryChanges(account, 'Mailbox', args, ids)
     },
   },
 }

@@ -7,7 +7,7 @@ import { page } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 import { wordsOf } from '../store/words.ts'
 
-const defaults = ['type', 'name', 'description', 'email', 'timezone', 'capabilities', 'accounts']
+const defaults = ['type', 'name', 'description', 'email']
 
 /** Everybody on the server is a principal to everybody else. */
 function propertyOf(account: Account, property: string): unknown {
@@ -77,7 +77,7 @@ export const principal: DataType = {
         .accounts()
         .filter(fits)
         .map((account) => account.id)
-      return { accountId: id, queryState: 'n', canCalculateChanges: false, ...page(args, ids) }
+      return { accountId: id, queryState: 'n', canCalculateChanges: true, ...page(args, ids) }
     },
     set: () => {
       throw requestError('notRequest', 'Principals cannot be changed.')

@@ -1,4 +1,4 @@
-import { accountOf, type DataType } from '../protocol/context.ts'
+import { type DataType, ownAccountOf } from '../protocol/context.ts'
 import { MethodError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page } from '../protocol/query.ts'
@@ -25,7 +25,7 @@ export const quota: DataType = {
   name: 'Quota',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = ownAccountOf(args, context)
       const all = () => (account.quota === null ? [] : [quotaOf(account)])
       const find = (id: string) => all().find((item) => item.id === id)
       const value = (item: ReturnType<typeof quotaOf>, name: string) => item[name as keyof typeof item]
@@ -35,9 +35,9 @@ export const quota: DataType = {
       throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')
     },
     query(args, context) {
-      const account = accountOf(args, context)
+      const account = ownAccountOf(args, context)
       const ids = account.quota === null ? [] : ['a']
-      return { accountId: account.id, queryState: 'n', canCalculateChanges: false, ...page(args, ids) }
+      return { accountId: account.id, queryState: 'n', canCalculateChanges: false, ...page(args, ids), total: 1 }
     },
     queryChanges() {
       throw new MethodError('cannotCalculateChanges', 'Quotas keep no history.')

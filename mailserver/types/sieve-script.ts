@@ -10,8 +10,8 @@ import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import { parseScript } from '../sieve/parse.ts'
 import { type Account, noVacation, type SieveScript } from '../store/account.ts'
+import { isBlobId } from '../store/blobs.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { Store } from '../store/store.ts'
 
 export const sieveLimits = { maxSizeScriptName: 512, maxSizeScript: 102_400, maxNumberScripts: 100 }
 
@@ -69,7 +69,7 @@ function scriptError(blobId: unknown, account: Account, context: Context): JsonO
 }
 
 function checkedScript(blobId: unknown, account: Account, { store, user }: Context): Buffer {
-  if (typeof blobId !== 'string' || !Store.isId(blobId)) throw invalidProperties('Not the id of a blob.', 'blobId')
+  if (typeof blobId !== 'string' || !isBlobId(blobId)) throw invalidProperties('Not the id of a blob.', 'blobId')
   const source = readBlob(store, account, user, blobId)
   if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [blobId] })
   if (source.length > sieveLimits.maxSizeScript) throw new SetError('tooLarge', 'The script is too large.')

@@ -17,7 +17,7 @@ export const thread: DataType = {
       return {
         accountId: account.id,
         state: account.journal.state('Thread'),
-        ...getObjects(args, context, { find, all, defaults: ['emailIds'], value }),
+        ...getObjects(args, context, { find, all, defaults: ['emailIds'], value, findsOnce: true }),
       }
     },
     changes: changesOf('Thread'),

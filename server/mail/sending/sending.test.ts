@@ -129,6 +129,7 @@ describe('sending', () => {
   })
 
   test('of a rejected message leaves a draft that can be changed and sent', async () => {
+    mail.faults.switches.refusedMail = 'refused'
     const draft = await saved({ to: 'nobody@tavro.test' })
     await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })
     expect(await status(draft)).toEqual({ status: 'not-started' })
