@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { PublicSession } from '../../shared/session.ts'
-import { messageOf } from '../lib/message-of.ts'
-import { startDownload } from '../lib/start-download.ts'
+import { readTextFile } from '../lib/read-text-file.ts'
+import { downloadBlob } from '../lib/start-download.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { FileButton } from '../ui/FileButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { useTask } from '../ui/use-task.ts'
 import { ACCOUNT_LIST_BYTES, exportAccountList, type ListedAccount, parseAccountList } from './account-list.ts'
 import { MOST_CONNECTIONS } from './connection-state.ts'
 
@@ -16,34 +17,24 @@ interface AccountListTransferProps {
   onConnect(serverId: string, username: string): void
 }
 
-const ADDRESS_LIFE_MS = 30_000
+const LIMIT = { bytes: ACCOUNT_LIST_BYTES, tooLarge: 'Account-list files must be smaller than 32 KiB.' }
 
 /** Takes the list of mailboxes to another installation. Nobody is signed in by it. */
 export function AccountListTransfer({ sessions, choices, busy, onConnect }: AccountListTransferProps) {
   const [accounts, setAccounts] = useState<ListedAccount[]>([])
-  const [reading, setReading] = useState(false)
-  const [error, setError] = useState('')
+  const { busy: reading, error, run } = useTask()
 
-  const exportList = () => {
-    try {
-      download(exportAccountList(sessions, choices))
-      setError('')
-    } catch (failure) {
-      setError(messageOf(failure, 'The account list could not be exported.'))
-    }
-  }
-  const importList = async ([file]: File[]) => {
-    setReading(true)
-    setError('')
+  const exportList = () =>
+    run(async () => {
+      const list = new Blob([exportAccountList(sessions, choices)], { type: 'application/json' })
+      downloadBlob('tavro-accounts.json', list)
+    }, 'The account list could not be exported.')
+  const importList = ([file]: File[]) => {
     setAccounts([])
-    try {
-      if (file!.size > ACCOUNT_LIST_BYTES) throw new Error('Account-list files must be smaller than 32 KiB.')
-      setAccounts(parseAccountList(await file!.text()))
-    } catch (failure) {
-      setError(messageOf(failure, 'This account list could not be read.'))
-    } finally {
-      setReading(false)
-    }
+    run(
+      async () => setAccounts(parseAccountList(await readTextFile(file!, LIMIT))),
+      'This account list could not be read.',
+    )
   }
 
   return (
@@ -127,10 +118,4 @@ function ImportedAccount({ account, sessions, choices, busy, onConnect }: Import
       </button>
     </div>
   )
-}
-
-function download(text: string): void {
-  const url = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
-  startDownload({ name: 'tavro-accounts.json', url })
-  setTimeout(() => URL.revokeObjectURL(url), ADDRESS_LIFE_MS)
 }

@@ -4,6 +4,7 @@ import { useMail } from '../mail/use-mail.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { ProgressLine } from '../ui/ProgressLine.tsx'
 import { isInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import {
@@ -116,32 +117,27 @@ function FileWorkLine() {
   const { status, progress, cancel } = work
   if (!progress) {
     return (
-      <p role="status" className="composer-file-work">
-        {status}
+      <ProgressLine status={status}>
         <button type="button" className="quiet" onClick={cancel}>
           Cancel image insertion
         </button>
-      </p>
+      </ProgressLine>
     )
   }
-  const { loaded, total, index, count } = progress
-  const [done, all] = [formatFileSize(loaded), formatFileSize(total)]
+  const { index, count } = progress
+  const [done, total] = [formatFileSize(progress.done), formatFileSize(progress.total)]
   return (
-    <div className="composer-file-work">
-      <span role="status">{status}</span>
+    <ProgressLine
+      status={status}
+      progress={progress}
+      label="Attachment upload progress"
+      valueText={`${done} of ${total} transferred. ${status}`}
+      detail={`File ${index} of ${count} · ${done} / ${total}`}
+    >
       <button type="button" className="quiet" onClick={cancel}>
         Cancel upload
       </button>
-      <progress
-        aria-label="Attachment upload progress"
-        aria-valuetext={`${done} of ${all} transferred. ${status}`}
-        max={total || 1}
-        value={total ? loaded : 1}
-      />
-      <small>
-        File {index} of {count} · {done} / {all}
-      </small>
-    </div>
+    </ProgressLine>
   )
 }
 

@@ -1,4 +1,5 @@
 import { messageOf } from '../lib/message-of.ts'
+import { uploadInTurn } from '../lib/upload-in-turn.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, type FileState, type FileWork, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
@@ -48,21 +49,13 @@ export async function uploadQueue(composer: Composer): Promise<void> {
     cancelled: 'Upload cancelled. Retry or remove the pending files.',
     failed: 'The file could not upload. Your message is kept.',
   }
-  await doFileWork(composer, 'Uploading…', words, async (signal) => {
-    const total = queue.reduce((sum, { file }) => sum + file.size, 0)
-    let done = 0
-    for (const [index, queued] of queue.entries()) {
-      const { name, size } = queued.file
-      const show = (bytes: number) => {
-        const progress = { loaded: done + Math.min(bytes, size), total, index: index + 1, count: queue.length }
-        const status = size > 0 && bytes >= size ? `Waiting for server confirmation: ${name}` : `Uploading ${name}…`
-        showWork(composer, { status, progress })
-      }
-      show(0)
-      await uploadOne(composer, queued, signal, show)
-      done += size
-    }
-  })
+  await doFileWork(composer, 'Uploading…', words, (signal) =>
+    uploadInTurn(
+      queue,
+      (queued, onProgress) => uploadOne(composer, queued, signal, onProgress),
+      (progress) => showWork(composer, { status: progress.status, progress }),
+    ),
+  )
 }
 
 export function dropQueue(composer: Composer): void {

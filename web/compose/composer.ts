@@ -1,6 +1,7 @@
 import type { WritingOptions } from '../../shared/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { Clock } from '../lib/clock.ts'
+import type { UploadProgress } from '../lib/upload-in-turn.ts'
 import type { MailController } from '../mail/store/record.ts'
 import type { ReadableMailStore } from '../mail/use-mail.ts'
 import type { Workspace } from '../workspace/workspace.ts'
@@ -53,7 +54,7 @@ export interface FileState {
 
 export interface FileWork {
   status: string
-  progress?: { loaded: number; total: number; index: number; count: number }
+  progress?: UploadProgress
   cancel(): void
 }
 

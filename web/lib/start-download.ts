@@ -1,11 +1,26 @@
 export const DOWNLOAD_STARTED = 'Download started. Progress and cancellation are in your download manager.'
 
+/** The browser has taken the file long before. */
+const ADDRESS_LIFE = 60_000
+
+export interface Download {
+  name: string
+  url: string
+}
+
 /** Hands a file over to the browser's own download manager. */
-export function startDownload({ name, url }: { name: string; url: string }): void {
+export function startDownload({ name, url }: Download): void {
   const link = document.createElement('a')
   link.href = url
   link.download = name
   document.body.append(link)
   link.click()
   link.remove()
+}
+
+/** The same for a file that the page holds. */
+export function downloadBlob(name: string, blob: Blob): void {
+  const url = URL.createObjectURL(blob)
+  startDownload({ name, url })
+  setTimeout(() => URL.revokeObjectURL(url), ADDRESS_LIFE)
 }

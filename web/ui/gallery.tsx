@@ -13,6 +13,7 @@ import { ICONS_BY_NAME, Icon } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
 import { LoadMore } from './LoadMore.tsx'
 import { PopoverMenu } from './PopoverMenu.tsx'
+import { ProgressLine } from './ProgressLine.tsx'
 import { SegmentedControl } from './SegmentedControl.tsx'
 import { SettingsBlock } from './SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow, SettingsSwitchRow } from './SettingsRow.tsx'
@@ -805,6 +806,11 @@ function Controls() {
       </p>
       <Alert action={<button type="button">Try again</button>}>More mail could not load.</Alert>
       <StatusLine busy>Loading mail…</StatusLine>
+      <ProgressLine status="Uploading film.mp4…" progress={{ done: 3, total: 8 }} label="Upload" detail="File 1 of 2">
+        <button type="button" className="quiet">
+          Cancel upload
+        </button>
+      </ProgressLine>
       <EmptyState icon="mail-open" title="Nothing is open">
         <p>Choose a message to read it here.</p>
       </EmptyState>

@@ -1,8 +1,6 @@
-import { useState } from 'react'
-import { startDownload } from '../../lib/start-download.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useDownload } from '../../ui/use-download.ts'
 import type { ExportGroup } from '../store/record.ts'
 
 const MOST_MESSAGES = 500
@@ -14,19 +12,7 @@ interface MailExportDialogProps {
 
 /** Downloads the checked messages, one archive for each account. */
 export function MailExportDialog({ groups, onClose }: MailExportDialogProps) {
-  const { busy, error, run, cancel } = useLatestRequest<void>('The export could not be prepared.')
-  const [preparing, setPreparing] = useState('')
-  const [downloaded, setDownloaded] = useState<string[]>([])
-
-  const download = ({ key, prepare }: ExportGroup) => {
-    setPreparing(key)
-    run(async (signal) => {
-      const link = await prepare(signal)
-      if (signal.aborted) return
-      startDownload(link)
-      setDownloaded((last) => [...last, key])
-    })
-  }
+  const { busy, target, error, started, start, cancel } = useDownload('The export could not be prepared.')
   return (
     <Dialog
       title="Export selected mail"
@@ -49,9 +35,9 @@ export function MailExportDialog({ groups, onClose }: MailExportDialogProps) {
           key={group.key}
           group={group}
           busy={busy}
-          preparing={busy && preparing === group.key}
-          downloaded={downloaded.includes(group.key)}
-          onDownload={() => download(group)}
+          preparing={busy && target === group.key}
+          downloaded={started.includes(group.key)}
+          onDownload={() => start(group.prepare, group.key)}
         />
       ))}
       {busy && (

@@ -1,10 +1,10 @@
 import { useRef } from 'react'
 import { messageOf } from '../../lib/message-of.ts'
-import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
+import { DOWNLOAD_STARTED } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { useDownload } from '../../ui/use-download.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
-import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 
@@ -21,24 +21,23 @@ const FAILED = 'The original message could not be downloaded.'
 export function DownloadOriginalButton({ id, compact = false }: DownloadOriginalButtonProps) {
   const prepare = useMail((mail) => mail.downloadOriginalMessage)
   const { notify } = useWorkspace().notices
-  const { busy, error, run, cancel } = useLatestRequest<void>(FAILED)
+  const { busy, error, start, cancel } = useDownload(FAILED)
   const element = useRef<HTMLDivElement>(null)
   useKeptFocus(element, busy, () => () => null)
   if (!prepare) return null
 
-  const start = () =>
-    run(async (signal) => {
+  const download = async () => {
+    const started = await start(async (signal) => {
       try {
-        const download = await prepare(id, signal)
-        if (signal.aborted) return
-        startDownload(download)
-        notify(DOWNLOAD_STARTED, 'nav')
+        return await prepare(id, signal)
       } catch (failure) {
         // The toolbar has no room to say it.
-        if (!compact || signal.aborted) throw failure
-        notify(messageOf(failure, FAILED), 'nav')
+        if (compact && !signal.aborted) notify(messageOf(failure, FAILED), 'nav')
+        throw failure
       }
     })
+    if (started) notify(DOWNLOAD_STARTED, 'nav')
+  }
 
   if (compact) {
     return (
@@ -47,13 +46,13 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
         action="download"
         className="reader-download-compact"
         label={busy ? 'Cancel original download' : LABEL}
-        onClick={busy ? cancel : start}
+        onClick={busy ? cancel : download}
       />
     )
   }
   return (
     <div ref={element} className="original-download">
-      <button type="button" disabled={busy} onClick={start}>
+      <button type="button" disabled={busy} onClick={download}>
         <Icon name="download" />
         {busy ? 'Preparing original…' : LABEL}
       </button>

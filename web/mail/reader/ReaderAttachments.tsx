@@ -1,19 +1,19 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import type { MailMessage, MessageFile } from '../../api/message.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { DOWNLOAD_STARTED, startDownload } from '../../lib/start-download.ts'
 import type { PreviewFormat } from '../../preview/preview.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { type TaskInPage, useTask } from '../../ui/use-task.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
 import { InlineAttachmentPreview } from './InlineAttachmentPreview.tsx'
-import { TnefFilesPanel } from './TnefFilesPanel.tsx'
+import { isTnefTarget, TnefFilesPanel } from './TnefFilesPanel.tsx'
 
 const SHOWN_AT_ONCE = 2_097_152
 
@@ -23,13 +23,37 @@ export function ReaderAttachments() {
 }
 
 function Attachments({ message }: { message: MailMessage }) {
-  const transfer = useAttachmentDownload(message.id)
-  const { busy, status, error, cancel } = transfer
+  const prepare = useMail((mail) => mail.downloadAttachment)
+  const { notify } = useWorkspace().notices
+  /** One thing at a time is fetched, the files inside Outlook attachments included. */
+  const transfer = useTask()
+  const { busy, error, run } = transfer
+  const own = !isTnefTarget(transfer.target)
+  const [canceled, setCanceled] = useState(false)
   const { files } = message
   const [shown, setShown] = useState(() => files.find(isShownAtOnce)?.partId)
   const [dialog, setDialog] = useState<MessageFile>()
   const section = useRef<HTMLElement>(null)
-  useKeptFocus(section, busy !== '', () => () => null)
+  useKeptFocus(section, busy, () => () => null)
+
+  const download = ({ partId }: MessageFile) => {
+    if (!prepare || !partId) return
+    setCanceled(false)
+    run(
+      async (signal) => {
+        const link = await prepare(message.id, partId, signal)
+        signal.throwIfAborted()
+        startDownload(link)
+        notify(DOWNLOAD_STARTED, 'nav')
+      },
+      'The attachment could not be downloaded.',
+      partId,
+    )
+  }
+  const cancel = () => {
+    transfer.cancel()
+    setCanceled(true)
+  }
 
   return (
     <section ref={section} className="attachments" aria-label="Attachments">
@@ -43,18 +67,19 @@ function Attachments({ message }: { message: MailMessage }) {
           file={file}
           messageId={message.id}
           transfer={transfer}
+          onDownload={download}
           shown={file.partId !== undefined && shown === file.partId}
           onShow={(show) => setShown(show ? file.partId : undefined)}
           onExpand={() => setDialog(file)}
         />
       ))}
-      {busy && !busy.startsWith('tnef:') && (
+      {busy && own && (
         <button type="button" className="quiet" onClick={cancel}>
           Cancel download
         </button>
       )}
-      <StatusLine>{status}</StatusLine>
-      {error && <StatusLine error={error} />}
+      <StatusLine>{canceled && !busy && 'Download canceled.'}</StatusLine>
+      {error && own && <StatusLine error={error} />}
       {dialog && <AttachmentPreviewDialog file={dialog} messageId={message.id} onClose={() => setDialog(undefined)} />}
     </section>
   )
@@ -63,23 +88,23 @@ function Attachments({ message }: { message: MailMessage }) {
 interface AttachmentProps {
   file: MessageFile
   messageId: string
-  transfer: ReturnType<typeof useAttachmentDownload>
+  transfer: TaskInPage
+  onDownload(file: MessageFile): void
   /** Its preview lies open below it. */
   shown: boolean
   onShow(show: boolean): void
   onExpand(): void
 }
 
-function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: AttachmentProps) {
+function Attachment({ file, messageId, transfer, onDownload, shown, onShow, onExpand }: AttachmentProps) {
   const live = useMail((mail) => mail.readOnly)
   const previews = useMail((mail) => mail.previewAttachment !== undefined)
   const unwraps = useMail((mail) => mail.tnefFiles !== undefined)
   const toggle = useRef<HTMLButtonElement>(null)
-  const { busy, setBusy, download } = transfer
-  const button = <AttachmentButton file={file} busy={busy} onDownload={download} />
+  const button = <AttachmentButton file={file} transfer={transfer} onDownload={onDownload} />
   if (live && unwraps && file.partId && isTnefAttachment(file) && (file.bytes ?? 0) <= ATTACHMENT_LIMIT) {
     return (
-      <TnefFilesPanel messageId={messageId} wrapper={file} busy={busy} setBusy={setBusy}>
+      <TnefFilesPanel messageId={messageId} wrapper={file} transfer={transfer}>
         {button}
       </TnefFilesPanel>
     )
@@ -100,7 +125,7 @@ function Attachment({ file, messageId, transfer, shown, onShow, onExpand }: Atta
             ref={toggle}
             type="button"
             aria-label={`Preview ${file.name}`}
-            disabled={busy !== ''}
+            disabled={transfer.busy}
             onClick={() => (inline ? onShow(!shown) : onExpand())}
           >
             {inline && shown ? 'Hide preview' : 'Preview'}
@@ -124,21 +149,21 @@ function isShownAtOnce(file: MessageFile): boolean {
 
 interface AttachmentButtonProps {
   file: MessageFile
-  busy: string
+  transfer: TaskInPage
   onDownload(file: MessageFile): void
 }
 
-function AttachmentButton({ file, busy, onDownload }: AttachmentButtonProps) {
+function AttachmentButton({ file, transfer: { busy, target }, onDownload }: AttachmentButtonProps) {
   const live = useMail((mail) => mail.readOnly)
   const canDownload = useMail((mail) => mail.downloadAttachment !== undefined)
   const { notify } = useWorkspace().notices
-  const preparing = busy !== '' && busy === file.partId
+  const preparing = busy && target === file.partId
   return (
     <button
       type="button"
       className={CLASS.attachment}
       aria-label={live ? `Download ${file.name}` : undefined}
-      disabled={live && (!file.partId || !canDownload || busy !== '')}
+      disabled={live && (!file.partId || !canDownload || busy)}
       onClick={() => (live ? onDownload(file) : notify(`${file.name} is a sample attachment.`))}
     >
       <Icon name={file.kind} />
@@ -147,40 +172,4 @@ function AttachmentButton({ file, busy, onDownload }: AttachmentButtonProps) {
       <Icon name="arrow-down-to-line" />
     </button>
   )
-}
-
-function useAttachmentDownload(messageId: string) {
-  const prepare = useMail((mail) => mail.downloadAttachment)
-  const { notify } = useWorkspace().notices
-  /** What is fetched now, by its part: one thing at a time, the files inside Outlook attachments included. */
-  const [busy, setBusy] = useState('')
-  const [status, setStatus] = useState('')
-  const [error, setError] = useState('')
-  const preparing = useRef<AbortController>(null)
-  useEffect(() => () => preparing.current?.abort(), [])
-
-  const download = async ({ partId }: MessageFile) => {
-    if (!prepare || !partId || busy) return
-    preparing.current = new AbortController()
-    const { signal } = preparing.current
-    setBusy(partId)
-    setStatus('')
-    setError('')
-    try {
-      const link = await prepare(messageId, partId, signal)
-      if (signal.aborted) return
-      startDownload(link)
-      notify(DOWNLOAD_STARTED, 'nav')
-    } catch (failure) {
-      if (signal.aborted) return
-      setError(messageOf(failure, 'The attachment could not be downloaded.'))
-    }
-    setBusy('')
-  }
-  const cancel = () => {
-    preparing.current?.abort()
-    setBusy('')
-    setStatus('Download canceled.')
-  }
-  return { busy, setBusy, status, error, download, cancel }
 }

@@ -1,11 +1,11 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { TnefFile } from '../../../shared/mail.ts'
 import type { MessageFile } from '../../api/message.ts'
-import { messageOf } from '../../lib/message-of.ts'
-import { startDownload } from '../../lib/start-download.ts'
+import { downloadBlob } from '../../lib/start-download.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import type { TaskInPage } from '../../ui/use-task.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
 import { useMail } from '../use-mail.ts'
@@ -14,66 +14,61 @@ import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachm
 interface TnefFilesPanelProps {
   messageId: string
   wrapper: MessageFile
-  busy: string
-  setBusy(key: string): void
+  /** Everything that is fetched from this message takes its turn. */
+  transfer: TaskInPage
   /** The wrapper's own download button. */
   children: ReactNode
 }
 
-const URL_KEPT_FOR = 60_000
+const TARGET = 'tnef:'
+
+/** Whether a file inside an Outlook attachment is fetched, or the list of them. */
+export function isTnefTarget(target: string): boolean {
+  return target.startsWith(TARGET)
+}
 
 /** An Outlook attachment that opens to show the files inside it. */
-export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: TnefFilesPanelProps) {
+export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefFilesPanelProps) {
   const list = useMail((mail) => mail.tnefFiles)
   const fetchFile = useMail((mail) => mail.tnefFile)
   const { notify } = useWorkspace().notices
   const [open, setOpen] = useState(false)
   const [files, setFiles] = useState<TnefFile[]>()
-  const [error, setError] = useState('')
   const [shown, setShown] = useState<TnefFile>()
-  const running = useRef<AbortController>(null)
-  useEffect(() => () => running.current?.abort(), [])
-
+  const { busy, target, error, run } = transfer
   const partId = wrapper.partId!
-  const key = `tnef:${partId}`
+  const key = `${TARGET}${partId}`
 
-  /** Everything that is fetched from this message takes its turn. */
-  const inTurn = async (turn: string, fallback: string, work: (signal: AbortSignal) => Promise<void>) => {
-    running.current = new AbortController()
-    const { signal } = running.current
-    setBusy(turn)
-    setError('')
-    try {
-      await work(signal)
-    } catch (failure) {
-      if (!signal.aborted) setError(messageOf(failure, fallback))
-    }
-    setBusy('')
-  }
   const toggle = () => {
     setOpen(!open)
-    if (open || files || !list || busy) return
-    inTurn(key, 'The files inside this Outlook attachment could not be read.', async (signal) => {
-      const inside = await list(messageId, partId, signal)
-      if (!signal.aborted) setFiles(inside)
-    })
+    if (open || files || !list) return
+    run(
+      async (signal) => {
+        const inside = await list(messageId, partId, signal)
+        if (!signal.aborted) setFiles(inside)
+      },
+      'The files inside this Outlook attachment could not be read.',
+      key,
+    )
   }
   const download = (file: TnefFile) => {
-    if (!fetchFile || busy) return
-    inTurn(`${key}:${file.index}`, 'The file could not be downloaded.', async (signal) => {
-      const { name, blob } = await fetchFile(messageId, partId, file.index, signal)
-      if (signal.aborted) return
-      const url = URL.createObjectURL(blob)
-      startDownload({ name, url })
-      setTimeout(() => URL.revokeObjectURL(url), URL_KEPT_FOR)
-      notify(`Downloaded ${name}.`, 'nav')
-    })
+    if (!fetchFile) return
+    run(
+      async (signal) => {
+        const { name, blob } = await fetchFile(messageId, partId, file.index, signal)
+        signal.throwIfAborted()
+        downloadBlob(name, blob)
+        notify(`Downloaded ${name}.`, 'nav')
+      },
+      'The file could not be downloaded.',
+      `${key}:${file.index}`,
+    )
   }
 
   return (
     <div className={`${CLASS.attachmentBlock} tnef-block`}>
       {children}
-      <button type="button" aria-expanded={open} disabled={!open && busy !== ''} onClick={toggle}>
+      <button type="button" aria-expanded={open} disabled={!open && busy} onClick={toggle}>
         {open
           ? 'Hide files'
           : files
@@ -82,7 +77,7 @@ export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: 
       </button>
       {open && (
         <fieldset className="tnef-files" aria-label={`Files inside ${wrapper.name}`}>
-          {busy === key && <StatusLine busy>Opening the Outlook attachment…</StatusLine>}
+          {busy && target === key && <StatusLine busy>Opening the Outlook attachment…</StatusLine>}
           {files?.length === 0 && <p>No files inside. This Outlook attachment only carries message formatting.</p>}
           {files?.map((file) => (
             <div key={file.index} className="tnef-file">
@@ -90,13 +85,13 @@ export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: 
                 type="button"
                 className={CLASS.attachment}
                 aria-label={`Download ${file.name}`}
-                disabled={busy !== ''}
+                disabled={busy}
                 onClick={() => download(file)}
               >
                 <Icon name="file" />
                 <strong title={file.name}>{file.name}</strong>
                 <small>
-                  {busy === `${key}:${file.index}` ? 'Preparing download…' : formatAttachmentSize(file.size)}
+                  {busy && target === `${key}:${file.index}` ? 'Preparing download…' : formatAttachmentSize(file.size)}
                 </small>
                 <Icon name="arrow-down-to-line" />
               </button>
@@ -104,7 +99,7 @@ export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: 
                 <button
                   type="button"
                   aria-label={`Preview ${file.name}`}
-                  disabled={busy !== ''}
+                  disabled={busy}
                   onClick={() => setShown(file)}
                 >
                   Preview
@@ -112,7 +107,7 @@ export function TnefFilesPanel({ messageId, wrapper, busy, setBusy, children }: 
               )}
             </div>
           ))}
-          {error && <StatusLine error={error} />}
+          {error && (target === key || target.startsWith(`${key}:`)) && <StatusLine error={error} />}
         </fieldset>
       )}
       {shown && fetchFile && (

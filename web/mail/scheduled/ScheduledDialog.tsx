@@ -136,7 +136,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
               key={item.id}
               item={item}
               restored={restored.get(item.id) === true}
-              working={target === item.id}
+              working={busy && target === item.id}
               disabled={busy}
               onCancel={() => cancel(item)}
               onEdit={() => edit(item)}
@@ -145,7 +145,12 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
         </ul>
       )}
       {page && page.nextPosition !== null && (
-        <LoadMore busy={target === NEXT_PAGE} disabled={busy} count={page.items.length} onLoad={() => loadMore(page)}>
+        <LoadMore
+          busy={busy && target === NEXT_PAGE}
+          disabled={busy}
+          count={page.items.length}
+          onLoad={() => loadMore(page)}
+        >
           Load more
         </LoadMore>
       )}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { LiveSource } from '../../api/source.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
 import type { TagCatalogStore } from './tag-catalog-store.ts'
 import { emptyScanProgress, runTagDiscovery, type ScanProgress } from './tag-discovery.ts'
 
@@ -14,13 +14,16 @@ interface TagDiscoveryDialogProps {
 /** Finds the tags that only old mail carries. */
 export function TagDiscoveryDialog({ source, catalog, disabled }: TagDiscoveryDialogProps) {
   const [progress, setProgress] = useState(emptyScanProgress)
-  const { busy, error, run, cancel } = useLatestRequest<void>('Existing tags could not be discovered.')
+  const { busy, error, run, cancel } = useTask()
   const { checked, position } = progress
   const complete = position === null
 
   const scan = (from: ScanProgress) => {
     setProgress(from)
-    run((signal) => runTagDiscovery(source, catalog, from, signal, setProgress))
+    run(
+      (signal) => runTagDiscovery(source, catalog, from, signal, setProgress),
+      'Existing tags could not be discovered.',
+    )
   }
   return (
     <section className="tag-discovery" aria-label="Discover existing tags">

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { Task } from './task.ts'
+
+/** A task that does three things, each of which ends when it is told to. */
+function threeSteps() {
+  const task = new Task()
+  const steps = [0, 1, 2].map(() => Promise.withResolvers<void>())
+  const begun: number[] = []
+  const result = task.run(async (stop, show) => {
+    for (const [index, { promise }] of steps.entries()) {
+      if (stop.aborted) return
+      begun.push(index)
+      await promise
+      show({ done: index + 1, total: steps.length })
+    }
+  }, 'It failed.')
+  return { task, steps, begun, result }
+}
+
+test('a pause lets the present step end and begins no further one', async () => {
+  const { task, steps, begun, result } = threeSteps()
+  expect(await task.run(async () => begun.push(9), '')).toBe(false)
+  steps[0]!.resolve()
+  await expect.poll(() => task.state.progress).toEqual({ done: 1, total: 3 })
+  task.pause()
+  expect(task.state).toMatchObject({ busy: true, pausing: true })
+  steps[1]!.resolve()
+  expect(await result).toBe(true)
+  expect(task.state).toMatchObject({ busy: false, pausing: false, error: '' })
+  expect(begun).toEqual([0, 1])
+})
+
+test('what was canceled changes nothing any more, also while something else runs', async () => {
+  const { task, steps, result } = threeSteps()
+  task.cancel()
+  expect(task.state.busy).toBe(false)
+  const next = Promise.withResolvers<void>()
+  const second = task.run(() => next.promise, 'It failed.', 'second')
+  steps[0]!.reject(new Error('Late.'))
+  expect(await result).toBe(false)
+  expect(task.state).toMatchObject({ busy: true, target: 'second', progress: undefined, error: '' })
+  next.reject(new Error(''))
+  expect(await second).toBe(false)
+  expect(task.state).toMatchObject({ busy: false, target: 'second', error: 'It failed.' })
+})

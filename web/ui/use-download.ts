@@ -1,0 +1,28 @@
+import { useState } from 'react'
+import { type Download, startDownload } from '../lib/start-download.ts'
+import { type TaskInPage, useTask } from './use-task.ts'
+
+type DownloadState = Pick<TaskInPage, 'busy' | 'target' | 'error' | 'cancel'> & {
+  /** The targets whose files the browser has been given. */
+  started: readonly string[]
+  /** Asks the server for the file and gives its address to the browser. Tells whether it came to that. */
+  start(prepare: (signal: AbortSignal) => Promise<Download>, target?: string): Promise<boolean>
+}
+
+/** Files that the server prepares before the browser can fetch them, one at a time. */
+export function useDownload(otherwise: string): DownloadState {
+  const { busy, target, error, run, cancel } = useTask()
+  const [started, setStarted] = useState<readonly string[]>([])
+  const start = (prepare: (signal: AbortSignal) => Promise<Download>, on = '') =>
+    run(
+      async (signal) => {
+        const download = await prepare(signal)
+        signal.throwIfAborted()
+        startDownload(download)
+        setStarted((before) => [...before, on])
+      },
+      otherwise,
+      on,
+    )
+  return { busy, target, error, started, start, cancel }
+}
