@@ -1,5 +1,5 @@
 import type { AccountAnswers, AccountRequests } from './account-answers.ts'
-import type { ContactAnswers } from './contact-answers.ts'
+import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
 
 /**
@@ -9,4 +9,4 @@ import type { MailAnswers, MailRequests } from './mail-answers.ts'
 export interface Answers extends AccountAnswers, ContactAnswers, MailAnswers {}
 
 /** What the page posts to a route. On the server these fields are there, but unchecked. */
-export interface Requests extends AccountRequests, MailRequests {}
+export interface Requests extends AccountRequests, ContactRequests, MailRequests {}

@@ -1,8 +1,11 @@
 import type { BirthdayPage } from './birthdays.ts'
 import type {
   AddressBookItem,
+  ContactAction,
+  ContactActionResult,
   ContactCardDetail,
   ContactCategoryPage,
+  ContactEditorView,
   ContactPage,
   ContactPhotoView,
   ContactSummary,
@@ -20,6 +23,12 @@ export interface ContactAnswers {
   'contact-birthdays': BirthdayPage
   'contact-related-mail': RelatedMailPage
   'address-books': { items: AddressBookItem[] }
+  'contact-editor': ContactEditorView
+  'contact-action': ContactActionResult
   'group-members': GroupMembersPage
   'group-recipients': GroupRecipients
+}
+
+export interface ContactRequests {
+  'contact-action': { accountId: string; action: ContactAction }
 }

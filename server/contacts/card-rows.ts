@@ -26,7 +26,7 @@ export function entryOf(map: unknown, key: string): JsonObject {
   return object(entry) ? entry : {}
 }
 
-/** The objects of a stored map with their keys, in the order of the keys. */
+/** The objects of a stored map by their keys, which mail servers tell in another order each time. */
 export function entriesOf(map: unknown): [string, JsonObject][] {
   const entries = Object.entries(object(map) ? map : {}).filter((entry): entry is [string, JsonObject] =>
     object(entry[1]),

@@ -3,6 +3,7 @@ import { rasterTypes } from '../../shared/image-bytes.ts'
 import { type JsonObject, line, object, text } from '../../shared/json.ts'
 import { downloadBlob } from '../jmap/download-blob.ts'
 import { Failure } from '../jmap/failure.ts'
+import { entriesOf } from './card-rows.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 import { contactFingerprint } from './fingerprint.ts'
 import { contactGone, invalidContact } from './one-contact.ts'
@@ -118,9 +119,7 @@ async function wholeCard(contacts: ContactsJmap, id: string): Promise<StoredCard
 }
 
 function photoEntries({ media }: JsonObject): [string, JsonObject][] {
-  return Object.entries(object(media) ? media : {}).filter(
-    (entry): entry is [string, JsonObject] => object(entry[1]) && entry[1].kind === 'photo',
-  )
+  return entriesOf(media).filter(([, { kind }]) => kind === 'photo')
 }
 
 function isEmbedded({ blobId, uri }: JsonObject): boolean {

@@ -1,5 +1,6 @@
 import type { ContactSummary } from '../../shared/contacts.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { entriesOf } from './card-rows.ts'
 
 export const SUMMARY_PROPERTIES = [
   'id',
@@ -31,29 +32,24 @@ export function contactSummary(card: JsonObject): ContactSummary {
     familyName: componentOf(name, 'surname'),
     categories: trueKeys(keywords).sort(),
     addressBookIds: trueKeys(addressBookIds),
-    emails: entries(emails)
+    emails: entriesOf(emails)
       .slice(0, MOST_ENTRIES)
-      .map(({ address, label, pref }) => ({
+      .map(([, { address, label, pref }]) => ({
         address: shortText(address, 320),
         label: shortText(label, 100),
         pref: Number.isInteger(pref) ? (pref as number) : LEAST_PREFERRED,
       }))
       .filter(({ address }) => address !== '')
       .sort((a, b) => a.pref - b.pref),
-    phones: entries(phones)
+    phones: entriesOf(phones)
       .slice(0, MOST_ENTRIES)
-      .map(({ number, label }) => ({ number: shortText(number, 200), label: shortText(label, 100) }))
+      .map(([, { number, label }]) => ({ number: shortText(number, 200), label: shortText(label, 100) }))
       .filter(({ number }) => number !== ''),
-    organizations: entries(organizations)
+    organizations: entriesOf(organizations)
       .slice(0, MOST_ORGANIZATIONS)
-      .map(({ name }) => shortText(name))
+      .map(([, { name }]) => shortText(name))
       .filter((name) => name !== ''),
   }
-}
-
-/** The objects in a map of a card. */
-export function entries(map: unknown): JsonObject[] {
-  return object(map) ? Object.values(map).filter(object) : []
 }
 
 export function shortText(value: unknown, longest = LONGEST_TEXT): string {

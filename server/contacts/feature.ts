@@ -1,9 +1,10 @@
 import type { Feature } from '../app-context.ts'
+import { contactEditingRoutes } from './editing-routes.ts'
 import { contactReadingRoutes } from './reading-routes.ts'
 
 export function contacts(): Feature {
   return {
-    routes: contactReadingRoutes,
+    routes: [...contactReadingRoutes, ...contactEditingRoutes],
     sessionFacts: () => ({ contactMailAvailable: true }),
   }
 }

@@ -50,7 +50,7 @@ const accounts: Record<string, SeedAddressBook[]> = {
             logo: { kind: 'logo', uri: gif },
             near: { kind: 'photo', uri: gif, label: ' Ida ' },
             old: { kind: 'photo', uri: gif.replace('image/gif', '') },
-            false: { kind: 'photo', uri: gif.replace('gif', 'png') },
+            wrong: { kind: 'photo', uri: gif.replace('gif', 'png') },
           },
         }),
         person('Mute'),
@@ -228,7 +228,7 @@ test('the pictures of a contact are shown from the card alone', async () => {
   const show = (photoId: string) => contactPhoto(contacts, 'a', { photoId, metadataOnly: false })
   expect(await show('far')).not.toHaveProperty('uri')
   expect(await show('old')).toMatchObject({ uri: gif })
-  await expect(show('false')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
+  await expect(show('wrong')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
   await expect(show('logo')).rejects.toMatchObject({ code: 'CONTACT_PHOTO_GONE' })
   await expect(show('')).rejects.toMatchObject({ code: 'INVALID_CONTACT_PHOTO' })
 })

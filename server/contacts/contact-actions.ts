@@ -1,0 +1,194 @@
+import type { ContactActionResult, ContactEditorView } from '../../shared/contacts.ts'
+import { type JsonObject, object, text } from '../../shared/json.ts'
+import { foundIds } from '../jmap/answers.ts'
+import { CONTACTS } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
+import { createObject, destroyObject, updateObject, type WriteWords } from '../jmap/object-write.ts'
+import { isRevision } from '../jmap/revision.ts'
+import { photoMatches } from './contact-photos.ts'
+import { ContactsJmap, type StoredCard } from './contacts-jmap.ts'
+import { desiredFields, desiredMembers } from './desired-card.ts'
+import { desiredKeywords } from './desired-details.ts'
+import { editable, editableKind, isKeptAs, isSameCard } from './editable-card.ts'
+import { canonicalJson, contactFingerprint } from './fingerprint.ts'
+import { contactGone, invalidContact } from './one-contact.ts'
+import { withPreservedVcard } from './preserved-vcard.ts'
+import { contactSnapshot } from './snapshot.ts'
+
+const KINDS = ['save', 'delete', 'categories', 'members'] as const
+const UID = /^urn:uuid:[0-9a-f-]{36}$/
+
+/** A change whose form is sound; what it wants of the card is checked against the card. */
+type CheckedAction = JsonObject & { kind: (typeof KINDS)[number] } & (
+    | { id: string; revision: string }
+    | { id?: undefined; uid: string }
+  )
+
+/** Changes the contacts of one account. */
+export class ContactActions {
+  readonly #contacts: ContactsJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#contacts = new ContactsJmap(connection, accountId)
+    checkWritable(this.#contacts)
+  }
+
+  async editor(id: string): Promise<ContactEditorView> {
+    if (!isId(id)) throw invalidContact()
+    const { list } = await contactSnapshot(this.#contacts, [id])
+    const card = list.find((each) => each.id === id)
+    if (!card) throw contactGone()
+    checkKind(card)
+    const uid = text(card.uid) ? { uid: card.uid } : {}
+    return { id, ...uid, revision: contactFingerprint(card), ...editable(card) }
+  }
+
+  /** Creates, changes or deletes one card. Whoever repeats a request after a lost answer finds its result. */
+  async save(input: unknown): Promise<ContactActionResult> {
+    const action = checkedAction(input)
+    // What is wrong in itself is told before anything is read.
+    if (action.id === undefined) desiredFields(action, undefined)
+    const id = action.id ?? (await this.#createdEarlier(action.uid))
+    const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
+    const card = list.find((each) => each.id === id)
+    if (!card) {
+      if (action.id === undefined) return this.#create(action, state)
+      if (action.kind === 'delete') return { id: action.id, unchanged: true }
+      throw changed()
+    }
+    checkKind(card)
+    if (action.id === undefined && card.uid !== action.uid) throw changed()
+    const isCurrent = action.id !== undefined && contactFingerprint(card) === action.revision
+    if (action.kind === 'delete') {
+      if (!isCurrent) throw changed()
+      await this.#permit(card, {})
+      return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, words))
+    }
+    const wanted = isCurrent ? desiredPatch(action, card) : repeatedPatch(action, card)
+    const patch = await this.#withStoredPhoto(action, card, wanted, isCurrent)
+    // Before the comparison with what was shown, so that a repeated request finds its own result.
+    const isThere = isCurrent ? isSameCard : isKeptAs
+    if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
+    if (!isCurrent) throw changed()
+    await this.#permit(card, patch)
+    const change = withPreservedVcard(changes(patch, card), card)
+    return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, words))
+  }
+
+  async #create(action: CheckedAction & { uid?: unknown }, state: string): Promise<ContactActionResult> {
+    const fields = Object.entries(desiredFields(action, undefined)).filter(([, value]) => value !== null)
+    const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...Object.fromEntries(fields) }
+    await this.#permit({}, card)
+    return this.#written(createObject(this.#contacts.connection, this.#at(state), card, words))
+  }
+
+  /** The card that an earlier attempt at the same new contact has made. */
+  async #createdEarlier(uid: string): Promise<string | undefined> {
+    const answer = await this.#contacts.call('ContactCard/query', { filter: { uid }, limit: 2 })
+    const ids = foundIds(answer, 'Contact details could not load.')
+    if (ids.length > 1) throw changed()
+    return ids[0]
+  }
+
+  /** A picture that landed already counts as the one that was sent, in whatever form the mail server keeps it. */
+  async #withStoredPhoto(action: JsonObject, card: StoredCard, patch: JsonObject, isCurrent: boolean) {
+    const { photoChange } = action
+    if (isCurrent || !object(patch.media) || !object(photoChange)) return patch
+    const { id, uri } = photoChange
+    const stored = object(card.media) ? card.media[String(id)] : undefined
+    if (typeof uri !== 'string' || !(await photoMatches(this.#contacts, stored, uri))) return patch
+    return { ...patch, media: { ...patch.media, [String(id)]: stored } }
+  }
+
+  /** Every address book that holds the card, before or after, has to allow it. */
+  async #permit(card: JsonObject, patch: JsonObject): Promise<void> {
+    const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(object(ids) ? ids : {}))
+    const books = await this.#contacts.books()
+    if (!held.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
+      throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
+  }
+
+  #at(state: string) {
+    return { type: 'ContactCard', using: [CONTACTS], accountId: this.#contacts.accountId, state }
+  }
+
+  async #written(write: Promise<{ id: string }>): Promise<ContactActionResult> {
+    const { id } = await write
+    return { id }
+  }
+}
+
+/** Refuses an account whose contacts may not be changed. */
+export function checkWritable({ connection, accountId }: ContactsJmap): void {
+  const { server, session } = connection
+  const account = session.contactAccounts.find(({ id }) => id === accountId)
+  if (server.mailActions !== true || account?.readOnly !== false)
+    throw new Failure(403, 'CONTACTS_READ_ONLY', 'Contact changes are not enabled for this connection.')
+}
+
+/** Without what the card has already: what is not written cannot be spoilt on the way. */
+function changes(patch: JsonObject, card: JsonObject): JsonObject {
+  const isNew = ([member, value]: [string, unknown]) => canonicalJson(value) !== canonicalJson(card[member] ?? null)
+  return Object.fromEntries(Object.entries(patch).filter(isNew))
+}
+
+function desiredPatch(action: CheckedAction, card: StoredCard): JsonObject {
+  if (action.kind === 'save') return desiredFields(action, card)
+  if (action.kind === 'categories') return { keywords: desiredKeywords(action.categories) }
+  const complaint = 'Choose up to 500 distinct members for an existing group. A group cannot contain itself.'
+  if (card.kind !== 'group') throw new Failure(400, 'INVALID_GROUP', complaint)
+  return { members: desiredMembers(action.members, card, complaint) }
+}
+
+/** The same for a card that has changed: the places from which parts of names came are no longer the same. */
+function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
+  const anew = (structure: unknown) =>
+    object(structure) && Array.isArray(structure.components)
+      ? { ...structure, components: structure.components.map((part) => ({ ...part, sourceIndex: null })) }
+      : structure
+  const { structuredName, addresses } = action
+  const parts = {
+    ...(structuredName === undefined ? {} : { structuredName: anew(structuredName) }),
+    ...(Array.isArray(addresses) ? { addresses: addresses.map(anew) } : {}),
+  }
+  try {
+    return desiredPatch({ ...action, ...parts }, card)
+  } catch (error) {
+    // It was made for another card.
+    throw error instanceof Failure ? changed() : error
+  }
+}
+
+function checkedAction(input: unknown): CheckedAction {
+  const action = object(input) ? input : {}
+  const isKnown = KINDS.some((kind) => kind === action.kind)
+  const isOnCard = isId(action.id) && isRevision(action.revision)
+  const isNew = action.id === undefined && action.kind === 'save' && UID.test(String(action.uid))
+  const isSound = isKnown && (isOnCard || isNew) && (action.kind !== 'categories' || Array.isArray(action.categories))
+  if (!isSound) throw new Failure(400, 'INVALID_CONTACT', 'Reload this contact before changing it.')
+  return action as CheckedAction
+}
+
+function checkKind(card: JsonObject): void {
+  if (!editableKind(card)) throw new Failure(403, 'CONTACT_KIND', 'This contact type is not supported by this editor.')
+}
+
+const words: WriteWords = {
+  changed,
+  lost: uncertain,
+  // The mail server's index learns of a new card a little late: the uid is taken by an earlier attempt.
+  rejected: ({ properties }) =>
+    Array.isArray(properties) && properties.includes('uid')
+      ? uncertain()
+      : new Failure(403, 'CONTACT_REJECTED', 'The server rejected this contact change. Your edits are kept here.'),
+}
+
+function changed(): Failure {
+  return new Failure(409, 'CONTACT_CHANGED', 'This contact changed elsewhere. Reload before saving.')
+}
+
+function uncertain(): Failure {
+  return new Failure(409, 'CONTACT_UNCERTAIN', 'The change could not be confirmed. Retry to check its status.')
+}

@@ -1,0 +1,91 @@
+import { type ContactKind, contactKinds } from '../../shared/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
+import { type CardRow, entryOf, isRowList, mapOf, singleLine } from './card-rows.ts'
+import { usableAddress } from './contact-addresses.ts'
+import { desiredMedia } from './contact-photos.ts'
+import { desiredContactDetails } from './desired-details.ts'
+import { desiredContactStructures } from './desired-structures.ts'
+import { desiredTranslations } from './desired-translations.ts'
+import { editableKind } from './editable-card.ts'
+
+const MOST_BOOKS = 100
+const MOST_MEMBERS = 500
+/** What an editor row holds of an entry, and the most bytes of it. */
+const ROWS = [
+  { member: 'emails', value: 'address', longest: 320, hasLabel: true },
+  { member: 'phones', value: 'number', longest: 200, hasLabel: true },
+  { member: 'organizations', value: 'name', longest: 1000, hasLabel: false },
+] as const
+
+/** What a save sets of a card, or of a new one. All that the editor does not show stays as it is stored. */
+export function desiredFields(action: JsonObject, stored: JsonObject | undefined): JsonObject {
+  const card = stored ?? {}
+  const { name, addressBookIds: books, structuredName, addresses, photoChange } = action
+  if (!singleLine(name, 1000) || name.trim() === '' || !isBookList(books))
+    throw invalidContact('Enter a display name and choose an address book.')
+  const kind = desiredKind(action, stored)
+  const patch: JsonObject = {
+    ...(stored ? {} : { kind }),
+    ...(kind === 'group' ? { members: savedMembers(action, card) } : {}),
+    name: { ...(object(card.name) ? card.name : {}), full: name.trim() },
+    addressBookIds: mapOf(books.map((id) => [id, true])),
+    ...desiredContactDetails(action, card),
+    ...desiredContactStructures({ name, structuredName, addresses }, card),
+    ...(photoChange === undefined ? {} : { media: desiredMedia(photoChange, card) }),
+  }
+  if (kind !== 'group')
+    for (const row of ROWS) patch[row.member] = desiredEntries(action[row.member], card[row.member], row)
+  return { ...patch, ...desiredTranslations({ name, structuredName, addresses }, card, patch) }
+}
+
+/** The members of a group as it keeps them. Its own uid can stay in there, but not come in. */
+export function desiredMembers(members: unknown, group: JsonObject, complaint: string): JsonObject | null {
+  const isNew = (uid: unknown) => uid !== group.uid || trueKeys(group.members).includes(String(uid))
+  const isSound =
+    Array.isArray(members) &&
+    members.length <= MOST_MEMBERS &&
+    new Set(members).size === members.length &&
+    members.every((uid) => singleLine(uid, 2048) && uid !== '' && isNew(uid))
+  if (!isSound) throw new Failure(400, 'INVALID_GROUP', complaint)
+  return mapOf(members.map((uid) => [uid, true]))
+}
+
+function savedMembers({ members, uid }: JsonObject, card: JsonObject): JsonObject | null {
+  const complaint = 'Choose up to 500 distinct group members. A group cannot contain itself.'
+  return desiredMembers(members, { uid, ...card }, complaint)
+}
+
+function desiredKind({ contactKind }: JsonObject, stored: JsonObject | undefined): ContactKind {
+  const kind = stored ? editableKind(stored) : contactKinds.find((known) => known === (contactKind ?? 'individual'))
+  if (!kind || (contactKind !== undefined && contactKind !== kind))
+    throw new Failure(400, 'INVALID_CONTACT_KIND', 'The contact type cannot be changed in this editor.')
+  return kind
+}
+
+function desiredEntries(rows: unknown, stored: unknown, { value: key, longest, hasLabel }: (typeof ROWS)[number]) {
+  const isSound = ({ [key]: value, label }: CardRow) =>
+    singleLine(value, longest) && value.trim() !== '' && (!hasLabel || singleLine(label, 100))
+  if (!isRowList(rows) || !rows.every(isSound)) throw invalidContact('Check contact fields and remove empty entries.')
+  return mapOf(
+    rows.map((row) => {
+      const { label: _, ...entry } = entryOf(stored, row.id)
+      const value = String(row[key]).trim()
+      // An address that is stored may be broken; one that is typed may not.
+      if (key === 'address' && row[key] !== entry[key] && !usableAddress(value))
+        throw invalidContact('Enter complete email addresses.')
+      const label = hasLabel ? String(row.label).trim() : entryOf(stored, row.id).label
+      return [row.id, { ...entry, [key]: value, ...(label ? { label } : {}) }]
+    }),
+  )
+}
+
+function isBookList(value: unknown): value is string[] {
+  const isList = Array.isArray(value) && value.length > 0 && value.length <= MOST_BOOKS
+  return isList && value.every(isId) && new Set(value).size === value.length
+}
+
+function invalidContact(message: string): Failure {
+  return new Failure(400, 'INVALID_CONTACT', message)
+}

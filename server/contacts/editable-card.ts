@@ -1,0 +1,72 @@
+import type { ContactStructure } from '../../shared/contact-structures.ts'
+import { type ContactEditorFields, type ContactKind, contactKinds } from '../../shared/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { contactDetails } from './card-details.ts'
+import { entriesOf, textOf } from './card-rows.ts'
+import { contactPhotos } from './contact-photos.ts'
+import { canonicalJson } from './fingerprint.ts'
+
+/** The kind of a card, or nothing when the editor has no fields for it. */
+export function editableKind({ kind }: JsonObject): ContactKind | undefined {
+  return contactKinds.find((known) => known === (kind ?? 'individual'))
+}
+
+/** What the editor shows of a card. */
+export function editable(card: JsonObject): ContactEditorFields {
+  const contactKind = editableKind(card) ?? 'individual'
+  return {
+    photos: contactPhotos(card),
+    ...contactDetails(card),
+    contactKind,
+    ...(contactKind === 'group' ? { members: trueKeys(card.members).sort() } : {}),
+    name: nameOf(card.name),
+    emails: entriesOf(card.emails).map(([id, { address, label }]) => ({
+      id,
+      address: textOf(address),
+      label: textOf(label),
+    })),
+    phones: entriesOf(card.phones).map(([id, { number, label }]) => ({
+      id,
+      number: textOf(number),
+      label: textOf(label),
+    })),
+    organizations: entriesOf(card.organizations).map(([id, { name }]) => ({ id, name: textOf(name) })),
+    addressBookIds: trueKeys(card.addressBookIds).sort(),
+  }
+}
+
+/** Whether two cards say the same in everything that the editor shows. */
+export function isSameCard(one: JsonObject, other: JsonObject): boolean {
+  return canonicalJson(editable(one)) === canonicalJson(editable(other))
+}
+
+/**
+ * Whether a card is what a request wanted, as the mail server keeps it: it orders all parts of names and addresses,
+ * gives a role the one company there is, and leaves out fractions of seconds.
+ */
+export function isKeptAs(stored: JsonObject, wanted: JsonObject): boolean {
+  const [one, other] = [editable(stored), editable(wanted)]
+  const linkOf = ({ titles }: ContactEditorFields, id: string) =>
+    titles.find((title) => title.id === id)?.organizationId
+  const kept = (fields: ContactEditorFields) => ({
+    ...fields,
+    structuredName: partsOf(fields.structuredName),
+    addresses: fields.addresses.map((address) => ({ ...address, ...partsOf(address) })),
+    titles: fields.titles.map((title) => ({
+      ...title,
+      organizationId: linkOf(one, title.id) && linkOf(other, title.id) ? title.organizationId : '',
+    })),
+    anniversaries: fields.anniversaries.map((date) => ({ ...date, utc: date.utc.replace(/\.\d+Z$/, 'Z') })),
+  })
+  return canonicalJson(kept(one)) === canonicalJson(kept(other))
+}
+
+function partsOf({ components }: ContactStructure) {
+  return { components: components.map(({ kind, value }) => [kind, value]), ordered: true, separator: '' }
+}
+
+function nameOf(name: unknown): string {
+  const { full, components } = object(name) ? name : {}
+  const parts = Array.isArray(components) ? components.filter(object) : []
+  return textOf(full) || parts.map(({ value }) => textOf(value)).join(' ')
+}

@@ -1,0 +1,206 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { startMailServer } from '../../mailserver/server.ts'
+import type { ContactEditorView } from '../../shared/contacts.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { JmapConnection } from '../jmap/connection.ts'
+import { serviceFor } from '../jmap/testing.ts'
+import { ContactActions } from './contact-actions.ts'
+import { emails, group, person } from './testing.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const mail = await startMailServer({ accounts: [anna, { ...anna, login: 'ben@tavro.test' }], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const { contacts, id: accountId } = mail.account(anna.login)
+const actions = new ContactActions(new JmapConnection(...service), accountId)
+beforeEach(() => {
+  mail.faults.clear()
+  mail.faults.switches.shuffleMembers = true
+})
+afterAll(() => mail.close())
+
+const writes = () => mail.seen.filter(({ at }) => at === 'ContactCard/set').length
+const content = (id: string) => contacts.cards.get(id)!.content
+const png = `data:image/png;base64,${Buffer.from('89504e470d0a1a0a00', 'hex').toString('base64')}`
+
+/** A card on the mail server, and what the editor shows of it. */
+async function opened(card: JsonObject): Promise<ContactEditorView> {
+  const added = contacts.addCard(['a'], structuredClone(card))
+  return actions.editor(added.id)
+}
+const save = (view: ContactEditorView, more: JsonObject) => actions.save({ kind: 'save', ...view, ...more })
+
+function component(kind: string, value: string) {
+  return { key: kind, sourceIndex: null, kind, value }
+}
+
+/** A new contact as the page sends it. */
+function newContact(more: JsonObject = {}) {
+  return {
+    kind: 'save',
+    uid: `urn:uuid:${crypto.randomUUID()}`,
+    name: ' Ann Reed ',
+    addressBookIds: ['a'],
+    structuredName: {
+      components: [component('given', 'Ann'), component('surname', 'Reed')],
+      ordered: false,
+      separator: ' ',
+    },
+    emails: [{ id: 'e1', address: 'ann@x.org', label: 'Home' }],
+    phones: [],
+    organizations: [{ id: 'o1', name: 'Pond Ltd' }],
+    titles: [{ id: 't1', name: 'Gardener', kind: 'role', organizationId: '' }],
+    anniversaries: [
+      { id: 'w', kind: 'wedding', dateType: 'timestamp', year: '', month: '', day: '', utc: '2010-06-01T00:00:00.5Z' },
+    ],
+    photoChange: { id: 'p1', uri: png },
+    ...more,
+  }
+}
+
+describe('a lost answer', () => {
+  test('to a new contact is settled by the same request, and one card exists', async () => {
+    const action = newContact()
+    mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
+    await expect(actions.save(action)).rejects.toMatchObject({ status: 409, code: 'CONTACT_UNCERTAIN' })
+    const { id, unchanged } = await actions.save(action)
+    expect(unchanged).toBe(true)
+    expect(contacts.cards.all().filter((card) => card.content.uid === action.uid)).toHaveLength(1)
+    expect(content(id)).toMatchObject({
+      name: { full: 'Ann Reed', components: [{ kind: 'given', value: 'Ann' }, { kind: 'surname' }] },
+      media: { p1: { kind: 'photo', uri: png } },
+    })
+    await expect(actions.save({ ...action, name: 'Ann Other' })).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
+  })
+
+  test('to a changed one as well, and another change is not overwritten', async () => {
+    const view = await opened(person('Bo Lund', emails('bo@x.org')))
+    const [, surname] = view.structuredName.components
+    const shorter = { structuredName: { ...view.structuredName, components: [surname] }, name: 'Lund' }
+    mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
+    await expect(save(view, shorter)).rejects.toMatchObject({ code: 'CONTACT_UNCERTAIN' })
+    expect(await save(view, shorter)).toEqual({ id: view.id, unchanged: true })
+    const before = writes()
+    await expect(save(view, { name: 'Bob' })).rejects.toMatchObject({ status: 409, code: 'CONTACT_CHANGED' })
+    expect(writes()).toBe(before)
+  })
+
+  test('to a deletion too', async () => {
+    const { id, revision } = await opened(person('Cid'))
+    mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
+    const remove = () => actions.save({ kind: 'delete', id, revision })
+    await expect(remove()).rejects.toMatchObject({ code: 'CONTACT_UNCERTAIN' })
+    expect(await remove()).toEqual({ id, unchanged: true })
+  })
+})
+
+describe('an edit', () => {
+  test('without a change writes nothing', async () => {
+    const view = await opened(person('Dia', { ...emails('dia@x.org', 'broken'), kind: undefined }))
+    const before = writes()
+    expect(await save(view, {})).toEqual({ id: view.id, unchanged: true })
+    expect(writes()).toBe(before)
+  })
+
+  test('keeps what the editor does not show: contexts, labels of phones, birthdays without a year', async () => {
+    const convertedProperties = {
+      'phones/k1/label': { name: 'x-ablabel', parameters: { group: 'item1' } },
+      'emails/k1/label': { name: 'x-ablabel', parameters: { group: 'item2' } },
+      'anniversaries/k1/date': { parameters: { 'x-apple-omit-year': '1604' } },
+    }
+    const view = await opened(
+      person('Eve', {
+        phones: { k1: { number: '1', label: 'Boat' }, k2: { number: '2', contexts: { work: true } } },
+        emails: { k1: { address: 'eve@x.org', label: 'Club' } },
+        anniversaries: { k1: { kind: 'birth', date: { '@type': 'PartialDate', year: 1604, month: 4, day: 1 } } },
+        vCard: { convertedProperties, properties: [['x-shoe', {}, 'unknown', '39']] },
+      }),
+    )
+    expect(view.anniversaries).toMatchObject([{ year: '', month: '4', day: '1' }])
+    const phones = view.phones.map((phone) => (phone.id === 'k2' ? { ...phone, number: '3' } : phone))
+    await save(view, { phones })
+    expect(content(view.id)).toMatchObject({
+      phones: { k1: { number: '1', label: 'Boat' }, k2: { number: '3', contexts: { work: true } } },
+      emails: { k1: { label: 'Club' } },
+      anniversaries: { k1: { date: { year: 1604 } } },
+    })
+    const { 'phones/k1/label': _, ...kept } = convertedProperties
+    expect(content(view.id).vCard).toMatchObject({ properties: [['x-shoe', {}, 'unknown', '39']] })
+    expect(Object.keys((content(view.id).vCard as JsonObject).convertedProperties as object)).toEqual(
+      expect.arrayContaining(Object.keys(kept)),
+    )
+  })
+
+  test('moves translations with what they translate, and drops them with it', async () => {
+    const view = await opened(
+      person('Finn Moe', {
+        addresses: { 'a/1': { full: 'Lake 1' } },
+        notes: { n1: { note: 'x' }, n2: { note: 'y' } },
+        localizations: {
+          ja: {
+            'name/components/0/value': 'フィン',
+            'name/components/1/value': 'モー',
+            'addresses/a~11/full': '湖1',
+            'notes/n1/note': 'えっくす',
+            'notes/n2/note': 'わい',
+          },
+        },
+      }),
+    )
+    const [given, surname] = view.structuredName.components
+    await save(view, {
+      structuredName: { ...view.structuredName, components: [surname, given] },
+      addresses: [],
+      notes: view.notes.slice(1),
+    })
+    expect(content(view.id).localizations).toEqual({
+      ja: { 'name/components/1/value': 'フィン', 'name/components/0/value': 'モー', 'notes/n2/note': 'わい' },
+    })
+  })
+
+  test('sets categories and members alone', async () => {
+    const { id, revision } = await opened({ ...group('Team', ['x']), language: 'de' })
+    await actions.save({ kind: 'categories', id, revision, categories: ['a', 'A'] })
+    const { revision: next } = await actions.editor(id)
+    await actions.save({ kind: 'members', id, revision: next, members: ['y', 'x'] })
+    expect(content(id)).toMatchObject({ keywords: { a: true, A: true }, members: { x: true, y: true }, language: 'de' })
+  })
+
+  test.each([
+    ['a name of spaces', { name: ' ' }, 'INVALID_CONTACT'],
+    ['no address book', { addressBookIds: [] }, 'INVALID_CONTACT'],
+    ['an address without "@"', { emails: [{ id: 'e', address: 'x', label: '' }] }, 'INVALID_CONTACT'],
+    ['two rows of one id', { phones: Array(2).fill({ id: 'p', number: '1', label: '' }) }, 'INVALID_CONTACT'],
+    ['another kind', { contactKind: 'group' }, 'INVALID_CONTACT_KIND'],
+    ['a picture that is none', { photoChange: { id: 'p', uri: png.replace('png', 'gif') } }, 'INVALID_CONTACT_PHOTO'],
+    [
+      'a title at a company that is not there',
+      { titles: [{ id: 't', name: 'x', kind: 'title', organizationId: 'o' }] },
+      'INVALID_CONTACT_DETAILS',
+    ],
+    [
+      'a separator at the end',
+      {
+        structuredName: {
+          components: [component('given', 'x'), component('separator', '-')],
+          ordered: true,
+          separator: ' ',
+        },
+      },
+      'INVALID_CONTACT_DETAILS',
+    ],
+    ['an address book that is not there', { name: 'New', addressBookIds: ['zz'] }, 'CONTACT_PERMISSION'],
+    ['an old revision', { name: 'New', revision: '0'.repeat(64) }, 'CONTACT_CHANGED'],
+  ])('with %s writes nothing', async (_, change, code) => {
+    const view = await opened(person('Guy'))
+    const before = writes()
+    await expect(save(view, change)).rejects.toMatchObject({ code })
+    expect(writes()).toBe(before)
+  })
+
+  test('is refused for what it has no fields for, and where changes are off', async () => {
+    await expect(opened({ uid: 'l', kind: 'location' })).rejects.toMatchObject({ code: 'CONTACT_KIND' })
+    const [server, ...others] = service
+    const off = new JmapConnection({ ...server, mailActions: false }, ...others)
+    expect(() => new ContactActions(off, accountId)).toThrow(expect.objectContaining({ code: 'CONTACTS_READ_ONLY' }))
+  })
+})

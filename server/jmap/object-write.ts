@@ -1,0 +1,119 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+import { outcomeOf } from './answers.ts'
+import type { JmapConnection } from './connection.ts'
+import { Failure } from './failure.ts'
+import { isId } from './ids.ts'
+import { callMethod } from './method-call.ts'
+
+/** Names the new object in the request that creates it. */
+const NEW = 'new'
+
+/** The objects that a write is about. */
+export interface Written {
+  /** "Email" for `Email/set`. */
+  type: string
+  /** The capabilities beside the core. */
+  using: string[]
+  accountId: string
+  /** The state at which they were read: whatever anybody has changed since then stops the write. */
+  state: string
+}
+
+/** What a service says when its write did not go as asked. */
+export interface WriteWords {
+  /** Somebody else changed something in between. */
+  changed: () => Failure
+  /** The request may have been applied, but no answer came. */
+  lost: () => Failure
+  /** The server will not do this to the object. */
+  rejected: (error: JsonObject) => Failure
+  /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
+  refused?: (type: string) => Failure | undefined
+  /** An answer came that confirms nothing; the same as `lost` when left out. */
+  unclear?: () => Failure
+  /** An answer came that does not name the object; the same as `unclear` when left out. */
+  unnamed?: () => Failure
+}
+
+/** An object as the mail server confirms it, with the state after the write. */
+export interface Confirmed {
+  id: string
+  state: unknown
+}
+
+/** Creates an object. As the writes below: once, or it throws the service's words for what became of it. */
+export async function createObject(
+  connection: JmapConnection,
+  written: Written,
+  properties: JsonObject,
+  words: WriteWords,
+): Promise<Confirmed> {
+  const answer = await write(connection, written, { create: { [NEW]: properties } }, words)
+  const created = outcomeOf(answer, 'created', NEW)?.value
+  if (object(created) && isId(created.id)) return { id: created.id, state: answer.newState }
+  throw refusal(outcomeOf(answer, 'notCreated', NEW), words)
+}
+
+export async function updateObject(
+  connection: JmapConnection,
+  written: Written,
+  id: string,
+  patch: JsonObject,
+  words: WriteWords,
+): Promise<Confirmed> {
+  const outcomes = await updateObjects(connection, written, { [id]: patch }, words)
+  const outcome = outcomes.get(id)!
+  if (outcome instanceof Failure) throw outcome
+  return outcome
+}
+
+/** Changes several objects at once, and tells of each what became of it. */
+export async function updateObjects(
+  connection: JmapConnection,
+  written: Written,
+  patches: Record<string, JsonObject>,
+  words: WriteWords,
+): Promise<Map<string, Confirmed | Failure>> {
+  const answer = await write(connection, written, { update: patches }, words)
+  return new Map(
+    Object.keys(patches).map((id) => {
+      const confirmed = outcomeOf(answer, 'updated', id) !== undefined
+      return [id, confirmed ? { id, state: answer.newState } : refusal(outcomeOf(answer, 'notUpdated', id), words)]
+    }),
+  )
+}
+
+export async function destroyObject(
+  connection: JmapConnection,
+  written: Written,
+  id: string,
+  words: WriteWords,
+  options: JsonObject = {},
+): Promise<Confirmed> {
+  const answer = await write(connection, written, { ...options, destroy: [id] }, words)
+  if (Array.isArray(answer.destroyed) && answer.destroyed.includes(id)) return { id, state: answer.newState }
+  throw refusal(outcomeOf(answer, 'notDestroyed', id), words)
+}
+
+/** Never sent again here: only a refused sign-in (401) and a busy server (429) prove that nothing happened. */
+async function write(
+  connection: JmapConnection,
+  { type, using, accountId, state }: Written,
+  change: JsonObject,
+  words: WriteWords,
+): Promise<JsonObject> {
+  const call = { method: `${type}/set`, accountId, args: { ifInState: state, ...change }, using, callId: 'write' }
+  const outcome = await callMethod(connection, call).catch((error: unknown) => {
+    if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
+    throw words.lost()
+  })
+  if (outcome.kind === 'answer') return outcome.args
+  if (outcome.kind === 'error' && outcome.type === 'stateMismatch') throw words.changed()
+  const refused = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
+  throw refused ?? (words.unclear ?? words.lost)()
+}
+
+function refusal(error: { value: unknown } | undefined, words: WriteWords): Failure {
+  if (error) return words.rejected(object(error.value) ? error.value : {})
+  return (words.unnamed ?? words.unclear ?? words.lost)()
+}
