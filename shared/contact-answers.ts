@@ -1,6 +1,8 @@
 import type { BirthdayPage } from './birthdays.ts'
 import type {
+  AddressBookAction,
   AddressBookItem,
+  AddressBookManagerView,
   ContactAction,
   ContactActionResult,
   ContactCardDetail,
@@ -13,6 +15,7 @@ import type {
   GroupRecipients,
   RelatedMailPage,
 } from './contacts.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
 
 export interface ContactAnswers {
   contacts: ContactPage
@@ -25,10 +28,17 @@ export interface ContactAnswers {
   'address-books': { items: AddressBookItem[] }
   'contact-editor': ContactEditorView
   'contact-action': ContactActionResult
+  'address-book-manager': AddressBookManagerView
+  'address-book-action': ContactActionResult
+  'address-book-sharing': ShareDetail
+  'address-book-people': SharePeople
+  'address-book-share': ShareResult
   'group-members': GroupMembersPage
   'group-recipients': GroupRecipients
 }
 
 export interface ContactRequests {
   'contact-action': { accountId: string; action: ContactAction }
+  'address-book-action': { accountId: string; action: AddressBookAction }
+  'address-book-share': { accountId: string; action: ShareAction }
 }

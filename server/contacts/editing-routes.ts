@@ -1,11 +1,15 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, write } from '../http/route.ts'
 import { JmapConnection } from '../jmap/connection.ts'
+import { AddressBookActions } from './address-book-actions.ts'
+import { addressBookSharing } from './address-book-sharing.ts'
 import { ContactActions } from './contact-actions.ts'
 
 const connected = csrf('Reconnect before organizing mail.')
 /** A contact travels with its new picture. */
 const CONTACT_LIMIT = 2_097_152
+
+const sharing = csrf('Reconnect before changing address-book access.')
 
 export const contactEditingRoutes: Route[] = [
   read('api/contact-editor', [], ({ service, query }) =>
@@ -13,5 +17,23 @@ export const contactEditingRoutes: Route[] = [
   ),
   write('api/contact-action', [originCheck, connected, body(CONTACT_LIMIT)], ({ service, body }) =>
     new ContactActions(new JmapConnection(...service), body.accountId).save(body.action),
+  ),
+  read('api/address-book-manager', [], ({ service, query }) =>
+    new AddressBookActions(new JmapConnection(...service), query.get('accountId')).manager(),
+  ),
+  write('api/address-book-action', [originCheck, connected, body()], ({ service, body }) =>
+    new AddressBookActions(new JmapConnection(...service), body.accountId).manage(body.action),
+  ),
+  read('api/address-book-sharing', [], ({ service, query }) =>
+    addressBookSharing(new JmapConnection(...service), query.get('accountId')).detail(query.get('id')),
+  ),
+  read('api/address-book-people', [], ({ service, query }) =>
+    addressBookSharing(new JmapConnection(...service), query.get('accountId')).search(
+      query.get('id'),
+      query.get('query'),
+    ),
+  ),
+  write('api/address-book-share', [originCheck, sharing, body()], ({ service, body }) =>
+    addressBookSharing(new JmapConnection(...service), body.accountId).save(body.action),
   ),
 ]

@@ -38,6 +38,8 @@ export interface SharedKind {
   readRight: string
   /** Rights that mail servers keep as one, so that both have to agree. */
   linked?: { pairs: [string, string][]; message: string }
+  /** Nobody gives more than the own rights, and what was saved is read once more: some mail servers keep less of it. */
+  strict?: true
   /** "MAILBOX": what the error codes are made of. */
   code: string
   /** "folder" in "for this folder". */
@@ -55,6 +57,8 @@ interface Shared {
   state: string
   revision: string
   rights: string[]
+  /** The user's own. */
+  held: string[]
   access: AccessList
 }
 
@@ -115,10 +119,20 @@ export class AccessLists {
     if (!existing && (await this.#directory.candidates([principal])).length === 0)
       throw this.#denied('This person is no longer available for sharing. Search again before saving.')
 
+    const added = granted(wanted).filter((right) => existing?.[right] !== true)
+    if (this.#kind.strict && !added.every((right) => shared.held.includes(right)))
+      throw this.#denied('You cannot grant a permission you do not hold.')
+
     const access = new Map(shared.access)
     if (wanted) access.set(principal, wanted)
     else access.delete(principal)
     await this.#write(shared, access)
+    if (this.#kind.strict && !isSameAccess((await this.#read(id)).access, access))
+      throw new Failure(
+        409,
+        `${this.#kind.code}_SHARING_UNCERTAIN`,
+        'Saved access differs from the reviewed change. Refresh before continuing.',
+      )
     return { id }
   }
 
@@ -153,6 +167,7 @@ export class AccessLists {
       state,
       revision: revisionOf([this.#accountId, state, id, ...shown, granted(mine), comparable(access)]),
       rights: rights.filter((right) => Object.hasOwn(mine, right)),
+      held: granted(mine),
       access,
     }
   }
@@ -259,6 +274,10 @@ function comparable(access: AccessList): [string, string[]][] {
   return Array.from(access, ([id, rights]): [string, string[]] => [id, granted(rights)]).sort(([a], [b]) =>
     a < b ? -1 : 1,
   )
+}
+
+function isSameAccess(one: AccessList, other: AccessList): boolean {
+  return JSON.stringify(comparable(one)) === JSON.stringify(comparable(other))
 }
 
 function sameRights(one: ShareRights, other: ShareRights): boolean {

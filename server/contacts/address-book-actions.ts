@@ -1,0 +1,171 @@
+import type { AddressBookAction, AddressBookManagerView, ContactActionResult } from '../../shared/contacts.ts'
+import { type JsonObject, object, text } from '../../shared/json.ts'
+import { variants } from '../../shared/record.ts'
+import { foundObjects, invalidAnswer, isIdList } from '../jmap/answers.ts'
+import { CONTACTS } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
+import { guardedWrite } from '../jmap/method-call.ts'
+import { createObject, destroyObject, updateObject, type WriteWords } from '../jmap/object-write.ts'
+import { singleLine } from './card-rows.ts'
+import { checkWritable } from './contact-actions.ts'
+import { ContactsJmap } from './contacts-jmap.ts'
+
+const LONGEST_NAME = 255
+
+type Book = AddressBookManagerView['items'][number]
+
+const onBook = { id: isId, state: isId, expectedName: isText }
+const isAddressBookAction = variants<AddressBookAction>({
+  create: { state: isId, name: isBookName },
+  rename: { ...onBook, name: isBookName },
+  default: onBook,
+  delete: onBook,
+})
+
+/** Creates, renames and deletes the address books of one account, and says which is for new contacts. */
+export class AddressBookActions {
+  readonly #contacts: ContactsJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#contacts = new ContactsJmap(connection, accountId)
+    checkWritable(this.#contacts)
+  }
+
+  async manager(): Promise<AddressBookManagerView> {
+    const { connection, accountId } = this.#contacts
+    const properties = ['id', 'name', 'isDefault', 'myRights']
+    const answer = await this.#contacts.call('AddressBook/get', { properties })
+    const items = foundObjects(answer, 'Address books could not load.').map(managedBook)
+    if (typeof answer.state !== 'string') throw invalidAnswer('Address books could not load.')
+    const account = connection.session.contactAccounts.find(({ id }) => id === accountId)
+    return { state: answer.state, mayCreate: account?.mayCreateAddressBook === true, items }
+  }
+
+  async manage(action: unknown): Promise<ContactActionResult> {
+    if (!isAddressBookAction(action))
+      throw new Failure(
+        400,
+        'INVALID_BOOK',
+        'Enter an address-book name of at most 255 bytes and reload its current details.',
+      )
+    const view = await this.manager()
+    if (action.kind === 'create') return this.#create(action, view)
+    const book = view.items.find(({ id }) => id === action.id)
+    if (!book && action.kind === 'delete') return { id: action.id, unchanged: true }
+    if (!book) throw changed()
+    // Before the comparison with what was shown, so that a repeated request finds its own result.
+    const isDone =
+      action.kind === 'rename' ? action.name.trim() === book.name : action.kind === 'default' && book.isDefault
+    if (isDone) return { id: book.id, unchanged: true }
+    if (view.state !== action.state || book.name !== action.expectedName) throw changed()
+    if (action.kind === 'rename') return this.#rename(book, action.name.trim(), view)
+    return action.kind === 'default' ? this.#makeDefault(book, view) : this.#delete(book, view)
+  }
+
+  async #create({ name, state }: { name: string; state: string }, view: AddressBookManagerView) {
+    if (view.state !== state) throw changed()
+    if (!view.mayCreate) throw denied('This account does not allow creating address books.')
+    checkName(name.trim(), view)
+    const book = { name: name.trim(), isSubscribed: true }
+    const { id } = await createObject(this.#contacts.connection, this.#at(view), book, words)
+    return { id }
+  }
+
+  async #rename({ id }: Book, name: string, view: AddressBookManagerView) {
+    checkName(name, view)
+    await updateObject(this.#contacts.connection, this.#at(view), id, { name }, words)
+    return { id }
+  }
+
+  /** An address book goes only when nothing is in it. */
+  async #delete({ id, isDefault, myRights }: Book, view: AddressBookManagerView) {
+    if (isDefault)
+      throw new Failure(409, 'BOOK_DEFAULT', 'Choose another default address book before deleting this one.')
+    if (!myRights.mayDelete) throw denied('This address book cannot be deleted with your permissions.')
+    const { ids } = await this.#contacts.call('ContactCard/query', { filter: { inAddressBook: id }, limit: 1 })
+    if (!isIdList(ids)) throw uncertain()
+    if (ids.length > 0)
+      throw notEmpty('This address book contains contacts. Move them to another book before deleting it.')
+    const options = { onDestroyRemoveContents: false }
+    await destroyObject(this.#contacts.connection, this.#at(view), id, words, options)
+    return { id }
+  }
+
+  async #makeDefault({ id, myRights }: Book, { state }: AddressBookManagerView) {
+    if (!myRights.mayWrite) throw denied('Choose a writable address book for new contacts.')
+    const { connection, accountId } = this.#contacts
+    const args = { ifInState: state, onSuccessSetIsDefault: id }
+    const call = { method: 'AddressBook/set', accountId, args, using: [CONTACTS], callId: 'default' }
+    await guardedWrite(connection, call, words)
+    // The answer does not tell whether it was done.
+    const { items } = await this.manager()
+    if (!items.some((book) => book.id === id && book.isDefault))
+      throw new Failure(403, 'BOOK_DEFAULT_REJECTED', 'The server did not allow changing the default address book.')
+    return { id }
+  }
+
+  #at({ state }: AddressBookManagerView) {
+    return { type: 'AddressBook', using: [CONTACTS], accountId: this.#contacts.accountId, state }
+  }
+}
+
+const words: WriteWords = {
+  changed,
+  lost: uncertain,
+  rejected: ({ type }) =>
+    type === 'addressBookHasContents'
+      ? notEmpty('This address book now contains contacts. Reload before continuing.')
+      : new Failure(403, 'BOOK_REJECTED', 'The server rejected this address-book change. Your entries are kept here.'),
+}
+
+function managedBook({ id, name, isDefault, myRights }: JsonObject): Book {
+  const { mayShare, mayRead, mayWrite, mayDelete } = object(myRights) ? myRights : {}
+  return {
+    id: String(id),
+    name: typeof name === 'string' ? name : '',
+    isDefault: isDefault === true,
+    myRights: {
+      mayShare: mayShare === true,
+      mayRead: mayRead === true,
+      mayWrite: mayWrite === true,
+      mayDelete: mayDelete === true,
+    },
+  }
+}
+
+function checkName(name: string, { items }: AddressBookManagerView): void {
+  if (items.some((book) => book.name === name))
+    throw new Failure(409, 'BOOK_EXISTS', 'An address book already has this name. Choose another name.')
+}
+
+function isBookName(value: unknown): value is string {
+  if (!text(value)) return false
+  const name = value.trim()
+  return name !== '' && singleLine(name, LONGEST_NAME) && singleLine(value, Number.POSITIVE_INFINITY)
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string'
+}
+
+function changed(): Failure {
+  return new Failure(409, 'BOOK_CHANGED', 'Address books changed elsewhere. Reload before making this change.')
+}
+
+function denied(message: string): Failure {
+  return new Failure(403, 'BOOK_PERMISSION', message)
+}
+
+function notEmpty(message: string): Failure {
+  return new Failure(409, 'BOOK_NOT_EMPTY', message)
+}
+
+function uncertain(): Failure {
+  return new Failure(
+    409,
+    'BOOK_UNCERTAIN',
+    'The change could not be confirmed. Reload address books to check its status before trying again.',
+  )
+}

@@ -1,0 +1,24 @@
+import { AccessLists, type SharedKind } from '../jmap/access-lists.ts'
+import { CONTACTS } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { checkWritable } from './contact-actions.ts'
+import { ContactsJmap } from './contacts-jmap.ts'
+
+const addressBook: SharedKind = {
+  type: 'AddressBook',
+  using: [CONTACTS],
+  properties: [],
+  rights: ['mayRead', 'mayWrite', 'mayShare', 'mayDelete'],
+  readRight: 'mayRead',
+  strict: true,
+  code: 'BOOK',
+  name: 'address book',
+  title: 'Address-book',
+}
+
+/** Shows and edits who else may use the address books of an account. */
+export function addressBookSharing(connection: JmapConnection, accountId: unknown): AccessLists {
+  const contacts = new ContactsJmap(connection, accountId)
+  checkWritable(contacts)
+  return new AccessLists(connection, contacts.accountId, addressBook)
+}
