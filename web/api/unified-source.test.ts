@@ -111,9 +111,9 @@ test('what is done to a message is done in its account', async () => {
 
 async function openMailbox(source: LiveSource) {
   const clock = new TestClock()
-  const { store } = openMailStore(source, clock)
+  const { store, workspace } = openMailStore(source, clock)
   await settled()
-  return { store, clock }
+  return { store, clock, account: workspace.account }
 }
 
 test('an account that was away comes back by itself, at the start and later', async () => {
@@ -124,9 +124,9 @@ test('an account that was away comes back by itself, at the start and later', as
     work.before = {}
   }
   leave()
-  const { store, clock } = await openMailbox(createUnifiedSource(peers, 'Work'))
+  const { store, clock, account } = await openMailbox(createUnifiedSource(peers, 'Work'))
   const accounts = () => new Set(store.read().rows.map(({ origin }) => origin?.name))
-  const mayWrite = () => store.read().writingOptions?.draftsEnabled
+  const mayWrite = () => account.state.writingOptions?.draftsEnabled
   expect([accounts(), store.read().sourceErrors.length, mayWrite()]).toEqual([new Set(['Home']), 1, false])
 
   comeBack()

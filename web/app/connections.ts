@@ -8,6 +8,7 @@ import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
+import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { forgetNavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
 import { logOut, readConnections, readSession } from './connection-requests.ts'
 import {
@@ -162,7 +163,7 @@ export class Connections {
         throw new Error(NOT_SIGNED_OUT)
       })
       forgetNavigationMemory(session.serverId, session.username)
-      forgetInTabDrafts(session.serverId, session.username)
+      forgetUnsentText(session)
       const { startupMailbox } = this.#state
       if (startupMailbox && sameMailboxIdentity(startupMailbox, session)) this.chooseStartupMailbox(null)
       const left = signedOut(this.#state, session)
@@ -178,7 +179,7 @@ export class Connections {
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)
       // Who only went away finds the text that was not saved yet when signing in again.
-      if (manual) forgetInTabDrafts(serverId, username)
+      if (manual) forgetUnsentText({ serverId, username })
     }
     this.#set({ ...leftAll(this.#state), idleNotice: minutes ? idleNotice(minutes) : SIGNED_OUT })
     keepPendingSignOuts(this.#state.pendingSignOuts)
@@ -393,4 +394,10 @@ function idleNotice(minutes: number): string {
 
 function couldNotSave(what: string): string {
   return `This browser could not save the ${what}. Your previous choice is unchanged.`
+}
+
+/** Text that was not sent must not wait for whoever signs in next. */
+function forgetUnsentText(mailbox: Pick<PublicSession, 'serverId' | 'username'>): void {
+  forgetInTabDrafts(mailbox.serverId, mailbox.username)
+  forgetQuickReplyDrafts(connectionKey(mailbox))
 }

@@ -1,6 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import { formatFileSize, wholeKilobytes } from '../lib/format-bytes.ts'
-import { useMail } from '../mail/use-mail.ts'
 import { FileButton } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -19,7 +18,7 @@ import {
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
 import { showInMessage } from './inline-images.ts'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerAttachments() {
   const composer = useComposer()
@@ -29,7 +28,7 @@ export function ComposerAttachments() {
   const blocked = useComposerState(
     ({ files }) => !takesFiles(composer) || files.work !== null || isSaveOpen(composer) || waiting,
   )
-  const limit = useMail((mail) => mail.writingOptions?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
+  const limit = useWriting(({ options }) => options?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
 
   return (
     <section className="composer-files" aria-label="Draft attachments">

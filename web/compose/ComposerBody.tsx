@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { rasterTypes } from '../../shared/image-bytes.ts'
-import { useMail } from '../mail/use-mail.ts'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
@@ -9,7 +8,7 @@ import { addFiles, isBlocked, isSaveOpen } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const RichTextEditorLazy = lazyPart(
   () => import('./editor/RichTextEditor.tsx').then((module) => module.RichTextEditor),
@@ -79,8 +78,8 @@ function FormattedBody() {
   const draft = useComposerState((state) => state.record!.draft)
   const locked = useComposerState(isLocked)
   const busy = useComposerState(({ files }) => files.work !== null || files.queue.length > 0 || isSaveOpen(composer))
-  const uploads = useMail((mail) => mail.writingOptions?.uploadsEnabled === true)
-  const loadImage = useMail((mail) => mail.downloadDraftAttachment)
+  const uploads = useWriting(({ options }) => options?.uploadsEnabled === true)
+  const loadImage = useWriting(({ source }) => source?.attachment)
   const chooser = useRef<HTMLInputElement>(null)
   const { attachments } = draft
   const takeEditor = useCallback(

@@ -23,7 +23,7 @@ export function ComposerFields() {
   // Writing begins with what is missing. An answer has its own place for the caret. All once the dialog is open.
   useEffect(() => {
     const { to, subject } = composer.state.record!.draft
-    if (composer.mail.draftIntent) return
+    if (composer.opened.answer) return
     if (!to) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
     else if (!subject) composer.focus('subject')
     else composer.caret ??= 0

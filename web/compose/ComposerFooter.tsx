@@ -1,15 +1,14 @@
-import { useMail } from '../mail/use-mail.ts'
 import { Icon } from '../ui/Icon.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
 import { send, undoSend } from './sending.ts'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerFooter() {
-  const sendingEnabled = useMail((mail) => mail.writingOptions?.sendingEnabled === true)
+  const sendingEnabled = useWriting(({ options }) => options?.sendingEnabled === true)
   const hasDraft = useComposerState((state) => state.record !== null)
   const pending = useComposerState(isPending)
-  const mayCheck = useMail((mail) => mail.sendStatus !== undefined)
+  const mayCheck = useWriting(({ source }) => source?.sendStatus !== undefined)
   const canSend = sendingEnabled || (pending && mayCheck)
   return (
     <footer className="dialog-foot">

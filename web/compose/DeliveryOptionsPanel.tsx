@@ -1,8 +1,7 @@
 import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
-import { useMail } from '../mail/use-mail.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
 import { isLocked } from './composer.ts'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const NOTIFICATIONS: Record<DeliveryOptions['notifications'], string> = {
   default: 'Server default',
@@ -17,7 +16,7 @@ export function DeliveryOptionsPanel() {
   const composer = useComposer()
   const options = useComposerState((state) => state.record!.draft.deliveryOptions ?? defaultDelivery)
   const disabled = useComposerState(isLocked)
-  const offered = useMail((mail) => mail.writingOptions?.deliveryCapabilities)
+  const offered = useWriting(({ options }) => options?.deliveryCapabilities)
   const { notifications, requireTls, readReceipt } = options
   const custom = readReceipt || requireTls || notifications !== 'default'
   const choose = (change: Partial<DeliveryOptions>) => composer.edit({ deliveryOptions: { ...options, ...change } })

@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { readUndoSendSeconds, UNDO_SEND_CHOICES, writeUndoSendSeconds } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/use-mail.ts'
 import { isLocked } from './composer.ts'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { readUndoSendSeconds, UNDO_SEND_CHOICES, writeUndoSendSeconds } from './undo-send.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const DAY = 86_400
 
@@ -13,7 +12,7 @@ export function DeliveryTime() {
   const sendAt = useComposerState((state) => state.sendAt)
   const timeZone = useComposerState((state) => state.timeZone)
   const disabled = useComposerState(isLocked)
-  const longest = useMail((mail) => mail.writingOptions?.maxDelayedSend ?? 0)
+  const longest = useWriting(({ options }) => options?.maxDelayedSend ?? 0)
 
   return (
     <fieldset className="composer-time" aria-label="Delivery time" disabled={disabled}>

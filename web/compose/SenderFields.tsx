@@ -1,18 +1,17 @@
 import { wildcardIdentity } from '../../shared/mail-address.ts'
-import { useMail } from '../mail/use-mail.ts'
 import { isLocked } from './composer.ts'
 import { changeMailbox, changeSender, senderOf } from './composer-sender.ts'
 import { senderName } from './sender.ts'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function SenderFields() {
   const composer = useComposer()
   const draft = useComposerState((state) => state.record!.draft)
   const locked = useComposerState(isLocked)
-  const identities = useMail((mail) => mail.writingOptions?.identities)
-  const others = useMail((mail) => mail.otherSenders)
+  const identities = useWriting(({ options }) => options?.identities)
+  const others = useWriting(({ state }) => state.otherSenders)
   // An answer belongs to the mailbox that holds the message.
-  const isNew = useMail((mail) => !mail.draftIntent && !mail.draftToEdit) && !draft.inReplyTo?.length
+  const isNew = useWriting(({ state }) => !state.opening?.answer && !state.opening?.draftId) && !draft.inReplyTo?.length
   const sender = senderOf(composer)
   const choose = (value: string) => {
     const [, group, index] = /^other:(\d+):(\d+)$/.exec(value) ?? []

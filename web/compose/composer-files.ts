@@ -13,8 +13,8 @@ export function setFiles(composer: Composer, changes: Partial<FileState>): void 
 }
 
 /** Whether the message can take files at all. */
-export function takesFiles({ state, mail, options }: Composer): boolean {
-  return Boolean(mail.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
+export function takesFiles({ state, source, options }: Composer): boolean {
+  return Boolean(source?.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
 }
 
 /** A save whose outcome was lost knows its files: none may come or go until it is settled. */
@@ -100,7 +100,7 @@ async function uploadOne(
 ): Promise<void> {
   if (place && !(await composer.outcome(sniffInlineImageFile(file))))
     throw new Error('This file is not a supported image. Remove it from pending uploads and attach it as a file.')
-  const upload = await composer.outcome(composer.mail.uploadDraftFile!(file, signal, show))
+  const upload = await composer.outcome(composer.source!.uploadDraftFile!(file, signal, show))
   signal.throwIfAborted()
   if (isInlineImageFile(upload)) composer.localImages.set(upload.uploadId, file)
   composer.edit({ attachments: [...composer.state.record!.draft.attachments, upload] })

@@ -61,8 +61,8 @@ export function changeSender(composer: Composer, id: string): void {
 export async function changeMailbox(composer: Composer, key: string, identityId: string): Promise<void> {
   await composer.endOfSave()
   const { record, files, sending } = composer.state
-  const { switchComposeAccount, composeAccountName } = composer.mail
-  const mailbox = composer.mail.otherSenders.find((other) => other.key === key)
+  const { writing } = composer
+  const mailbox = writing.state.otherSenders.find((other) => other.key === key)
   if (!record || !mailbox || isSaveOpen(composer) || sending || files.work) {
     composer.set({ status: 'Wait for saving and uploads to finish, then choose the sender again.' })
     return
@@ -85,14 +85,14 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
     body: unsigned.review ? draft.body : unsigned.body,
   }
   const notices = [
-    draft.id && `The copy saved earlier stays in Drafts of ${composeAccountName || 'the other mailbox'}.`,
+    draft.id && `The copy saved earlier stays in Drafts of ${composer.source?.accountName || 'the other mailbox'}.`,
     draft.attachments.length > 0 && 'Attachments were not carried over. Attach them again.',
     draft.html !== undefined && 'Formatting was reset to plain text.',
   ]
   composer.movedFrom = composer.scope
   composer.set({ record: null, busy: true, error: '', saveFailed: null })
   try {
-    await composer.outcome(switchComposeAccount(key, identityId, carried, notices.filter(Boolean).join(' ')))
+    await composer.outcome(writing.switchAccount(key, identityId, carried, notices.filter(Boolean).join(' ')))
   } catch (error) {
     composer.movedFrom = null
     composer.keep(record, { busy: false, error: messageOf(error, KEPT_HERE) })

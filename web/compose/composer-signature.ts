@@ -82,8 +82,8 @@ export async function insertSignature(composer: Composer): Promise<void> {
 }
 
 async function attachedSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {
-  const { mail, options, state } = composer
-  const upload = options?.uploadsEnabled ? mail.uploadDraftFile : undefined
+  const { source, options, state } = composer
+  const upload = options?.uploadsEnabled ? source?.uploadDraftFile : undefined
   const { attachments } = state.record!.draft
   const signature = await composer.outcome(uploadSignatureImages(sender, upload, signal, attachments, options?.limits))
   return { signature, attachments: withSignatureImages(composer, composer.state.record!.draft.attachments, signature) }

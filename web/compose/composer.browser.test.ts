@@ -4,8 +4,8 @@ import type { WritingOptions } from '../../shared/mail.ts'
 import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
-import type { MailController } from '../mail/store/record.ts'
-import { testWorkspace } from '../mail/test-mail.ts'
+import type { LiveSource } from '../api/source.ts'
+import { testWorkspace } from '../workspace/test-workspace.ts'
 import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
 import { changeMailbox } from './composer-sender.ts'
@@ -16,6 +16,7 @@ import { close, keepSaved, saveAsCopy } from './saving.ts'
 import { send } from './sending.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { pastedAddresses } from './use-address-input.ts'
+import { type Opening, Writing } from './writing.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
 const identity = {
@@ -44,18 +45,10 @@ afterEach(() => {
 })
 
 /** An open composer with a server that can be told to fail. */
-async function openComposer(more: Partial<MailController> = {}) {
+async function openComposer(opening: Opening = {}, members: Partial<LiveSource> = {}) {
   const saves: DraftRequest[] = []
   const failures: (Error | undefined)[] = []
-  const listeners = new Set<() => void>()
-  let mail = {
-    composeOpen: true,
-    composeScope: SCOPE,
-    composeIdentity: '',
-    composeNotice: '',
-    newRecipient: '',
-    otherSenders: [],
-    writingOptions,
+  const mail = {
     async saveDraft(draft: DraftRequest) {
       saves.push(draft)
       await new Promise((answer) => setTimeout(answer, 100))
@@ -63,22 +56,13 @@ async function openComposer(more: Partial<MailController> = {}) {
       if (failure) throw failure
       return { ...draft, id: `r${saves.length}` } as unknown as SavedDraft
     },
-    sendDraft: vi.fn(async () => ({ status: 'accepted' })),
-    sendStatus: vi.fn(async () => ({ status: 'accepted' })),
-    setComposeOpen(composeOpen: boolean) {
-      mail = { ...mail, composeOpen }
-      for (const listener of listeners) listener()
-    },
-    ...more,
-  } as unknown as MailController
-  const store = {
-    read: () => mail,
-    subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    sendDraft: vi.fn(async () => ({ status: 'accepted' as const })),
+    sendStatus: vi.fn(async () => ({ status: 'accepted' as const })),
+    ...members,
   }
-  const composer = new Composer(store, testWorkspace())
+  const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, writingOptions))
+  writing.set({ opening })
+  const composer = new Composer(writing)
   keepSaved(composer)
   keepOpened(composer)
   await pass(0)
@@ -220,7 +204,7 @@ test('a logo whose upload the server has forgotten is uploaded again for the nex
     type,
     size,
   }))
-  const { composer, failures } = await openComposer({ uploadDraftFile })
+  const { composer, failures } = await openComposer({}, { uploadDraftFile })
   const signed = { htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
   const attach = () => uploadSignatureImages(signed, uploadDraftFile, composer.opening)
   await attach()
@@ -253,15 +237,15 @@ test('a quick reply that meets an unfinished draft does not send it', async () =
     inReplyTo: [],
     files: [],
   } as unknown as MailMessage
-  const quick = { key: 'k', body: 'The long one.', send: true }
-  const draftIntent = { mode: 'reply' as const, message, quick }
-  const met = await openComposer({ draftIntent })
+  const quick = { body: 'The long one.', send: true, taken: () => {} }
+  const answer = { mode: 'reply' as const, message, quick }
+  const met = await openComposer({ answer })
   await pass(5000)
   expect(met.composer.state).toMatchObject({ title: 'Recovered draft', record: { draft: { subject: 'Not yet' } } })
   expect(met.mail.sendDraft).not.toHaveBeenCalled()
 
   IN_TAB_DRAFTS.clear()
-  const free = await openComposer({ draftIntent })
+  const free = await openComposer({ answer })
   await pass(5000)
   expect(free.mail.sendDraft).toHaveBeenCalledOnce()
   expect(free.saves.at(-1)?.body).toMatch(/^The long one\./)
@@ -269,14 +253,14 @@ test('a quick reply that meets an unfinished draft does not send it', async () =
 
 test('another mailbox with a draft of its own leaves the text where it is', async () => {
   const key = draftScope('mail', 'jonas', 'b')
-  const switchComposeAccount = vi.fn()
-  const otherSenders = [{ key, name: 'Jonas', username: 'jonas', identities: [] }]
-  const { composer } = await openComposer({ otherSenders, switchComposeAccount })
+  const { composer } = await openComposer()
+  composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
+  const switchAccount = vi.spyOn(composer.writing, 'switchAccount')
   composer.edit({ body: 'mine' })
   await pass(2000)
   IN_TAB_DRAFTS.set(key, composer.state.record!)
   await changeMailbox(composer, key, 'j')
-  expect(switchComposeAccount).not.toHaveBeenCalled()
+  expect(switchAccount).not.toHaveBeenCalled()
   expect(composer.state).toMatchObject({
     error: 'That mailbox could not be used. Your text is kept here.',
     record: { draft: { body: 'mine' } },
@@ -285,8 +269,9 @@ test('another mailbox with a draft of its own leaves the text where it is', asyn
 
 test('text on its way to another mailbox is not lost when that never opens', async () => {
   const key = draftScope('mail', 'jonas', 'b')
-  const otherSenders = [{ key, name: 'Jonas', username: 'jonas', identities: [] }]
-  const { composer } = await openComposer({ otherSenders, switchComposeAccount: () => new Promise(() => {}) })
+  const { composer } = await openComposer()
+  composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
+  vi.spyOn(composer.writing, 'switchAccount').mockReturnValue(new Promise(() => {}))
   composer.edit({ body: 'mine' })
   await pass(2000)
   changeMailbox(composer, key, 'j')

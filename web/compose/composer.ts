@@ -1,13 +1,12 @@
 import type { WritingOptions } from '../../shared/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
+import type { LiveSource } from '../api/source.ts'
 import type { Clock } from '../lib/clock.ts'
 import type { UploadProgress } from '../lib/upload-in-turn.ts'
-import type { MailController } from '../mail/store/record.ts'
-import type { ReadableMailStore } from '../mail/use-mail.ts'
-import type { Workspace } from '../workspace/workspace.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
+import type { Opening, Writing } from './writing.ts'
 
 export interface ComposerState {
   /** The dialog is on the screen. */
@@ -92,7 +91,7 @@ const UNFINISHED = { sender: 'Finish the sender', recipient: 'Finish each recipi
 
 /** The one message that is being written. The dialog draws it; what happens to it stands in the modules beside this one. */
 export class Composer {
-  readonly workspace: Workspace
+  readonly writing: Writing
   readonly clock: Clock
   state = CLOSED
   /** The account that the message is written in. */
@@ -112,28 +111,30 @@ export class Composer {
   movedFrom: DraftScope | null = null
   /** Image files that the page still has, by the key or the upload of their attachment. */
   readonly localImages = new Map<string, File>()
-  readonly #mail: ReadableMailStore
   readonly #listeners = new Set<() => void>()
   #end = () => {}
 
-  constructor(mail: ReadableMailStore, workspace: Workspace) {
-    this.#mail = mail
-    this.workspace = workspace
-    this.clock = workspace.surroundings.clock
+  constructor(writing: Writing) {
+    this.writing = writing
+    this.clock = writing.workspace.surroundings.clock
   }
 
-  get mail(): MailController {
-    return this.#mail.read()
+  /** The account that the message is written in. */
+  get source(): LiveSource | undefined {
+    return this.writing.source
   }
 
   get options(): WritingOptions | undefined {
-    return this.mail.writingOptions
+    return this.writing.options
   }
 
-  /** Follows the mail store, which says when to open and on what. */
-  follow(run: () => void): () => void {
-    run()
-    return this.#mail.subscribe(run)
+  /** What it was opened on. */
+  get opened(): Opening {
+    return this.writing.state.opening ?? {}
+  }
+
+  notify(text: string): void {
+    this.writing.workspace.notices.notify(text)
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -149,7 +150,7 @@ export class Composer {
   /** Opens on another message. */
   begin(state: Partial<ComposerState>): void {
     this.restart()
-    this.scope = this.mail.composeScope ?? ''
+    this.scope = this.source?.draftScope ?? ''
     this.#generation = composerGeneration(this.scope)
     this.caret = null
     this.localImages.clear()

@@ -1,7 +1,6 @@
 import type { SavedDraft } from '../../shared/drafts.ts'
 import { connectionKey, type DraftScope, identityOf } from '../api/draft-scope.ts'
 import type { OpenWrite } from '../api/open-write.ts'
-import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 
 /** What the composer works on. */
@@ -41,5 +40,4 @@ export function forgetInTabDrafts(serverId: string, username: string): void {
   const identity = connectionKey({ serverId, username })
   signOuts.set(identity, (signOuts.get(identity) ?? 0) + 1)
   for (const scope of IN_TAB_DRAFTS.keys()) if (identityOf(scope) === identity) IN_TAB_DRAFTS.delete(scope)
-  forgetQuickReplyDrafts(identity)
 }

@@ -53,12 +53,12 @@ export async function showInMessage(composer: Composer, attachment: ComposerAtta
 }
 
 async function imageBytes(
-  { localImages, mail }: Composer,
+  { localImages, source }: Composer,
   attachment: ComposerAttachment,
   signal: AbortSignal,
 ): Promise<Blob | undefined> {
   const { uploadId = '', sourceId, partId } = attachment
   const local = localImages.get(composerImageKey(attachment) ?? '') ?? localImages.get(uploadId)
   if (local || !sourceId || !partId) return local
-  return (await mail.downloadDraftAttachment?.(sourceId, partId, signal))?.blob
+  return (await source?.attachment?.(sourceId, partId, signal))?.blob
 }

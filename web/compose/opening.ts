@@ -1,8 +1,7 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import { wildcardIdentity } from '../../shared/mail-address.ts'
 import { messageOf } from '../lib/message-of.ts'
-import { clearQuickReplyDraft } from '../mail/quick-replies.ts'
-import type { MailController } from '../mail/store/record.ts'
+import type { QuickReply } from '../workspace/hand-overs.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
@@ -17,32 +16,35 @@ import { applySignature } from './signatures/signature-block.ts'
 import { hasSignatureImages } from './signatures/signature-html.ts'
 import { readSignaturePreferences, signatureWantedFor } from './signatures/signature-preferences.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
+import type { Opening } from './writing.ts'
 
 const TITLES = { reply: 'Reply', 'reply-all': 'Reply all', forward: 'Forward message' }
 
-/** Opens and closes with the mail store, and begins anew when that says to write something else. */
+/** Opens and closes as the writing store says, and begins anew when that says to write something else. */
 export function keepOpened(composer: Composer): () => void {
-  let seen: unknown[] = []
-  return composer.follow(() => {
-    const { composeOpen, composeScope, draftToEdit } = composer.mail
-    const now = [composeOpen, composeScope, draftToEdit]
-    if (now.every((value, index) => value === seen[index])) return
-    seen = now
-    if (!composeOpen) composer.end()
+  const { writing } = composer
+  let seen: Opening | null = null
+  const follow = () => {
+    const { opening } = writing.state
+    if (opening === seen) return
+    seen = opening
+    if (!opening) composer.end()
     else if (composer.options?.draftsEnabled) open(composer)
-    else composer.mail.setComposeOpen(false)
-  })
+    else writing.close()
+  }
+  follow()
+  return writing.subscribe(follow)
 }
 
 function open(composer: Composer): void {
-  const { composeScope = '', composeNotice, draftIntent, draftToEdit } = composer.mail
-  const record = IN_TAB_DRAFTS.get(composeScope)
+  const { notice = '', answer, draftId } = composer.opened
+  const record = IN_TAB_DRAFTS.get(composer.source?.draftScope ?? '')
   if (record) {
     recover(composer, record)
     return
   }
-  const title = draftToEdit ? 'Edit draft' : draftIntent ? TITLES[draftIntent.mode] : 'New message'
-  composer.begin({ title, notice: draftIntent || draftToEdit ? '' : composeNotice })
+  const title = draftId ? 'Edit draft' : answer ? TITLES[answer.mode] : 'New message'
+  composer.begin({ title, notice })
   load(composer)
 }
 
@@ -60,39 +62,39 @@ function recover(composer: Composer, record: InTabDraft): void {
 
 /** Fetches or builds the draft. After a failure it can be tried again, also without the signature that was the reason. */
 export async function load(composer: Composer, { unsigned = false } = {}): Promise<void> {
-  const { draftToEdit, draftIntent, preparedAttachment } = composer.mail
+  const { draftId, answer, file } = composer.opened
   composer.restart()
   composer.set({ busy: true, error: '', signature: null })
   try {
-    if (draftToEdit) await loadSaved(composer, draftToEdit)
+    if (draftId) await loadSaved(composer, draftId)
     else await begin(composer, unsigned)
   } catch (error) {
-    const signature = draftToEdit ? null : 'failed'
+    const signature = draftId ? null : 'failed'
     composer.set({ busy: false, signature, error: messageOf(error, 'The draft could not load.') })
     return
   }
-  if (preparedAttachment) await addFiles(composer, [preparedAttachment])
+  if (file) await addFiles(composer, [file])
   // Only here: a draft that was recovered in place of the reply must not leave by itself.
-  if (draftIntent?.quick?.send) await send(composer)
+  if (answer?.quick?.send) await send(composer)
 }
 
 async function loadSaved(composer: Composer, id: string): Promise<void> {
-  const draft = await composer.outcome(composer.mail.loadDraft!(id, composer.opening))
+  const draft = await composer.outcome(composer.source!.loadDraft!(id, composer.opening))
   composer.keep(newRecord(draft, draftFingerprint(draft)), { busy: false })
 }
 
 async function begin(composer: Composer, unsigned: boolean): Promise<void> {
-  const { mail, options } = composer
-  const { draftIntent, composeIdentity } = mail
-  const empty = newDraft(mail, options!)
-  const answer = draftIntent && buildReplyDraft(draftIntent, options!)
-  if (answer?.warning) composer.set({ notice: answer.warning })
-  const signed = await sign(composer, { ...empty, ...answer?.draft }, unsigned)
-  const { draft, caret } = withQuickReply(mail, signed.draft)
+  const { opened, options } = composer
+  const { answer, identityId } = opened
+  const empty = newDraft(opened, options!)
+  const reply = answer && buildReplyDraft(answer, options!)
+  if (reply?.warning) composer.set({ notice: reply.warning })
+  const signed = await sign(composer, { ...empty, ...reply?.draft }, unsigned)
+  const { draft, caret } = withQuickReply(answer?.quick, signed.draft)
   // What the user asked for is kept at once; an untouched new message never is.
-  const saved = draftIntent || composeIdentity ? '' : draftFingerprint(draft)
-  composer.caret = draftIntent ? caret : null
-  const suggestedSender = (options?.identityEditingEnabled && answer?.suggestedSender) || ''
+  const saved = answer || identityId ? '' : draftFingerprint(draft)
+  composer.caret = answer ? caret : null
+  const suggestedSender = (options?.identityEditingEnabled && reply?.suggestedSender) || ''
   composer.keep(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })
   if (composer.movedFrom) IN_TAB_DRAFTS.delete(composer.movedFrom)
   composer.movedFrom = null
@@ -102,17 +104,17 @@ function newRecord(draft: ComposerDraft, saved: string, appliedSignature: string
   return { draft, saved, save: newSave(), appliedSignature, pendingFileNames: [] }
 }
 
-function newDraft(mail: MailController, { identities, draftMailboxes }: WritingOptions): ComposerDraft {
-  const identity = firstSender(identities, mail.composeIdentity)
+function newDraft({ identityId, fields }: Opening, { identities, draftMailboxes }: WritingOptions): ComposerDraft {
+  const identity = firstSender(identities, identityId)
   const folder = draftMailboxes.find(({ rights }) => rights.mayReadItems && rights.mayAddItems && rights.mayRemoveItems)
-  const { cc = '', bcc = '', subject = '', body = '' } = mail.mailtoDraft ?? {}
+  const { to = '', cc = '', bcc = '', subject = '', body = '' } = fields ?? {}
   const hidden = [...identity.bcc.map(({ email }) => email), ...typedAddresses(bcc)]
   return {
     draftId: crypto.randomUUID(),
     identityId: identity.id,
     replyTo: addressListText(identity.replyTo),
     mailboxId: folder?.id ?? '',
-    to: mail.newRecipient,
+    to,
     cc,
     bcc: [...new Set(hidden)].join(', '),
     subject,
@@ -121,7 +123,7 @@ function newDraft(mail: MailController, { identities, draftMailboxes }: WritingO
   }
 }
 
-function firstSender(identities: SenderIdentity[], wanted: string): SenderIdentity {
+function firstSender(identities: SenderIdentity[], wanted?: string): SenderIdentity {
   const plain = identities.find((identity) => !wildcardIdentity(identity))
   const identity = identities.find(({ id }) => id === wanted) ?? plain ?? identities[0]
   if (!identity) throw new Error('This mailbox has no sender to write from.')
@@ -129,8 +131,8 @@ function firstSender(identities: SenderIdentity[], wanted: string): SenderIdenti
 }
 
 async function sign(composer: Composer, draft: ComposerDraft, unsigned: boolean) {
-  const { mail, options, opening } = composer
-  const mode = mail.draftIntent?.mode
+  const { source, options, opening, opened } = composer
+  const mode = opened.answer?.mode
   const preferences = readSignaturePreferences(composer.scope)
   const wanted = !unsigned && signatureWantedFor(preferences, mode)
   const after = mode ? preferences.placement === 'after' : draft.body !== ''
@@ -138,7 +140,7 @@ async function sign(composer: Composer, draft: ComposerDraft, unsigned: boolean)
   let { attachments } = draft
   if (wanted && identity && hasSignatureImages(identity.htmlSignature)) {
     composer.set({ signature: 'loading' })
-    const upload = options?.uploadsEnabled ? mail.uploadDraftFile : undefined
+    const upload = options?.uploadsEnabled ? source?.uploadDraftFile : undefined
     const signature = await composer.outcome(
       uploadSignatureImages(identity, upload, opening, attachments, options?.limits),
     )
@@ -151,13 +153,10 @@ async function sign(composer: Composer, draft: ComposerDraft, unsigned: boolean)
 }
 
 /** Puts what was written under the message in front, and the caret behind it. */
-function withQuickReply(
-  { draftIntent }: MailController,
-  draft: ComposerDraft,
-): { draft: ComposerDraft; caret: number } {
-  const { key, body } = draftIntent?.quick ?? { key: '', body: '' }
-  if (!body.trim()) return { draft, caret: 0 }
-  clearQuickReplyDraft(key)
+function withQuickReply(quick: QuickReply | undefined, draft: ComposerDraft): { draft: ComposerDraft; caret: number } {
+  if (!quick?.body.trim()) return { draft, caret: 0 }
+  const { body } = quick
+  quick.taken()
   const html = draft.html === undefined ? undefined : textToHtml(body) + draft.html.replace(/^<p><\/p>/, '')
   return { draft: { ...draft, body: body + draft.body, ...(html !== undefined && { html }) }, caret: body.length }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import type { MailMessage } from '../api/message.ts'
-import type { ReplyMode } from '../mail/store/record.ts'
+import type { ReplyMode } from '../workspace/hand-overs.ts'
 import { buildReplyDraft } from './reply-draft.ts'
 
 const identity = (id: string, email: string): SenderIdentity => ({

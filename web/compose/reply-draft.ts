@@ -1,10 +1,10 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import { validAddress, wildcardIdentity } from '../../shared/mail-address.ts'
 import type { MailMessage } from '../api/message.ts'
-import type { DraftIntent } from '../mail/store/record.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { htmlText } from '../safe-html/html-text.ts'
 import { webAddress } from '../safe-html/web-address.ts'
+import type { Answer } from '../workspace/hand-overs.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
 
@@ -39,7 +39,7 @@ const SHORTENED = '[Original message shortened. Open the original for the full t
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
 /** What a reply or a forwarded message starts from. */
-export function buildReplyDraft({ mode, message }: DraftIntent, { identities }: WritingOptions): ReplyDraft {
+export function buildReplyDraft({ mode, message }: Answer, { identities }: WritingOptions): ReplyDraft {
   const forward = mode === 'forward'
   const { addresses } = message
   const identity = answeringIdentity(identities, message)
@@ -98,7 +98,7 @@ function unknownAlias(identities: SenderIdentity[], received: string[]): string 
   )
 }
 
-function recipients(mode: DraftIntent['mode'], addresses: MailMessage['addresses'], own: string[]) {
+function recipients(mode: Answer['mode'], addresses: MailMessage['addresses'], own: string[]) {
   if (mode === 'forward') return { to: '', cc: '' }
   const placed = new Set(['', ...own.map(comparable)])
   const place = (list: string[]) =>

@@ -84,7 +84,7 @@ export async function saveAll(composer: Composer): Promise<void> {
 
 export async function save(composer: Composer): Promise<void> {
   const { record, busy, files } = composer.state
-  const { saveDraft } = composer.mail
+  const saveDraft = composer.source?.saveDraft
   if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
   const { draft, save: write } = record
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfWanted(composer)
@@ -134,7 +134,7 @@ function showFailure(composer: Composer, error: unknown): void {
     return
   }
   if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
-  if (code === 'ATTACHMENT_CHANGED') forgetUploads(composer.mail.uploadDraftFile)
+  if (code === 'ATTACHMENT_CHANGED') forgetUploads(composer.source?.uploadDraftFile)
   composer.set({
     busy: false,
     closing: false,
@@ -194,14 +194,14 @@ export async function close(composer: Composer): Promise<void> {
 export function discard(composer: Composer): void {
   IN_TAB_DRAFTS.delete(composer.scope)
   composer.end()
-  composer.mail.setComposeOpen(false)
+  composer.writing.close()
 }
 
 /** Gives way to a new sign-in, for which the text waits. */
 function leave(composer: Composer): void {
   composer.end()
-  composer.mail.setComposeOpen(false)
-  composer.workspace.notices.notify(KEPT)
+  composer.writing.close()
+  composer.notify(KEPT)
 }
 
 function closeIfWanted(composer: Composer): void {

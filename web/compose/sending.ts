@@ -5,12 +5,12 @@ import { pause } from '../lib/clock.ts'
 import { utcReplyDate } from '../lib/local-date-time.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { loadTemporal } from '../lib/temporal.ts'
-import { readUndoSendSeconds } from '../mail/reading-preferences.ts'
 import type { Composer } from './composer.ts'
 import { senderOf } from './composer-sender.ts'
 import { isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { discard, OVERTAKEN, saveAll } from './saving.ts'
+import { readUndoSendSeconds } from './undo-send.ts'
 
 /** Refusals that came before anything could have been sent. */
 const REFUSALS = [
@@ -40,7 +40,7 @@ export type Accepted = 'subject' | 'attachment'
 /** Saves, waits for the user to think again, and has exactly what was saved sent, once. */
 export async function send(composer: Composer, accepted?: Accepted): Promise<void> {
   const { record, sending, files } = composer.state
-  const { sendDraft, sendStatus } = composer.mail
+  const { sendDraft, sendStatus } = composer.source ?? {}
   if (!record || sending || files.work || !sendStatus) return
   if (record.draft.submissionPending) return checkStatus(composer, sendStatus)
   if (!composer.options?.sendingEnabled || !sendDraft) return
@@ -162,7 +162,7 @@ function settle(composer: Composer, outcome: SendStatus): void {
     composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
   } else {
     discard(composer)
-    composer.workspace.notices.notify(outcome.warning ?? confirmation(outcome))
+    composer.notify(outcome.warning ?? confirmation(outcome))
   }
 }
 

@@ -1,5 +1,7 @@
 import { createContext, useContext, useSyncExternalStore } from 'react'
+import { useStore } from '../lib/use-store.ts'
 import type { Composer, ComposerState } from './composer.ts'
+import type { Writing } from './writing.ts'
 
 export const ComposerContext = createContext<Composer | null>(null)
 
@@ -13,4 +15,10 @@ export function useComposer(): Composer {
 export function useComposerState<T>(selector: (state: ComposerState) => T): T {
   const composer = useComposer()
   return useSyncExternalStore(composer.subscribe, () => selector(composer.state))
+}
+
+/** The same for what the composer was opened on, and the account that it writes in. */
+export function useWriting<T>(selector: (writing: Writing) => T): T {
+  const { writing } = useComposer()
+  return useStore(writing, () => selector(writing))
 }

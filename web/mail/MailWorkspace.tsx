@@ -1,8 +1,11 @@
 import { useEffect, useRef } from 'react'
+import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
 import { useHeldWork } from '../ui/use-held-work.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
+import { shownScope } from '../workspace/account.ts'
+import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
@@ -15,7 +18,7 @@ export function MailWorkspace() {
   const loading = useMail((mail) => mail.loading)
   const busy = useMail((mail) => mail.actionBusy || mail.loadingMore)
   const open = useMail((mail) => mail.mailOpen)
-  const composing = useMail((mail) => mail.composeOpen)
+  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.composing)
   const reader = useMail((mail) => mail.readerScroll)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -46,7 +49,7 @@ export function MailWorkspace() {
 /** Shows the tag dialog while the mail screens ask for it. */
 function TagEditorHost() {
   const editor = useMail((mail) => mail.tagEditor)
-  const scope = useMail((mail) => mail.draftScope)
+  const scope = shownScope(useSource())
   if (!editor) return null
   return <TagCatalogDialog key={`${scope} ${editor.messageId ?? 'catalog'}`} messageId={editor.messageId} />
 }

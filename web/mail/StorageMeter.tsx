@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { QuotaItem } from '../../shared/mail.ts'
 import { formatBytes } from '../lib/format-bytes.ts'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { useSource } from '../workspace/use-workspace.ts'
 import { useMail } from './use-mail.ts'
 
 const ASK_AGAIN = 600_000
@@ -70,7 +71,7 @@ function meterState({ used, limit, warnAt = limit * 0.9 }: QuotaItem): 'ok' | 'w
 }
 
 function useQuota(): QuotaItem | undefined {
-  const quota = useMail((mail) => mail.quota)
+  const quota = useSource().quota
   const accountId = useMail((mail) => mail.mailAccountId)
   const [shown, setShown] = useState<{ accountId: string; quota: typeof quota; item?: QuotaItem }>()
 

@@ -14,9 +14,10 @@ const mail = {
   navigate: vi.fn(),
   deselect: vi.fn(),
   clearChecked: vi.fn(),
-  newDraft: vi.fn(),
 }
 const undo = { text: 'Archived.', run: vi.fn(async () => {}) }
+const write = vi.fn()
+let workspace: Workspace
 let end: () => void
 
 beforeEach(() => {
@@ -25,8 +26,9 @@ beforeEach(() => {
     <section class="inbox-pane"><ul><li class="message-row selected" tabindex="0">One</li></ul></section>
     <section class="reader-pane" hidden><article class="reading">Letter</article></section>
     <textarea></textarea>`
-  const workspace = new Workspace({} as MailSource, pageSurroundings)
+  workspace = new Workspace({} as MailSource, pageSurroundings)
   workspace.notices.offerUndo(undo)
+  workspace.handOvers.set({ write })
   end = mailKeyboardShortcuts(workspace, () => mail as unknown as MailController)
 })
 afterEach(() => {
@@ -44,7 +46,7 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
   expect(press('j')).toBe(true)
   expect(mail.navigate).toHaveBeenCalledWith(1)
   expect([press('c'), press('z', { ctrlKey: true }), press('C')]).toEqual([true, true, false])
-  expect(mail.newDraft).toHaveBeenCalledOnce()
+  expect(write).toHaveBeenCalledOnce()
   expect(undo.run).toHaveBeenCalledOnce()
   const field = document.querySelector('textarea')!
   expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
@@ -53,10 +55,9 @@ test('keys walk the list, write and undo, but not while somebody types', () => {
 })
 
 test('where nothing can be written, no key opens the composer, which would keep all other keys', () => {
-  Object.assign(mail, { readOnly: true, writingOptions: { draftsEnabled: false } })
+  workspace.handOvers.set({ write: undefined })
   expect(press('c')).toBe(false)
-  expect(mail.newDraft).not.toHaveBeenCalled()
-  Object.assign(mail, { readOnly: false })
+  expect(write).not.toHaveBeenCalled()
 })
 
 test('an open dialog has all keys', () => {

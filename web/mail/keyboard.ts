@@ -1,7 +1,6 @@
 import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { MailController } from './store/record.ts'
-import { mayCompose } from './use-mail.ts'
 import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
@@ -11,7 +10,7 @@ const TYPING = 'input, textarea, select, [contenteditable="true"], [contentedita
 export function mailKeyboardShortcuts(workspace: Workspace, read: () => MailController): () => void {
   const press = (event: KeyboardEvent) => {
     const mail = read()
-    if (event.defaultPrevented || mail.composeOpen || inDialog(event)) return
+    if (event.defaultPrevented || workspace.navigation.state.composing || inDialog(event)) return
     if (runShortcut(workspace, mail, event)) event.preventDefault()
   }
   document.addEventListener('keydown', press)
@@ -37,7 +36,7 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
     return false
   }
   if (key === '/') return focusSearch(workspace.navigation.state.section, mail)
-  if (key === 'c') return mayCompose(mail) && run(mail.newDraft)
+  if (key === 'c') return run(workspace.handOvers.state.write)
   if (!inMail) return false
   if (key === 'r') return mail.message !== undefined && run(mail.respond, 'reply')
   if (key === 'j') return walk(mail, 1)

@@ -6,7 +6,6 @@ import {
   readQuickReplyEnabled,
   writeMarkReadDelay,
   writeQuickReplyEnabled,
-  writeUndoSendSeconds,
 } from './reading-preferences.ts'
 
 beforeEach(() => localStorage.clear())
@@ -34,7 +33,6 @@ test('reading choices are kept for each account and checked when read', () => {
     false,
   ])
   expect([readMarkReadDelay('one'), readMarkReadDelay('two'), readMarkReadDelay('three')]).toEqual([5, -1, 0])
-  writeUndoSendSeconds('one', 20)
   expect(told).toHaveBeenCalledTimes(2)
   localStorage.setItem('tavro.mark-read.v1', '{"one":3,"two":"5"}')
   expect([readMarkReadDelay('one'), readMarkReadDelay('two')]).toEqual([0, 0])

@@ -1,8 +1,7 @@
 import { useSyncExternalStore } from 'react'
-import { type JsonObject, object } from '../../shared/json.ts'
+import { accountPreference, choice } from '../ui/account-preference.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
 
-export const UNDO_SEND_CHOICES = [0, 5, 10, 20, 30] as const
 /** Seconds before an opened message is marked read; -1 never. */
 const MARK_READ_CHOICES = [0, 2, 5, -1] as const
 
@@ -25,11 +24,14 @@ export function useReadingPreference<T>(read: (scope: string) => T, scope: strin
   return useSyncExternalStore(readingPreferences.subscribe, () => read(scope))
 }
 
-const preferPlainText = accountPreference(PLAIN_TEXT_KEY, (stored) => stored === true)
-const openNextAfterMove = accountPreference(OPEN_NEXT_KEY, (stored) => stored === true)
-const quickReply = accountPreference(QUICK_REPLY_KEY, (stored) => stored !== false)
-const markReadDelay = accountPreference(MARK_READ_KEY, (stored) => choice(MARK_READ_CHOICES, stored) ?? 0)
-const undoSend = accountPreference('tavro.undo-send.v1', (stored) => choice(UNDO_SEND_CHOICES, stored) ?? 0, null)
+const preferPlainText = accountPreference(PLAIN_TEXT_KEY, (stored) => stored === true, READING_PREFERENCES_CHANGED)
+const openNextAfterMove = accountPreference(OPEN_NEXT_KEY, (stored) => stored === true, READING_PREFERENCES_CHANGED)
+const quickReply = accountPreference(QUICK_REPLY_KEY, (stored) => stored !== false, READING_PREFERENCES_CHANGED)
+const markReadDelay = accountPreference(
+  MARK_READ_KEY,
+  (stored) => choice(MARK_READ_CHOICES, stored) ?? 0,
+  READING_PREFERENCES_CHANGED,
+)
 
 export const readPreferPlainText = preferPlainText.read
 export const writePreferPlainText = preferPlainText.write
@@ -38,51 +40,8 @@ export const writeOpenNextAfterMove = openNextAfterMove.write
 export const readQuickReplyEnabled = quickReply.read
 export const writeQuickReplyEnabled = quickReply.write
 export const readMarkReadDelay = markReadDelay.read
-export const readUndoSendSeconds = undoSend.read
 
 export function writeMarkReadDelay(scope: string, seconds: number): boolean {
   const offered = choice(MARK_READ_CHOICES, seconds)
   return offered !== undefined && markReadDelay.write(scope, offered)
-}
-
-export function writeUndoSendSeconds(scope: string, seconds: number): boolean {
-  const offered = choice(UNDO_SEND_CHOICES, seconds)
-  return offered !== undefined && undoSend.write(scope, offered)
-}
-
-/** A choice for each account, all under one key of this browser's storage. */
-function accountPreference<T>(
-  key: string,
-  parse: (stored: unknown) => T,
-  event: string | null = READING_PREFERENCES_CHANGED,
-) {
-  return {
-    read(scope: string): T {
-      try {
-        const all = readAll(key)
-        return parse(Object.hasOwn(all, scope) ? all[scope] : undefined)
-      } catch {
-        return parse(undefined)
-      }
-    },
-    write(scope: string, value: T): boolean {
-      try {
-        const all = new Map(Object.entries(readAll(key))).set(scope, value)
-        localStorage.setItem(key, JSON.stringify(Object.fromEntries(all)))
-      } catch {
-        return false
-      }
-      if (event) window.dispatchEvent(new Event(event))
-      return true
-    },
-  }
-}
-
-function readAll(key: string): JsonObject {
-  const all: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
-  return object(all) ? all : {}
-}
-
-function choice<T extends number>(choices: readonly T[], value: unknown): T | undefined {
-  return choices.find((offered) => offered === value)
 }

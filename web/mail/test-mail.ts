@@ -1,9 +1,7 @@
 import { createElement, type ReactNode } from 'react'
 import type { MailMessage } from '../api/message.ts'
-import type { MailSource } from '../api/source.ts'
-import { pageSurroundings } from '../lib/surroundings.ts'
+import { testWorkspace } from '../workspace/test-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
-import { Workspace } from '../workspace/workspace.ts'
 import type { MailController } from './store/record.ts'
 import { MailControllerContext } from './use-mail.ts'
 
@@ -45,21 +43,14 @@ export function testMessage(fields: Partial<MailMessage> = {}): MailMessage {
   }
 }
 
-export function testWorkspace(): Workspace {
-  return new Workspace({ mode: 'live', draftScope: 'account' } as MailSource, pageSurroundings)
-}
-
-/** Shows a part of the reader with just the mail record that it reads. */
+/** Shows a part of the reader with just the mail record and the source members that it reads. */
 export function withMail(record: Partial<MailController>, children: ReactNode, workspace = testWorkspace()) {
   const complete = {
-    readOnly: true,
+    live: true,
     imageScope: 'account',
-    username: 'ann',
-    accountName: 'Personal',
     rows: [],
     checkedRows: [],
     readerScroll: { current: null },
-    imageTrustForScope: () => undefined,
     ...record,
   } as unknown as MailController
   const store = { read: () => complete, subscribe: () => () => {} }

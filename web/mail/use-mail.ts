@@ -26,11 +26,6 @@ export function useMailReader(): () => MailController {
   return useStore().read
 }
 
-/** Whether there is a composer to open. */
-export function mayCompose({ readOnly: live, writingOptions }: MailController): boolean {
-  return !live || writingOptions?.draftsEnabled === true
-}
-
 function useStore(): ReadableMailStore {
   const store = useContext(MailControllerContext)
   if (!store) throw new Error('Mail provider missing')

@@ -1,13 +1,21 @@
 import { useState } from 'react'
-import { conversationGrouping, LIST_DENSITY_OPTIONS, READING_LAYOUT_OPTIONS } from '../mail/preferences.ts'
+import {
+  conversationGrouping,
+  LIST_DENSITY_OPTIONS,
+  listDensity,
+  messageListTags,
+  messageTags,
+  READING_LAYOUT_OPTIONS,
+  readingLayout,
+} from '../mail/preferences.ts'
 import { MESSAGE_TEXT_SIZES, useMessageTextSize } from '../mail/reader/message-text-size.ts'
-import { useMail } from '../mail/use-mail.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
 import { useStoredPreference } from '../ui/stored-preference.ts'
 import { WORKSPACE_STYLE_TITLES, WORKSPACE_STYLES, type WorkspaceStyle } from '../ui/workspace-styles.ts'
+import { useSource } from '../workspace/use-workspace.ts'
 
 interface AppearanceSettingsProps {
   style: WorkspaceStyle
@@ -59,14 +67,18 @@ interface ChoiceProps {
 }
 
 function LayoutChoice({ onStored }: ChoiceProps) {
-  const layout = useMail((mail) => mail.readingLayout)
-  const setLayout = useMail((mail) => mail.setReadingLayout)
+  const layout = useStoredPreference(readingLayout)
   return (
     <SettingsBlock title="Reading layout" scope="device">
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid in every browser */}
       <div className="settings-layouts" role="group" aria-label="Reading layout">
         {READING_LAYOUT_OPTIONS.map(({ value, label }) => (
-          <button key={value} type="button" aria-pressed={value === layout} onClick={() => onStored(setLayout(value))}>
+          <button
+            key={value}
+            type="button"
+            aria-pressed={value === layout}
+            onClick={() => onStored(readingLayout.write(value))}
+          >
             <span className={`settings-glyph glyph-${value}`}>
               <i />
               <i />
@@ -81,10 +93,8 @@ function LayoutChoice({ onStored }: ChoiceProps) {
 }
 
 function TagVisibility({ onStored }: ChoiceProps) {
-  const inList = useMail((mail) => mail.showMessageListTags)
-  const anywhere = useMail((mail) => mail.showAllTags)
-  const setInList = useMail((mail) => mail.setShowMessageListTags)
-  const setAnywhere = useMail((mail) => mail.setShowAllTags)
+  const inList = useStoredPreference(messageListTags)
+  const anywhere = useStoredPreference(messageTags)
   return (
     <SettingsBlock title="Tag visibility" scope="device">
       <SettingsSwitchRow
@@ -92,22 +102,21 @@ function TagVisibility({ onStored }: ChoiceProps) {
         note="Display colored tags at the edge of each row"
         checked={inList}
         disabled={!anywhere}
-        onChange={(shown) => onStored(setInList(shown))}
+        onChange={(shown) => onStored(messageListTags.write(shown))}
       />
       <SettingsSwitchRow
         label="Hide all tags"
         note="Hide tags in the message list, opened messages, and sidebar"
         checked={!anywhere}
-        onChange={(hidden) => onStored(setAnywhere(!hidden))}
+        onChange={(hidden) => onStored(messageTags.write(!hidden))}
       />
     </SettingsBlock>
   )
 }
 
 function ListChoices({ onStored }: ChoiceProps) {
-  const live = useMail((mail) => mail.readOnly)
-  const density = useMail((mail) => mail.density)
-  const setDensity = useMail((mail) => mail.setDensity)
+  const live = useSource().mode === 'live'
+  const density = useStoredPreference(listDensity)
   const grouped = useStoredPreference(conversationGrouping)
   const [textSize, setTextSize] = useMessageTextSize()
   return (
@@ -127,7 +136,7 @@ function ListChoices({ onStored }: ChoiceProps) {
           label="Density"
           options={LIST_DENSITY_OPTIONS}
           value={density}
-          onChange={(value) => onStored(setDensity(value))}
+          onChange={(value) => onStored(listDensity.write(value))}
         />
       </SettingsRow>
       <SettingsRow label="Message text size">

@@ -1,13 +1,13 @@
 import { StorageSettingsBlock } from '../mail/StorageMeter.tsx'
-import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'
+import { useSource } from '../workspace/use-workspace.ts'
 
 /** The account section while nobody is signed in. */
 export function SampleAccountSettings({ onSignIn }: { onSignIn?: () => void }) {
-  const accountName = useMail((mail) => mail.accountName)
-  const username = useMail((mail) => mail.username)
+  const accountName = useSource().accountName
+  const username = useSource().username
   return (
     <>
       <SettingsBlock title="Signed-in mailboxes" scope="device">

@@ -1,8 +1,9 @@
-import { imageScopeOf } from '../mail/image-scope.ts'
-import { LIST_DENSITY_OPTIONS, type ListDensity } from '../mail/preferences.ts'
+import { LIST_DENSITY_OPTIONS, type ListDensity, listDensity } from '../mail/preferences.ts'
 import { readMarkReadDelay, useReadingPreference } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/use-mail.ts'
+import { useStoredPreference } from '../ui/stored-preference.ts'
 import { WORKSPACE_STYLE_TITLES, type WorkspaceStyle } from '../ui/workspace-styles.ts'
+import { preferenceScope } from '../workspace/account.ts'
+import { useSource } from '../workspace/use-workspace.ts'
 import type { SectionKey } from './settings-sections.ts'
 
 interface Shown {
@@ -16,14 +17,11 @@ interface Shown {
 
 /** What each section is set to, in a line. */
 export function useSectionSummaries({ scope, style, account, undoSeconds }: Shown): Record<SectionKey, string> {
-  const accountName = useMail((mail) => mail.accountName)
-  const density = useMail((mail) => mail.density)
-  const delay = useReadingPreference(
-    readMarkReadDelay,
-    useMail((mail) => imageScopeOf(mail, scope)),
-  )
+  const source = useSource()
+  const density = useStoredPreference(listDensity)
+  const delay = useReadingPreference(readMarkReadDelay, scope || preferenceScope(source))
   return {
-    account: account ?? accountName,
+    account: account ?? source.accountName,
     appearance: `${WORKSPACE_STYLE_TITLES[style]}, ${densityLabel(density).toLowerCase()}`,
     reading: markReadSummary(delay),
     writing: undoSeconds ? `Undo send ${undoSeconds} s` : 'Senders, signature, undo send',

@@ -1,14 +1,15 @@
-import type { MailController } from '../mail/store/record.ts'
-import { useMail } from '../mail/use-mail.ts'
+import type { WritingOptions } from '../../shared/mail.ts'
+import type { MailSource } from '../api/source.ts'
 import { Avatar } from '../ui/Avatar.tsx'
-import { useWorkspace } from '../workspace/use-workspace.ts'
+import { useBusy, useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { SettingsButton } from './SettingsButton.tsx'
 
 /** Whose mail this is, at the foot of the navigation column. */
 export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
-  const name = useMail(ownName)
-  const username = useMail((mail) => mail.username)
-  const busy = useMail((mail) => mail.actionBusy)
+  const source = useSource()
+  const name = ownName(source, useWritingOptions())
+  const { username } = source
+  const busy = useBusy()
   const { notify } = useWorkspace().notices
   return (
     <div className="wb-account">
@@ -37,7 +38,7 @@ export function initialsOf(name: string): string {
 }
 
 /** The name under which the user writes, else the account's. */
-function ownName({ writingOptions, username, accountName }: MailController): string {
+function ownName({ username, accountName }: MailSource, writingOptions?: WritingOptions): string {
   const identities = writingOptions?.identities ?? []
   const own = identities.find(({ email }) => sameText(email, username)) ?? identities[0]
   return own?.name.trim() || accountName

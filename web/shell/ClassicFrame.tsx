@@ -1,16 +1,17 @@
 import { type ReactNode, useLayoutEffect } from 'react'
-import { ComposeButton } from '../mail/ComposeButton.tsx'
-import type { MailController } from '../mail/store/record.ts'
-import { useMail } from '../mail/use-mail.ts'
+import type { WritingOptions } from '../../shared/mail.ts'
+import type { MailSource } from '../api/source.ts'
+import { MailPlace } from '../mail/MailTitle.tsx'
+import { GlobalSearch } from '../mail/search/GlobalSearch.tsx'
+import { useGroundClick } from '../mail/use-ground-click.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
+import { useSection, useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { ClassicSidebar } from './ClassicSidebar.tsx'
-import { GlobalSearch } from './GlobalSearch.tsx'
+import { ComposeButton } from './ComposeButton.tsx'
 import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
-import { useGroundClick } from './use-ground-click.ts'
 
 interface ClassicFrameProps {
   /** The navigation of the mail workspace. */
@@ -35,8 +36,7 @@ const GROUND = [
 /** The frame before the workbench, for those who keep it. */
 export function ClassicFrame({ sidebar, children, onAccount, onSearch }: ClassicFrameProps) {
   const inMail = useSection() === 'mail'
-  const accountName = useMail((mail) => mail.accountName)
-  const place = useMail(placeName)
+  const accountName = useSource().accountName
   const { navigation } = useWorkspace()
   const click = useGroundClick(GROUND)
   return (
@@ -57,7 +57,9 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />
-              <strong>{place}</strong>
+              <strong>
+                <MailPlace />
+              </strong>
             </p>
             {inMail && <GlobalSearch onOptions={onSearch} />}
             <div className="top-actions">
@@ -73,7 +75,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
 
 function ThemeBar() {
   const theme = useTheme()
-  const note = useMail(connectionNote)
+  const note = connectionNote(useSource(), useWritingOptions())
   useLayoutEffect(() => {
     document.body.dataset.theme = theme
     return () => {
@@ -103,13 +105,8 @@ function ThemeBar() {
   )
 }
 
-function placeName({ searching, searchCriteria, searchLocation, folderName }: MailController): string {
-  if (!searching) return folderName
-  return searchCriteria.mailboxId ? `Search: ${searchLocation}` : 'Search all mail'
-}
-
-function connectionNote({ readOnly, organizationEnabled, writingOptions }: MailController): string {
-  if (!readOnly) return 'Sample mail'
-  if (organizationEnabled) return 'Connected · Organize mail'
-  return writingOptions?.draftsEnabled ? 'Connected · Drafts enabled' : 'Connected · Read only'
+function connectionNote({ mode, membership }: MailSource, options?: WritingOptions): string {
+  if (mode === 'demo') return 'Sample mail'
+  if (membership && options?.mailActionsEnabled) return 'Connected · Organize mail'
+  return options?.draftsEnabled ? 'Connected · Drafts enabled' : 'Connected · Read only'
 }

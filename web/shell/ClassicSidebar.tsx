@@ -1,13 +1,12 @@
 import type { ReactNode } from 'react'
-import { ComposeButton } from '../mail/ComposeButton.tsx'
-import { useMail } from '../mail/use-mail.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { BrandLockup } from '../ui/BrandLockup.tsx'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { useOpenSettings } from '../ui/open-settings.ts'
-import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
+import { useBusy, useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
+import { ComposeButton } from './ComposeButton.tsx'
 import { WORKSPACES } from './workspaces.ts'
 
 interface ClassicSidebarProps {
@@ -29,7 +28,8 @@ export function ClassicSidebar({ onAccount, children }: ClassicSidebarProps) {
 }
 
 function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
-  const { accountName, username, actionBusy } = useMail()
+  const { accountName, username } = useSource()
+  const busy = useBusy()
   const { navigation, notices } = useWorkspace()
   return (
     <>
@@ -40,7 +40,7 @@ function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
       <button
         type="button"
         className="account-control"
-        disabled={actionBusy}
+        disabled={busy}
         onClick={onAccount ?? (() => notices.notify('Personal sample mailbox.'))}
       >
         <span className="account-action-label">Manage account:</span>

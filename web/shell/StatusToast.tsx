@@ -2,16 +2,16 @@ import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { placeInList } from '../mail/workspace-focus.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
-import { useWorkspace } from '../workspace/use-workspace.ts'
+import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'
 
 const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 
 /** The page's one short message: what was just done, and the way back while there is one. */
 export function StatusToast() {
-  const { changes, notices } = useWorkspace()
+  const { notices } = useWorkspace()
   const { undo, notice, anchor, failure } = useStore(notices, (state) => state)
-  const busy = useStore(changes, ({ pending }) => pending.length > 0)
+  const busy = useBusy()
   const element = useRef<HTMLDivElement>(null)
   // A failed change has a banner of its own, which has the word then.
   const text = failure ? '' : undo?.text || notice

@@ -9,17 +9,16 @@ import {
   useRef,
   useState,
 } from 'react'
-import { ComposeButton } from '../mail/ComposeButton.tsx'
-import type { MailController } from '../mail/store/record.ts'
-import { useMail } from '../mail/use-mail.ts'
+import { MailTitle } from '../mail/MailTitle.tsx'
+import { GlobalSearch } from '../mail/search/GlobalSearch.tsx'
+import { useGroundClick } from '../mail/use-ground-click.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { type ShellSlots, ShellSlotsContext } from '../ui/ShellSlot.tsx'
 import { useSection } from '../workspace/use-workspace.ts'
 import { AccountFooter } from './AccountFooter.tsx'
+import { ComposeButton } from './ComposeButton.tsx'
 import { cycleFocus } from './cycle-focus.ts'
-import { GlobalSearch } from './GlobalSearch.tsx'
-import { useGroundClick } from './use-ground-click.ts'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
 
@@ -43,7 +42,6 @@ const GROUND = [
 /** The frame of the page: title bar, navigation and content. In a narrow window the navigation is a drawer. */
 export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShellProps) {
   const section = useSection()
-  const title = useMail(pageTitle)
   const narrow = useNarrow()
   const { open, show, close, closeButton, openButton } = useDrawer(narrow, section)
   const { slots, places } = useSlots(narrow, close)
@@ -127,7 +125,9 @@ export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShell
               className={CLASS.openNavigation}
               onClick={show}
             />
-            <h1>{title}</h1>
+            <h1>
+              <MailTitle />
+            </h1>
             <div ref={places.tools} className="wb-header-tools">
               {narrow && inMail && <GlobalSearch onOptions={onSearch} />}
             </div>
@@ -150,10 +150,6 @@ function Brand() {
       <small>by Corvane Works</small>
     </div>
   )
-}
-
-function pageTitle({ searching, folderName }: MailController): string {
-  return searching ? 'Search' : folderName
 }
 
 /** The navigation as a drawer: it takes the focus when it opens and gives it back to the button that opened it. */

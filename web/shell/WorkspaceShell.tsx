@@ -1,16 +1,17 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
+import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
 import { useStore } from '../lib/use-store.ts'
 import { MailSearchDialog } from '../mail/dialogs.ts'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
-import { MailControllerContext, mayCompose, useMail } from '../mail/use-mail.ts'
+import { MailControllerContext } from '../mail/use-mail.ts'
 import { useMailStore } from '../mail/use-mail-store.ts'
 import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from '../ui/open-settings.ts'
-import { useWorkspace, WorkspaceContext } from '../workspace/use-workspace.ts'
+import { useBusy, useWorkspace, WorkspaceContext } from '../workspace/use-workspace.ts'
 import { ClassicFrame } from './ClassicFrame.tsx'
 import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
 import { StatusToast } from './StatusToast.tsx'
@@ -21,15 +22,6 @@ import { WorkbenchShell } from './WorkbenchShell.tsx'
 const SettingsDialog = lazyPart(
   () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),
   'Opening settings...',
-)
-
-const LiveComposer = lazyPart(
-  () => import('../compose/LiveComposer.tsx').then((part) => part.LiveComposer),
-  'Opening the composer...',
-)
-const SampleComposeDialog = lazyPart(
-  () => import('../mail/sample/SampleComposeDialog.tsx').then((part) => part.SampleComposeDialog),
-  'Opening the composer...',
 )
 
 interface WorkspaceShellProps {
@@ -69,7 +61,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               <MailWorkspace />
             </WorkbenchShell>
           )}
-          <ComposerOfMailbox />
+          <ComposeWorkspace />
           <StatusToast />
           <ContextMenuHost />
           {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
@@ -93,29 +85,22 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
   )
 }
 
-function ComposerOfMailbox() {
-  const live = useMail((mail) => mail.readOnly)
-  const open = useMail((mail) => mail.composeOpen)
-  const writable = useMail(mayCompose)
-  if (!open || !writable) return null
-  return live ? <LiveComposer /> : <SampleComposeDialog />
-}
-
 /** What failed. It stays until the user has seen it. */
 function Failure() {
-  const { changes, notices } = useWorkspace()
-  const failure = useStore(notices, (state) => state.failure)
-  const busy = useStore(changes, ({ pending }) => pending.length > 0)
-  if (!failure) return null
-  const { text, remedy } = failure
+  const { account, notices } = useWorkspace()
+  const text = useStore(notices, ({ failure }) => failure)
+  const busy = useBusy()
+  if (!text) return null
+  const refresh = () => {
+    notices.clearFailure()
+    account.reload()
+  }
   return (
     <div role="alert" className="mail-action-error">
       <span>{text}</span>
-      {remedy && (
-        <button type="button" disabled={busy} onClick={remedy.run}>
-          {remedy.label}
-        </button>
-      )}
+      <button type="button" disabled={busy} onClick={refresh}>
+        Refresh mail
+      </button>
       <IconButton name="x" label="Dismiss action error" onClick={notices.clearFailure} />
     </div>
   )

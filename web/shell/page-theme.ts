@@ -1,10 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import {
-  readSampleMailboxState,
-  SAMPLE_STATE_KEY,
-  writeSampleMailboxState,
-} from '../mail/sample/sample-mailbox-state.ts'
 import { onPreferenceChange } from '../ui/stored-preference.ts'
+import { readSampleMailboxState, SAMPLE_STATE_KEY, writeSampleMailboxState } from '../workspace/sample-mailbox-state.ts'
 
 /** The themes of the classic frame. */
 export const SAMPLE_THEMES = [

@@ -56,7 +56,21 @@ export function accountSources(source: MailSource): LiveSource[] {
   return source.unified?.sources ?? [source]
 }
 
-/** Names the account that new things are made in; what is chosen for an account is kept under it. Absent in the sample. */
-export function workspaceScope(source: MailSource): DraftScope | undefined {
-  return source.mode === 'live' ? (source.unified?.defaultSource ?? source).draftScope : undefined
+export function accountSource(source: MailSource, scope: DraftScope): LiveSource | undefined {
+  return accountSources(source).find(({ draftScope }) => draftScope === scope)
+}
+
+/** Names what is shown, for what the page remembers of it. Empty in the sample mailbox. */
+export function shownScope(source: MailSource): DraftScope {
+  return source.mode === 'live' ? source.draftScope : ''
+}
+
+/** Names the account that new things are made in, for what belongs to it. Empty in the sample mailbox. */
+export function workspaceScope(source: MailSource): DraftScope {
+  return source.mode === 'live' ? (source.unified?.defaultSource ?? source).draftScope : ''
+}
+
+/** Names that account among the choices that are kept for each, also in the sample mailbox. */
+export function preferenceScope(source: MailSource): string {
+  return workspaceScope(source) || `${source.username}:${source.accountName}`
 }

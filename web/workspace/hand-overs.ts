@@ -1,3 +1,5 @@
+import type { MailMessage } from '../api/message.ts'
+import type { LiveSource } from '../api/source.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 
 /**
@@ -7,6 +9,27 @@ import type { MailtoFields } from '../safe-html/mailto.ts'
 export interface HandOvers {
   /** Opens the composer on a new message. */
   write(fields?: Partial<MailtoFields>): void
-  /** The same with a file. Throws when another message is being written. */
   writeWithFile(file: File, subject: string, body: string): void
+  /** A new message from the account that holds this one. */
+  writeFrom(messageId: string, fields: Partial<MailtoFields>): void
+  answer(answer: Answer): void
+  /** Goes on with a saved draft. With a source, the id is the one that this account knows. */
+  editDraft(id: string, source?: LiveSource): Promise<void>
+}
+
+export type ReplyMode = 'reply' | 'reply-all' | 'forward'
+
+export interface Answer {
+  mode: ReplyMode
+  message: MailMessage
+  quick?: QuickReply
+}
+
+/** A reply that was begun under the message. */
+export interface QuickReply {
+  body: string
+  /** Send it as soon as it is ready. */
+  send: boolean
+  /** The composer has taken the text. */
+  taken(): void
 }

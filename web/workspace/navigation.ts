@@ -1,7 +1,7 @@
 import { Store } from '../lib/store.ts'
 import type { Surroundings } from '../lib/surroundings.ts'
 import { type NavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
-import type { Account } from './account.ts'
+import { type Account, shownScope } from './account.ts'
 
 export type WorkspaceSection = 'mail' | 'contacts' | 'calendar' | 'files'
 
@@ -10,6 +10,8 @@ interface NavigationState {
   /** In a narrow window the sidebar lies over the list. */
   sidebarShown: boolean
   sidebarCollapsed: boolean
+  /** A message is being written above the workspace. */
+  composing: boolean
 }
 
 type Saved = Pick<NavigationState, 'section' | 'sidebarCollapsed'>
@@ -20,14 +22,14 @@ export class Navigation extends Store<NavigationState> {
   #memory: NavigationMemory<Saved>
 
   constructor(account: Account, surroundings: Surroundings, section?: WorkspaceSection) {
-    const open = () => {
-      const { source } = account.state
-      return openNavigationMemory<Saved>(source.mode === 'live' ? source.draftScope : '', 'navigation')
-    }
+    const open = () => openNavigationMemory<Saved>(shownScope(account.state.source), 'navigation')
     const memory = open()
     const { saved } = memory
     const sidebarCollapsed = saved?.sidebarCollapsed ?? false
-    super({ section: section ?? saved?.section ?? 'mail', sidebarShown: false, sidebarCollapsed }, account)
+    super(
+      { section: section ?? saved?.section ?? 'mail', sidebarShown: false, sidebarCollapsed, composing: false },
+      account,
+    )
     this.#surroundings = surroundings
     this.#memory = memory
     this.effect(

@@ -13,19 +13,13 @@ export interface Undo {
   run(): Promise<void>
 }
 
-interface Failure {
-  text: string
-  /** A button beside the text. */
-  remedy?: { label: string; run(): void }
-}
-
 interface NoticesState {
   notice: string
   anchor: NoticeAnchor
   /** Shown in place of a notice. */
   undo: Undo | null
-  /** Stays until the user has seen it. */
-  failure: Failure | null
+  /** What failed; it stays until the user has seen it. */
+  failure: string
 }
 
 const NOTICE_TIME = 3500
@@ -37,7 +31,7 @@ export class Notices extends Store<NoticesState> {
   #cancelNotice = () => {}
 
   constructor(changes: Changes, { clock }: Surroundings) {
-    super({ notice: '', anchor: 'actions', undo: null, failure: null }, changes)
+    super({ notice: '', anchor: 'actions', undo: null, failure: '' }, changes)
     this.#clock = clock
     // The offer to undo goes after a while in which it could be seen: not while a change runs or a failure is shown.
     this.effect(
@@ -60,11 +54,11 @@ export class Notices extends Store<NoticesState> {
     this.set({ undo, anchor, notice: '' })
   }
 
-  fail(text: string, remedy?: Failure['remedy']): void {
-    this.set({ failure: { text, remedy } })
+  fail(failure: string): void {
+    this.set({ failure })
   }
 
   clearFailure = (): void => {
-    if (this.state.failure) this.set({ failure: null })
+    if (this.state.failure) this.set({ failure: '' })
   }
 }

@@ -1,4 +1,6 @@
 import { createContext, useContext } from 'react'
+import type { WritingOptions } from '../../shared/mail.ts'
+import type { MailSource } from '../api/source.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { WorkspaceSection } from './navigation.ts'
 import type { Workspace } from './workspace.ts'
@@ -14,4 +16,18 @@ export function useWorkspace(): Workspace {
 
 export function useSection(): WorkspaceSection {
   return useStore(useWorkspace().navigation, ({ section }) => section)
+}
+
+/** The source of all that is shown. */
+export function useSource(): MailSource {
+  return useStore(useWorkspace().account, ({ source }) => source)
+}
+
+export function useWritingOptions(): WritingOptions | undefined {
+  return useStore(useWorkspace().account, ({ writingOptions }) => writingOptions)
+}
+
+/** While the mail server has not confirmed everything that was asked of it. */
+export function useBusy(): boolean {
+  return useStore(useWorkspace().changes, ({ pending }) => pending.length > 0)
 }

@@ -1,4 +1,5 @@
 import type { MailSource } from '../api/source.ts'
+import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
 import type { Surroundings } from '../lib/surroundings.ts'
 import { Account } from './account.ts'
@@ -21,6 +22,17 @@ export class Workspace {
     this.account = new Account(source, surroundings)
     this.navigation = new Navigation(this.account, surroundings, section)
     this.notices = new Notices(this.changes, surroundings)
+  }
+
+  /** Makes a change of these objects in its turn. What fails is told here and to the caller. */
+  async change<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
+    this.notices.clearFailure()
+    try {
+      return await this.changes.run(objects, work)
+    } catch (error) {
+      this.notices.fail(messageOf(error, 'The change could not be saved.'))
+      throw error
+    }
   }
 
   start(): () => void {

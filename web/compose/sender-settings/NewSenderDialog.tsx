@@ -2,13 +2,14 @@ import { useId, useState } from 'react'
 import type { IdentityCreateAction } from '../../../shared/identities.ts'
 import type { SenderIdentity } from '../../../shared/mail.ts'
 import { OpenWrite, settledBy } from '../../api/open-write.ts'
-import { useMailReader } from '../../mail/use-mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { createSender } from '../senders.ts'
 import './sender-settings.css'
 
 interface NewSenderDialogProps {
@@ -28,7 +29,7 @@ const REFUSED = settledBy([
 ])
 
 export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, onCreated }: NewSenderDialogProps) {
-  const readMail = useMailReader()
+  const workspace = useWorkspace()
   const [attempt] = useState(() => new OpenWrite<IdentityCreateAction, SenderIdentity>(REFUSED))
   const form = useForm({ name: initialName, email: initialEmail })
   const { busy, error, run } = useTask()
@@ -38,7 +39,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
   const submit = () =>
     run(async () => {
       const request = { name: form.values.name.trim(), email: form.values.email.trim() }
-      onCreated(await attempt.send(request, (action) => readMail().createIdentity(action)))
+      onCreated(await attempt.send(request, (action) => createSender(workspace, action)))
     }, 'The sender could not be added. Retry to check its status.')
 
   return (

@@ -1,6 +1,5 @@
 import { useId, useLayoutEffect, useState } from 'react'
 import type { SenderIdentity } from '../../../shared/mail.ts'
-import { useMail, useMailReader } from '../../mail/use-mail.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -8,7 +7,10 @@ import { Form } from '../../ui/Form.tsx'
 import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { senderName } from '../sender.ts'
+import { saveSender } from '../senders.ts'
 import { SignatureUsageSettings } from '../signatures/SignatureUsageSettings.tsx'
 import { FormattedSignature } from './FormattedSignature.tsx'
 import { NewSenderDialog } from './NewSenderDialog.tsx'
@@ -27,10 +29,9 @@ const ADDRESSES = { inputMode: 'email', autoComplete: 'off', maxLength: 32_000 }
 const DISCARD = { question: 'Discard the changes to this sender?', discard: 'Discard changes' }
 
 export function SenderSettingsDialog({ onClose, senderId, startAdding = false }: SenderSettingsDialogProps) {
-  const readMail = useMailReader()
-  const identities = useMail((mail) => mail.writingOptions?.identities) ?? []
-  const editable = useMail((mail) => mail.writingOptions?.identityEditingEnabled === true)
-  const scope = useMail((mail) => mail.workspaceScope ?? '')
+  const workspace = useWorkspace()
+  const { identities = [], identityEditingEnabled: editable = false } = useWritingOptions() ?? {}
+  const scope = workspaceScope(useSource())
   const [identity, setIdentity] = useState<SenderIdentity>()
   const form = useForm(EMPTY_FORM)
   const { busy: loading, error, run, setError } = useTask()
@@ -48,7 +49,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
   }
   const load = () =>
     run(async () => {
-      const { identities: loaded } = await readMail().refreshWritingOptions()
+      const { identities: loaded } = await workspace.account.refreshWritingOptions()
       const wanted = identity?.id ?? senderId
       select(loaded.find(({ id }) => id === wanted) ?? loaded[0])
     }, 'Sender settings could not load.')
@@ -57,7 +58,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
     form.keepEditing()
     run(async () => {
       const action = saveActionOf(identity, form.values)
-      await readMail().saveIdentity(action)
+      await saveSender(workspace, action)
       select(savedIdentity(identity, action))
     }, 'Sender settings could not save.')
   }

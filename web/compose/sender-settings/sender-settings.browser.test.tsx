@@ -2,11 +2,14 @@ import '../../styles/index.css'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { IdentityCreateAction, IdentitySaveAction } from '../../../shared/identities.ts'
 import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
 import { ApiError } from '../../api/request.ts'
-import { withMail } from '../../mail/test-mail.ts'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
+import { WorkspaceContext } from '../../workspace/use-workspace.ts'
 import { NewSenderDialog } from './NewSenderDialog.tsx'
 import { SenderSettingsDialog } from './SenderSettingsDialog.tsx'
+import { savedIdentity } from './sender-form.ts'
 
 const mira: SenderIdentity = {
   id: 'mira',
@@ -20,15 +23,20 @@ const mira: SenderIdentity = {
 const shop: SenderIdentity = { ...mira, id: 'shop', name: '', email: 'shop@tavro.test' }
 
 async function open(dialog: React.ReactNode, identityEditingEnabled = true) {
-  const writingOptions = { identities: [mira, shop], identityEditingEnabled } as WritingOptions
-  const mail = {
-    writingOptions,
-    workspaceScope: 'scope',
-    refreshWritingOptions: vi.fn(async () => writingOptions),
-    saveIdentity: vi.fn(async () => {}),
-    createIdentity: vi.fn(async () => shop),
+  let identities = [mira, shop]
+  const options = () => ({ identities, identityEditingEnabled }) as WritingOptions
+  const change = (id: string, changed: (identity: SenderIdentity) => SenderIdentity) => {
+    identities = identities.map((identity) => (identity.id === id ? changed(identity) : identity))
+    return { id }
   }
-  const screen = await render(withMail(mail, dialog))
+  const mail = {
+    writingOptions: async () => options(),
+    saveIdentity: vi.fn(async (action: IdentitySaveAction) => change(action.id, (old) => savedIdentity(old, action))),
+    createIdentity: vi.fn(async ({ name }: IdentityCreateAction) => change(shop.id, (old) => ({ ...old, name }))),
+  }
+  const workspace = testWorkspace(mail, options())
+  workspace.start()
+  const screen = await render(<WorkspaceContext value={workspace}>{dialog}</WorkspaceContext>)
   const button = (name: string) => screen.getByRole('button', { name, exact: true })
   return { ...screen, mail, button }
 }
@@ -53,7 +61,7 @@ test('an attempt whose outcome is open is made again just as it was', async () =
   expect(mail.createIdentity.mock.calls).toEqual(
     ['Shop', 'Shop', 'The shop'].map((called) => [{ name: called, email: 'shop@tavro.test' }]),
   )
-  expect(created).toHaveBeenCalledExactlyOnceWith(shop)
+  expect(created).toHaveBeenCalledExactlyOnceWith({ ...shop, name: 'The shop' })
 })
 
 test('a save says only what changed, and nothing is dropped unasked', async () => {

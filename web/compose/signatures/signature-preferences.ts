@@ -1,6 +1,6 @@
 import type { DraftScope } from '../../api/draft-scope.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
-import type { ReplyMode } from '../../mail/store/record.ts'
+import type { ReplyMode } from '../../workspace/hand-overs.ts'
 
 /** When a signature goes into a new message by itself, and on which side of what is quoted. */
 export interface SignaturePreferences {

@@ -8,7 +8,7 @@ import { Form } from '../../ui/Form.tsx'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { mailboxDescendants } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
@@ -37,6 +37,7 @@ interface FolderDialogProps {
 export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogProps) {
   const mail = useMail()
   const { notify } = useWorkspace().notices
+  const { mailboxSharing } = useSource()
   const form = useForm<FolderForm>(() => openingForm(mail, initialFolder, intent))
   const { values, shown, changed } = form
   const [deleting, setDeleting] = useState(intent === 'delete')
@@ -140,7 +141,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           {folderOptions(folders)}
         </select>
       </Field>
-      {canManage && folder?.myRights.mayShare && mail.mailboxSharing && (
+      {canManage && folder?.myRights.mayShare && mailboxSharing && (
         <button type="button" disabled={fixed} onClick={() => setSharing(true)}>
           Manage folder sharing
         </button>
@@ -202,10 +203,10 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           </button>
         </Confirmation>
       )}
-      {folder && sharing && mail.mailboxSharing && (
+      {folder && sharing && mailboxSharing && (
         <SharingDialog
           kind={FOLDER_SHARING}
-          source={mail.mailboxSharing}
+          source={mailboxSharing}
           id={folder.id}
           accountLabel={account && accountLabel(account)}
           onClose={() => setSharing(false)}

@@ -2,6 +2,8 @@ import { useEffect, useState } from 'react'
 import { Icon, type IconProps } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
+import { shownScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import type { BulkKind } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
 import type { Organize } from './row-actions.ts'
@@ -132,7 +134,7 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
 
 /** What was opened for one folder means nothing in the next. */
 function useCloseWithView(close: () => void): void {
-  const scope = useMail((mail) => mail.draftScope)
+  const scope = shownScope(useSource())
   const folder = useMail((mail) => mail.folder)
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the view changes
   useEffect(close, [scope, folder])

@@ -36,7 +36,7 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   )
 }
 
-function placeText({ searching, searchLocation, readOnly: live, organizationEnabled }: MailController): string {
+function placeText({ searching, searchLocation, live, organizationEnabled }: MailController): string {
   if (searching) return searchLocation
   if (!live) return 'Personal mailbox'
   return organizationEnabled ? 'Connected mail' : 'Read only'

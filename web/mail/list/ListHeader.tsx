@@ -12,7 +12,7 @@ const FILTERS: [MessageFilter, string][] = [
 ]
 
 export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElement | null> }) {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const title = useMail((mail) => (mail.searching ? 'Search' : mail.folderName))
   const unread = useMail(unreadText)
   const filter = useMail((mail) => mail.filter)
@@ -71,7 +71,7 @@ function SelectLoaded({ input }: { input: RefObject<HTMLInputElement | null> }) 
 
 /** The server counts the unread mail of a folder; a search, a filter and half a combined inbox are counted by the rows. */
 function unreadText(mail: MailController): string {
-  const { readOnly: live, sourceErrors, searching, filter, mailboxes, folder, rows, hasMore } = mail
+  const { live, sourceErrors, searching, filter, mailboxes, folder, rows, hasMore } = mail
   const whole = live && sourceErrors.length === 0 && !searching && filter === 'all'
   const counted = whole ? mailboxes.find(({ id }) => id === folder)?.unreadEmails : undefined
   if (counted !== undefined) return `${counted.toLocaleString()} unread`

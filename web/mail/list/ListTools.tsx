@@ -2,14 +2,14 @@ import { useEffect, useRef, useState } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
-import { LIST_DENSITY_OPTIONS, type ListDensity } from '../preferences.ts'
+import { LIST_DENSITY_OPTIONS, type ListDensity, listDensity } from '../preferences.ts'
 import { useMail } from '../use-mail.ts'
 
 const SHORTEST_REFRESH = 700
 
 /** How the list looks, its order, and asking for new mail. */
 export function ListTools() {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const reverse = useMail((mail) => mail.reverse)
   const setReverse = useMail((mail) => mail.setReverse)
   return (
@@ -28,14 +28,13 @@ export function ListTools() {
 
 function DensityButton() {
   const density = useMail((mail) => mail.density)
-  const setDensity = useMail((mail) => mail.setDensity)
   const [anchor, setAnchor] = useState<HTMLElement | null>(null)
   const close = (returnFocus = false) => {
     setAnchor(null)
     if (returnFocus) anchor?.focus({ preventScroll: true })
   }
   const choose = (value: ListDensity) => {
-    setDensity(value)
+    listDensity.write(value)
     close(true)
   }
   return (

@@ -3,6 +3,8 @@ import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { shownScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { BulkTagDialog, MailExportDialog, MoveLabelDialog } from '../dialogs.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
@@ -19,7 +21,8 @@ export function MessageList() {
   const [organizing, organize] = useState<'move' | 'label' | null>(null)
   const [exporting, setExporting] = useState('')
   // What was opened for some messages is not meant for others.
-  const selection = JSON.stringify([mail.draftScope, mail.folder, mail.checked])
+  const scope = shownScope(useSource())
+  const selection = JSON.stringify([scope, mail.folder, mail.checked])
   if (organizing && mail.checkedRows.length === 0) organize(null)
   useListScroll(scroller, mail)
   useSelectedInView(scroller, mail.selected)
@@ -61,9 +64,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const draft = useSampleDraft()
 
   if (loading) {
-    return (
-      <EmptyState icon="mail" role="status" title={mail.readOnly ? 'Loading mail…' : 'Loading your sample mailbox…'} />
-    )
+    return <EmptyState icon="mail" role="status" title={mail.live ? 'Loading mail…' : 'Loading your sample mailbox…'} />
   }
   if (error) {
     return (
@@ -138,9 +139,9 @@ function useSelectedInView(scroller: { current: HTMLElement | null }, selected: 
 }
 
 function useListScroll(scroller: { current: HTMLElement | null }, mail: MailController): void {
-  const { draftScope = '', folder, query, searchCriteria, filter, reverse, isShown, loading, error } = mail
+  const { folder, query, searchCriteria, filter, reverse, isShown, loading, error } = mail
   const key = JSON.stringify([folder, query, searchCriteria, filter, reverse])
-  useScrollMemory(scroller, draftScope, 'mail-list-scroll', key, {
+  useScrollMemory(scroller, shownScope(useSource()), 'mail-list-scroll', key, {
     ready: isShown && !loading && !error,
     count: mail.rows.length,
     hasMore: mail.hasMore,

@@ -1,20 +1,22 @@
+import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { isEmptyDraft, type SampleDraft, useSampleTexts } from '../sample/sample-texts.ts'
+import { isEmptyDraft, type SampleDraft, useSampleTexts } from '../../workspace/sample-texts.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 
 /** The message that somebody began in the sample mailbox, while its Drafts folder is shown. */
 export function useSampleDraft(): SampleDraft | undefined {
   const { compose } = useSampleTexts()
-  const shown = useMail((mail) => !mail.readOnly && mail.folder === 'Drafts' && !mail.searching)
+  const shown = useMail((mail) => !mail.live && mail.folder === 'Drafts' && !mail.searching)
   return shown && !isEmptyDraft(compose) ? compose : undefined
 }
 
 export function SampleDraftRow({ subject }: SampleDraft) {
-  const setOpen = useMail((mail) => mail.setComposeOpen)
+  const write = useStore(useWorkspace().handOvers, (offered) => offered.write)
   return (
     // biome-ignore lint/a11y/useSemanticElements: it stands among the rows of the list
     <div role="listitem">
-      <button type="button" className="draft-row" onClick={() => setOpen(true)}>
+      <button type="button" className="draft-row" onClick={() => write?.()}>
         <Icon name="file-pen-line" />
         <strong>{subject || 'New message'}</strong>
         <small>Continue saved draft</small>

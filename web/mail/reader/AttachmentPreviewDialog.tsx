@@ -1,6 +1,6 @@
 import type { MessageFile } from '../../api/message.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
-import { useMail } from '../use-mail.ts'
 import { attachmentPreviewFile } from './attachment-files.ts'
 
 interface AttachmentPreviewDialogProps {
@@ -10,7 +10,7 @@ interface AttachmentPreviewDialogProps {
 }
 
 export function AttachmentPreviewDialog({ file, messageId, onClose }: AttachmentPreviewDialogProps) {
-  const fetchAttachment = useMail((mail) => mail.previewAttachment)
+  const fetchAttachment = useSource().attachment
   const load = async (signal: AbortSignal) => {
     if (!fetchAttachment || !file.partId) throw new Error('This attachment is unavailable.')
     return (await fetchAttachment(messageId, file.partId, signal)).blob

@@ -1,15 +1,17 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 
 test('the list stays while messages of one conversation are opened, and starts anew with another', async () => {
   const items = ['m1', 'm2'].map((id) => testMessage({ id }))
   const loadConversation = vi.fn(async () => ({ items, total: 2, state: 's', nextPosition: null }))
+  const workspace = testWorkspace({ conversation: loadConversation })
   const messageFolderName = () => 'Inbox'
   const panel = (id?: string, threadId = 't1') => {
     const message = id ? testMessage({ id, threadId }) : undefined
-    return withMail({ loadConversation, messageFolderName, message }, <ConversationPanel />)
+    return withMail({ messageFolderName, message }, <ConversationPanel />, workspace)
   }
   const screen = await render(panel('m1'))
   const toggle = screen.getByRole('button', { name: '2 messages in this conversation' })

@@ -5,12 +5,13 @@ import { messageOf } from '../../lib/message-of.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 
 /** The other messages of the open message's conversation, wherever they lie. */
 export function ConversationPanel() {
   const open = useMail((mail) => mail.message?.threadId)
-  const available = useMail((mail) => mail.loadConversation !== undefined)
+  const available = useSource().conversation !== undefined
   // Another conversation starts anew; another message of the same one keeps its list, also while it loads.
   const [id, setId] = useState(open)
   if (open && open !== id) setId(open)
@@ -84,7 +85,7 @@ function Conversation({ id }: { id: string }) {
 }
 
 function useConversation(id: string) {
-  const load = useMail((mail) => mail.loadConversation!)
+  const load = useSource().conversation!
   const { answer: page, busy, error, run } = useLatestRequest<MailConversationPage>('Conversation could not load.')
   const reload = useCallback(() => run((signal) => load(id, 0, undefined, signal)), [run, load, id])
   useEffect(() => {

@@ -1,15 +1,16 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { testWorkspace, withMail } from '../test-mail.ts'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
+import { withMail } from '../test-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 
 test('a message that is still prepared can be cancelled, and a refusal is told where there is room', async () => {
   const downloadOriginalMessage = vi.fn((..._: [string, AbortSignal?]) => new Promise<never>(() => {}))
-  const workspace = testWorkspace()
+  const workspace = testWorkspace({ originalMessage: downloadOriginalMessage })
   const notify = vi.spyOn(workspace.notices, 'notify')
   const screen = await render(
     withMail(
-      { downloadOriginalMessage },
+      {},
       <>
         <DownloadOriginalButton id="m1" compact />
         <DownloadOriginalButton id="m1" />

@@ -5,8 +5,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useDownload } from '../../ui/use-download.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
-import { useMail } from '../use-mail.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 
 interface DownloadOriginalButtonProps {
   /** The message. */
@@ -19,7 +18,7 @@ const LABEL = 'Download original (.eml)'
 const FAILED = 'The original message could not be downloaded.'
 
 export function DownloadOriginalButton({ id, compact = false }: DownloadOriginalButtonProps) {
-  const prepare = useMail((mail) => mail.downloadOriginalMessage)
+  const prepare = useSource().originalMessage
   const { notify } = useWorkspace().notices
   const { busy, error, start, cancel } = useDownload(FAILED)
   const element = useRef<HTMLDivElement>(null)

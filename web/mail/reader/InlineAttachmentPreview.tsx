@@ -7,7 +7,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useMail } from '../use-mail.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { attachmentFormat, attachmentPreviewFile } from './attachment-files.ts'
 
 interface InlineAttachmentPreviewProps {
@@ -25,7 +25,7 @@ const PdfPreviewLazy = lazyPart(
 
 /** An image or a PDF document right below its attachment. */
 export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: InlineAttachmentPreviewProps) {
-  const fetchAttachment = useMail((mail) => mail.previewAttachment)
+  const fetchAttachment = useSource().attachment
   const { answer: blob, error, run, retry } = useLatestRequest<Blob>('The attachment could not load.')
 
   useEffect(() => {

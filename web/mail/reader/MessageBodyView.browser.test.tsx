@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { buildMessageBody } from '../../api/message-body.ts'
 import { HOSTILE } from '../../safe-html/test-hostile-message.ts'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 
@@ -52,7 +53,9 @@ test('a sender who is always shown needs no bar, and has 8 embedded images fetch
     return { cid: `image${partId}`, dataUrl: PIXEL }
   })
   const message = testMessage({ html, inlineImages })
-  const screen = await render(withMail({ loadInlineImage }, <MessageBodyView message={message} />))
+  const screen = await render(
+    withMail({}, <MessageBodyView message={message} />, testWorkspace({ inlineImage: loadInlineImage })),
+  )
   expect(loadInlineImage).not.toHaveBeenCalled()
 
   await screen.getByRole('button', { name: 'Always show from this sender' }).click()

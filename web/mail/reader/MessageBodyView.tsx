@@ -10,7 +10,8 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
-import { imageScopeOf } from '../image-scope.ts'
+import { accountSource } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 import { focusReader } from '../workspace-focus.ts'
@@ -29,9 +30,10 @@ const NO_FAILURES: FailedImages = { count: 0, hosts: [] }
 
 /** The body of one message; another message gets a view of its own. */
 export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
-  const scope = useMail((mail) => imageScopeOf(mail, mail.imageScope))
-  const trustSource = useMail((mail) => mail.imageTrustForScope(scope))
-  const fetchImage = useMail((mail) => mail.loadInlineImage)
+  const source = useSource()
+  const scope = useMail((mail) => mail.imageScope)
+  const trustSource = accountSource(source, scope)?.imageTrust
+  const fetchImage = source.inlineImage
   const compose = useMail((mail) => mail.composeEmailLink)
   const reader = useMail((mail) => mail.readerScroll)
   const [textSize] = useMessageTextSize()

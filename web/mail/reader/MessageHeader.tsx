@@ -2,6 +2,7 @@ import { type Ref, useMemo } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { tagColorStyle } from '../tags/tag-colors.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
@@ -26,7 +27,7 @@ interface MessageHeaderProps {
 const NAMED_RECIPIENTS = 2
 
 export function MessageHeader({ message, shown, onShow, detailsToggle }: MessageHeaderProps) {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const accountId = useMail((mail) => mail.mailAccountId)
   const code = useMemo(() => codeOf(message), [message])
   const toggleAddresses = () => onShow({ ...shown, addresses: !shown.addresses })
@@ -78,7 +79,7 @@ interface RecipientsProps {
 }
 
 function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const named = recipients.slice(0, NAMED_RECIPIENTS).join(', ') || 'undisclosed recipients'
   const more = live ? Math.max(0, recipients.length - NAMED_RECIPIENTS) : 0
   const summary = `to ${live ? named : 'me'}${more ? ` +${more}` : ''}`
@@ -95,7 +96,7 @@ function Recipients({ message: { recipients }, ...toggle }: RecipientsProps) {
 }
 
 function SentTime({ message }: { message: MailMessage }) {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const place = usePlace(message)
   const { day, time, receivedAt } = message
   if (!live) return <time className="sent-time">{day === 'Today' ? `Today, ${time}` : time}</time>
@@ -113,7 +114,7 @@ function SentTime({ message }: { message: MailMessage }) {
 function usePlace(message: MailMessage) {
   const folderName = useMail((mail) => mail.messageFolderName)
   const labels = useMail((mail) => mail.messageLabels)
-  const accountName = useMail((mail) => mail.accountName)
+  const accountName = useSource().accountName
   return { folder: folderName(message), label: message.origin?.name ?? labels(message)[0] ?? accountName }
 }
 

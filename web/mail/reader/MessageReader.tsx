@@ -4,6 +4,8 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { shownScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail } from '../use-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
@@ -81,7 +83,7 @@ export function MessageReader() {
 }
 
 function useReaderScrollMemory(scroller: RefObject<HTMLElement | null>): void {
-  const scope = useMail((mail) => mail.draftScope ?? '')
+  const scope = shownScope(useSource())
   const selected = useMail((mail) => mail.selected ?? '')
   const ready = useMail(({ isShown, loading, detailLoading, detailError, message }) => {
     return isShown && !loading && !detailLoading && !detailError && message !== undefined

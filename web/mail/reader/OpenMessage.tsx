@@ -1,6 +1,8 @@
 import type { Ref } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
+import { shownScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
 import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
@@ -27,8 +29,8 @@ export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlo
 }
 
 function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
-  const live = useMail((mail) => mail.readOnly)
-  const scope = useMail((mail) => mail.draftScope ?? 'demo')
+  const live = useMail((mail) => mail.live)
+  const scope = shownScope(useSource())
   return (
     <div className="letter">
       {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}

@@ -1,7 +1,15 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
+import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { onQuickReplyChange, quickReplyKey, readQuickReplyDraft, writeQuickReplyDraft } from '../quick-replies.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import {
+  clearQuickReplyDraft,
+  onQuickReplyChange,
+  quickReplyKey,
+  readQuickReplyDraft,
+  writeQuickReplyDraft,
+} from '../quick-replies.ts'
 import { readingPreferences, readQuickReplyEnabled } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
 
@@ -19,7 +27,9 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const [body, setBody] = useState(() => readQuickReplyDraft(replyKey))
   const [entered, setEntered] = useState(false)
   const open = entered || body !== ''
-  const disabled = useMail((mail) => mail.actionBusy || mail.composeOpen)
+  const busy = useMail((mail) => mail.actionBusy)
+  const composing = useStore(useWorkspace().navigation, (navigation) => navigation.composing)
+  const disabled = busy || composing
   const respond = useMail((mail) => mail.respond)
   const field = useRef<HTMLTextAreaElement>(null)
   const box = useRef<HTMLFieldSetElement>(null)
@@ -44,7 +54,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     writeQuickReplyDraft(replyKey, scope, text)
   }
   const handOver = (send: boolean) => {
-    if (!disabled && !(send && blank)) respond('reply', { key: replyKey, body, send })
+    if (!disabled && !(send && blank)) respond('reply', { body, send, taken: () => clearQuickReplyDraft(replyKey) })
   }
   const keyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { MessageFile } from '../../api/message.ts'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ReaderAttachments } from './ReaderAttachments.tsx'
 
@@ -21,8 +22,8 @@ test('opens the first small picture by itself, and offers what each file allows'
   ]
   const previewAttachment = vi.fn(async () => ({ name: '', blob: new Blob([GIF]) }))
   const tnefFiles = vi.fn(async () => [{ index: 0, name: 'plan.txt', mediaType: 'text/plain', size: 1_025 }])
-  const record = { message: testMessage({ files }), previewAttachment, tnefFiles, downloadAttachment: vi.fn() }
-  const screen = await render(withMail(record, <ReaderAttachments />))
+  const workspace = testWorkspace({ attachment: previewAttachment, tnefFiles, attachmentDownload: vi.fn() })
+  const screen = await render(withMail({ message: testMessage({ files }) }, <ReaderAttachments />, workspace))
 
   await expect.element(screen.getByAltText('Preview of small.gif')).toBeVisible()
   expect(previewAttachment).toHaveBeenCalledExactlyOnceWith('m1', 'small.gif', expect.anything())
@@ -34,8 +35,9 @@ test('opens the first small picture by itself, and offers what each file allows'
 
 test('one download is prepared at a time, and can be cancelled', async () => {
   const downloadAttachment = vi.fn((..._: [string, string, AbortSignal?]) => new Promise<never>(() => {}))
+  const workspace = testWorkspace({ attachmentDownload: downloadAttachment })
   const files = [file('a.bin', 'application/x-thing', 1), file('b.bin', 'application/x-thing', 1)]
-  const screen = await render(withMail({ message: testMessage({ files }), downloadAttachment }, <ReaderAttachments />))
+  const screen = await render(withMail({ message: testMessage({ files }) }, <ReaderAttachments />, workspace))
   await screen.getByRole('button', { name: 'Download a.bin' }).click()
   await expect.element(screen.getByText('Preparing download…')).toBeVisible()
   await expect.element(screen.getByRole('button', { name: 'Download b.bin' })).toBeDisabled()

@@ -8,7 +8,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { type TaskInPage, useTask } from '../../ui/use-task.ts'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
@@ -23,7 +23,7 @@ export function ReaderAttachments() {
 }
 
 function Attachments({ message }: { message: MailMessage }) {
-  const prepare = useMail((mail) => mail.downloadAttachment)
+  const prepare = useSource().attachmentDownload
   const { notify } = useWorkspace().notices
   /** One thing at a time is fetched, the files inside Outlook attachments included. */
   const transfer = useTask()
@@ -97,9 +97,9 @@ interface AttachmentProps {
 }
 
 function Attachment({ file, messageId, transfer, onDownload, shown, onShow, onExpand }: AttachmentProps) {
-  const live = useMail((mail) => mail.readOnly)
-  const previews = useMail((mail) => mail.previewAttachment !== undefined)
-  const unwraps = useMail((mail) => mail.tnefFiles !== undefined)
+  const live = useMail((mail) => mail.live)
+  const previews = useSource().attachment !== undefined
+  const unwraps = useSource().tnefFiles !== undefined
   const toggle = useRef<HTMLButtonElement>(null)
   const button = <AttachmentButton file={file} transfer={transfer} onDownload={onDownload} />
   if (live && unwraps && file.partId && isTnefAttachment(file) && (file.bytes ?? 0) <= ATTACHMENT_LIMIT) {
@@ -154,8 +154,8 @@ interface AttachmentButtonProps {
 }
 
 function AttachmentButton({ file, transfer: { busy, target }, onDownload }: AttachmentButtonProps) {
-  const live = useMail((mail) => mail.readOnly)
-  const canDownload = useMail((mail) => mail.downloadAttachment !== undefined)
+  const live = useMail((mail) => mail.live)
+  const canDownload = useSource().attachmentDownload !== undefined
   const { notify } = useWorkspace().notices
   const preparing = busy && target === file.partId
   return (

@@ -20,7 +20,7 @@ interface ReaderMenuProps {
 export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetails }: ReaderMenuProps) {
   const { read, star } = useReaderActions()
   const { respond, enabled } = useReplies()
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const organizing = useOrganizing()
   const tagging = useTagging()
   const scope = useMail((mail) => mail.imageScope)

@@ -5,7 +5,7 @@ import { QuickReplyBox } from './QuickReplyBox.tsx'
 
 /** Where a reply to the open message is begun. */
 export function ReplySlot({ message }: { message: MailMessage }) {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const sampleReply = useMail((mail) => mail.replyOpen)
   return (
     <div className="reply-slot">

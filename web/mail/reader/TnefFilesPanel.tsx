@@ -6,9 +6,8 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { TaskInPage } from '../../ui/use-task.ts'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
-import { useMail } from '../use-mail.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
 
 interface TnefFilesPanelProps {
@@ -29,8 +28,8 @@ export function isTnefTarget(target: string): boolean {
 
 /** An Outlook attachment that opens to show the files inside it. */
 export function TnefFilesPanel({ messageId, wrapper, transfer, children }: TnefFilesPanelProps) {
-  const list = useMail((mail) => mail.tnefFiles)
-  const fetchFile = useMail((mail) => mail.tnefFile)
+  const list = useSource().tnefFiles
+  const fetchFile = useSource().tnefFile
   const { notify } = useWorkspace().notices
   const [open, setOpen] = useState(false)
   const [files, setFiles] = useState<TnefFile[]>()

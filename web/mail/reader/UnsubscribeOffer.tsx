@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
+import type { MailSource } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { parseMailtoUrl } from '../../safe-html/mailto.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
 
@@ -17,6 +19,7 @@ interface Method {
 
 export function UnsubscribeOffer({ message }: { message: MailMessage }) {
   const mail = useMail()
+  const source = useSource()
   const [state, setState] = useState<'offered' | 'running' | 'done'>('offered')
   const [error, setError] = useState('')
   const done = useRef<HTMLParagraphElement>(null)
@@ -27,7 +30,7 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
     else if (error && document.activeElement === document.body) button.current?.focus({ preventScroll: true })
   }, [state, error])
 
-  const method = unsubscribeMethod(message, mail)
+  const method = unsubscribeMethod(message, mail, source)
   if (!method) return null
   const { host, mailto } = message.unsubscribe!
   const name = host || parseMailtoUrl(mailto ?? '')?.to || message.email || 'this sender'
@@ -70,16 +73,16 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
   )
 }
 
-function unsubscribeMethod({ id, unsubscribe }: MailMessage, mail: MailController): Method | null {
-  const { unsubscribeMessage, composeEmailLink, replyEnabled } = mail
+function unsubscribeMethod({ id, unsubscribe }: MailMessage, mail: MailController, source: MailSource): Method | null {
+  const { composeEmailLink, replyEnabled } = mail
   if (!unsubscribe) return null
   const { oneClick, web, mailto } = unsubscribe
-  if (oneClick && unsubscribeMessage) {
+  if (oneClick && source.unsubscribe) {
     return {
       oneClick: true,
       title: (name) =>
         `Unsubscribe from ${name} in one click. Tavro sends one request; no cookies, account details or other mail go with it.`,
-      run: () => unsubscribeMessage(id),
+      run: () => source.unsubscribe?.(id),
     }
   }
   if (web) {

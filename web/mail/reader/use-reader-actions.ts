@@ -93,8 +93,8 @@ export function useTagging(): ReaderAction {
 /** Answering the open message. In the sample mailbox that is always possible, as nothing is sent. */
 export function useReplies() {
   const respond = useMail((mail) => mail.respond)
-  const enabled = useMail(({ readOnly, replyEnabled, message, actionBusy }) => {
-    return (replyEnabled || !readOnly) && message !== undefined && !message.isDraft && !actionBusy
+  const enabled = useMail(({ live, replyEnabled, message, actionBusy }) => {
+    return (replyEnabled || !live) && message !== undefined && !message.isDraft && !actionBusy
   })
   return { respond, enabled }
 }

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { updateReply, useSampleTexts } from '../../workspace/sample-texts.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
-import { updateReply, useSampleTexts } from './sample-texts.ts'
 
 /** A reply under a sample message, which is sent nowhere. */
 export function SampleReplyEditor({ message }: { message: MailMessage }) {

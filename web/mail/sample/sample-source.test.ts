@@ -12,7 +12,7 @@ async function openSample() {
 
 test('the sample mailbox lists, searches and dates its mail', async () => {
   const { clock, mail, ids } = await openSample()
-  expect(mail()).toMatchObject({ readOnly: false, folderName: 'Inbox', selected: '1', total: 16, hasMore: false })
+  expect(mail()).toMatchObject({ live: false, folderName: 'Inbox', selected: '1', total: 16, hasMore: false })
   const today = new Date()
   today.setHours(10, 42, 0, 0)
   expect(mail().rows[0]?.receivedAt).toBe(today.toISOString())

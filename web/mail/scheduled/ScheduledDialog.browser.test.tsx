@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
 import type { LiveSource } from '../../api/source.ts'
+import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { withMail } from '../test-mail.ts'
 import { ScheduledDialog } from './ScheduledDialog.tsx'
 
@@ -32,15 +33,15 @@ async function open(items: ScheduledItem[], nextPosition: number | null = null) 
     accountName: 'Home',
     scheduled: vi.fn(async () => ({ items: [], nextPosition: null })),
   }
-  const mail = {
-    scheduledSources: [source, other] as unknown as LiveSource[],
-    editScheduledDraft: vi.fn(async () => {}),
-    retry: vi.fn(),
-  }
+  const sources = [source, other] as unknown as LiveSource[]
+  const workspace = testWorkspace({ unified: { sources } as LiveSource['unified'] })
+  const editDraft = vi.fn(async () => {})
+  workspace.handOvers.set({ editDraft })
+  const reload = vi.spyOn(workspace.account, 'reload')
   const onClose = vi.fn()
-  const screen = await render(withMail(mail, <ScheduledDialog onClose={onClose} />))
+  const screen = await render(withMail({}, <ScheduledDialog onClose={onClose} />, workspace))
   const row = (name: string) => screen.getByRole('listitem', { name })
-  return { ...screen, source, mail, onClose, row }
+  return { ...screen, source, editDraft, reload, onClose, row }
 }
 
 test('each message says where it stands and what can be done', async () => {
@@ -63,7 +64,7 @@ test('each message says where it stands and what can be done', async () => {
 })
 
 test('a canceled message is offered for editing once it is a draft again', async () => {
-  const { row, source, mail, onClose, getByRole, getByText } = await open([item('a'), item('b')], 2)
+  const { row, source, editDraft, reload, onClose, getByRole, getByText } = await open([item('a'), item('b')], 2)
   source.cancelScheduled.mockRejectedValueOnce(new Error('Nobody knows.'))
   const button = row('Subject a').getByRole('button')
   await button.click()
@@ -84,14 +85,14 @@ test('a canceled message is offered for editing once it is a draft again', async
   await expect.element(button).toHaveTextContent('Edit / reschedule')
   const { id, emailId, draftId, sendAt } = item('a')
   expect(source.cancelScheduled).toHaveBeenLastCalledWith({ id, emailId, draftId, sendAt })
-  expect(mail.retry).toHaveBeenCalledTimes(2)
+  expect(reload).toHaveBeenCalledTimes(2)
 
-  mail.editScheduledDraft.mockRejectedValueOnce(new Error('Writing is unavailable for this mailbox.'))
+  editDraft.mockRejectedValueOnce(new Error('Writing is unavailable for this mailbox.'))
   await button.click()
   await expect.element(getByText('Writing is unavailable for this mailbox.')).toBeVisible()
   expect(onClose).not.toHaveBeenCalled()
   await button.click()
-  expect(mail.editScheduledDraft).toHaveBeenLastCalledWith(source, 'email-a')
+  expect(editDraft).toHaveBeenLastCalledWith('email-a', source)
   expect(onClose).toHaveBeenCalledOnce()
 })
 

@@ -9,7 +9,8 @@ import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { useMail, useMailReader } from '../use-mail.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+import { scheduledSources } from './scheduled-sources.ts'
 import './scheduled.css'
 
 const CANCELED = 'Delivery canceled. The message is back in Drafts. Edit it to send now or choose a new time.'
@@ -18,8 +19,8 @@ const sendTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeS
 
 /** The messages that the mail server holds for later, one account at a time. */
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
-  const readMail = useMailReader()
-  const sources = useMail((mail) => mail.scheduledSources)
+  const { account: shown, handOvers } = useWorkspace()
+  const sources = scheduledSources(useSource())
   const [account, setAccount] = useState(0)
   const [status, setStatus] = useState<ScheduledQuery['status']>('pending')
   const [refreshes, setRefreshes] = useState(0)
@@ -56,7 +57,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
         setPage((now) => now && { ...now, items: now.items.map((item) => (item.id === id ? canceled(item) : item)) })
         setRestored((now) => new Map(now).set(id, answer.restoredDraft))
         setNotice(answer.warning ?? CANCELED)
-        readMail().retry()
+        shown.reload()
       },
       'Cancellation is unconfirmed. Retry before sending a replacement.',
       id,
@@ -64,7 +65,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const edit = ({ id, emailId }: ScheduledItem) =>
     run(
       async () => {
-        if (source) await readMail().editScheduledDraft(source, emailId)
+        await handOvers.state.editDraft?.(emailId, source)
         onClose()
       },
       'The draft could not open.',

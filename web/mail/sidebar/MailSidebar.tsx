@@ -1,5 +1,7 @@
 import { useState } from 'react'
 import { ShellSlot, useShellSlots } from '../../ui/ShellSlot.tsx'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { FolderDialog } from '../dialogs.ts'
 import type { FolderIntent } from '../folders/folder-form.ts'
 import { StorageMeter } from '../StorageMeter.tsx'
@@ -17,7 +19,7 @@ interface MailSidebarProps {
 /** Folders, tags and searches, at the place that the frame has for them. */
 export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
   const inMail = useMail((mail) => mail.isShown)
-  const scope = useMail((mail) => mail.workspaceScope ?? 'sample')
+  const scope = workspaceScope(useSource())
   const tagged = useMail((mail) => mail.showAllTags)
   const [managed, setManaged] = useState<{ initialFolder?: string; intent?: FolderIntent }>()
   const inWorkbench = useShellSlots() !== null

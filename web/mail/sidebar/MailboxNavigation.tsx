@@ -3,8 +3,8 @@ import type { MailFolder } from '../../api/source.ts'
 import type { IconName } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { isEmptyDraft, useSampleTexts } from '../../workspace/sample-texts.ts'
 import type { FolderIntent } from '../folders/folder-form.ts'
-import { isEmptyDraft, useSampleTexts } from '../sample/sample-texts.ts'
 import { useMail } from '../use-mail.ts'
 import { FolderRow } from './FolderRow.tsx'
 import { MailboxTree } from './MailboxTree.tsx'
@@ -31,7 +31,7 @@ interface MailboxNavigationProps {
 }
 
 export function MailboxNavigation({ scope, onAllInboxes, onManageFolder }: MailboxNavigationProps) {
-  const live = useMail((mail) => mail.readOnly)
+  const live = useMail((mail) => mail.live)
   const mailboxes = useMail((mail) => mail.mailboxes)
   const [state, setState] = useState(() => readMailboxNavigation(scope))
   useEffect(() => saveMailboxNavigation(scope, state), [scope, state])

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { lazyPart } from '../../ui/LazyPart.tsx'
-import { useMail } from '../use-mail.ts'
+import { useSource, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { scheduledSources } from '../scheduled/scheduled-sources.ts'
 import { NavigationEntry } from './NavigationEntry.tsx'
 
 const ScheduledDialog = lazyPart(
@@ -10,7 +11,8 @@ const ScheduledDialog = lazyPart(
 
 /** Opens the messages that the mail server holds for later. */
 export function ScheduledEntry() {
-  const offered = useMail((mail) => mail.scheduledSources.length > 0 && mail.writingOptions?.sendingEnabled === true)
+  const sending = useWritingOptions()?.sendingEnabled === true
+  const offered = scheduledSources(useSource()).length > 0 && sending
   const [open, setOpen] = useState(false)
   if (!offered) return null
   return (

@@ -5,7 +5,6 @@ import { threadMembersOf } from '../threads.ts'
 import { applyChangeResult } from './change-result.ts'
 import {
   BUSY,
-  fail,
   flagRequest,
   fromButton,
   hasFlag,
@@ -153,8 +152,7 @@ export async function bulkTag(
     if (earlier.length || changes.length) recordUndo(core, text, [...earlier, ...changes], 'list')
     else core.workspace.notices.notify(text, 'list')
     if (failed.length)
-      fail(
-        core,
+      core.workspace.notices.fail(
         `${failed.length} messages could not be confirmed. Retry the remaining messages or close and refresh. Confirmed changes can be undone.`,
       )
     return { completed: done.length, failed }
@@ -232,8 +230,7 @@ function report(core: StoreCore, { changes, failed, reason }: Outcome, summary: 
   refreshMailboxes(core)
   if (core.state.rows.length === 0) loadMore(core)
   if (failed.length)
-    fail(
-      core,
+    core.workspace.notices.fail(
       `${failed.length} messages could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
     )
 }

@@ -9,7 +9,7 @@ import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
 import { applyChangeResult } from './change-result.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { refreshMailboxes, reload } from './loading.ts'
+import { refreshMailboxes } from './loading.ts'
 import { unreadMembers } from './mark-read.ts'
 import type { ChangeRequest, Flag, RoleMove, UndoChange } from './record.ts'
 import {
@@ -40,16 +40,6 @@ interface Words {
   unchanged: string
 }
 
-/** A failure stays to be read, with the way to see how the mail stands now. */
-export function fail(core: StoreCore, text: string): void {
-  const { notices } = core.workspace
-  const run = () => {
-    notices.clearFailure()
-    reload(core)
-  }
-  notices.fail(text, { label: 'Refresh mail', run })
-}
-
 const undone = new WeakMap<Undo, UndoChange[]>()
 
 export function recordUndo(core: StoreCore, text: string, changes: UndoChange[], anchor: NoticeAnchor): void {
@@ -67,12 +57,7 @@ export function undoable({ workspace }: StoreCore): UndoChange[] {
 /** One change at a time. A change refused for that reason, or failed, rejects, so that no dialog closes on it. */
 export async function runExclusive<T>(core: StoreCore, work: () => Promise<T>): Promise<T> {
   if (core.busy) throw new Error(BUSY)
-  const { changes, notices } = core.workspace
-  notices.clearFailure()
-  return changes.run('mail', work).catch((error) => {
-    fail(core, messageOf(error, 'The change could not be saved.'))
-    throw error
-  })
+  return core.workspace.change('mail', work)
 }
 
 /** For buttons: the failure is shown in the toast, and a second press while a change runs does nothing. */

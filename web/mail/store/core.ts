@@ -1,11 +1,11 @@
 import type { RefObject } from 'react'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { LiveSource, MailSource } from '../../api/source.ts'
+import type { MailSource } from '../../api/source.ts'
 import { Store } from '../../lib/store.ts'
 import type { Surroundings } from '../../lib/surroundings.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
-import type { ComposeState, MailController, OtherSenders } from './record.ts'
+import type { MailController } from './record.ts'
 
 /** What the store touches of the page. */
 export interface StorePage extends Surroundings {
@@ -55,11 +55,7 @@ type RecordFields =
   | 'showAllTags'
   | 'savedSearches'
 
-export interface MailState extends Pick<MailController, RecordFields>, ComposeState {
-  /** The account that the composer writes with, where it is not the one that is shown. */
-  composeSource?: LiveSource
-  composeOptions?: WritingOptions
-  otherSenders: OtherSenders[]
+export interface MailState extends Pick<MailController, RecordFields> {
   /** Whether they are those of this source and since the last reload: a list is read only then. */
   foldersLoaded: boolean
   /** Absent until the first page of the view has come. */

@@ -1,6 +1,5 @@
 import type { SearchCriteria } from '../../../shared/mail.ts'
 import type { MailSource } from '../../api/source.ts'
-import type { ListDensity, ReadingLayout } from '../preferences.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import { readSavedSearches, withSavedSearch, writeSavedSearches } from '../search/saved-searches.ts'
 import type { MailState, StoreCore } from './core.ts'
@@ -26,11 +25,6 @@ export function keepPreferences(core: StoreCore): void {
       }),
   )
 }
-
-export const setReadingLayout = (layout: ReadingLayout) => readingLayout.write(layout)
-export const setDensity = (density: ListDensity) => listDensity.write(density)
-export const setShowMessageListTags = (shown: boolean) => messageListTags.write(shown)
-export const setShowAllTags = (shown: boolean) => messageTags.write(shown)
 
 export function saveSearch({ source }: StoreCore, name: string, query: string, criteria: SearchCriteria): void {
   const scope = searchScope(source)

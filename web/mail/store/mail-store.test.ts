@@ -224,7 +224,7 @@ test('undo puts archived messages back in their places', async () => {
   expect(ids()).toEqual(['m1', 'm2', 'm4', 'm6'])
   expect(mail().checked).toEqual(['m2'])
   expect(notices.state.undo?.text).toBe('2 of 3 messages processed.')
-  expect(notices.state.failure?.text).toMatch(/^1 messages could not be confirmed\. Folders or labels changed/)
+  expect(notices.state.failure).toMatch(/^1 messages could not be confirmed\. Folders or labels changed/)
   await undo()
   expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5', 'm6'])
   expect(mail().total).toBe(6)
@@ -292,7 +292,7 @@ test('many changes wait for a server that takes no more requests, whatever is lo
   slow.resolve()
   await archived
   await settled()
-  expect(notices.state).toMatchObject({ failure: null, undo: { text: '50 of 50 messages processed.' } })
+  expect(notices.state).toMatchObject({ failure: '', undo: { text: '50 of 50 messages processed.' } })
   expect(server.conversations('archive')).toHaveLength(50)
 
   mail().changeFolder('inbox')
@@ -319,7 +319,7 @@ test('many changes stop when the sign-in has ended', async () => {
   mail().selectLoaded()
   await mail().bulkAction('archive')
   expect([requests, mail().checked.length]).toEqual([5, 6])
-  expect(notices.state.failure?.text).toMatch(/^6 messages could not be confirmed\. Sign in again\./)
+  expect(notices.state.failure).toMatch(/^6 messages could not be confirmed\. Sign in again\./)
   await undo()
   expect([requests, notices.state.undo?.text]).toEqual([6, '4 changes still need undo.'])
 })

@@ -1,13 +1,12 @@
 import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { LiveSource, MailFolder, MailSource } from '../../api/source.ts'
+import type { MailFolder, MailSource } from '../../api/source.ts'
 import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
-import { accountSources } from '../../workspace/account.ts'
+import { accountSources, preferenceScope } from '../../workspace/account.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
 import type { ReadableMailStore } from '../use-mail.ts'
 import * as bulk from './bulk.ts'
 import * as changes from './changes.ts'
-import * as composing from './composing.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
@@ -16,6 +15,7 @@ import { keepMarkingRead } from './mark-read.ts'
 import { pollMailState } from './polling.ts'
 import * as reading from './reading.ts'
 import type { MailController } from './record.ts'
+import * as replying from './replying.ts'
 import { canRoleMove, canTag, membershipsOf, organizationEnabled, ownerSource, permittedFlag } from './rights.ts'
 import { isSearching, viewKey } from './view.ts'
 
@@ -51,9 +51,8 @@ export function createMailStore(workspace: Workspace, page: StorePage): MailStor
   keepLoaded(core)
   reading.keepOpened(core)
   keepMarkingRead(core)
-  composing.offerWriting(core)
-  composing.keepOtherSenders(core)
-  composing.keepSampleReply(core)
+  replying.keepWritten(core)
+  replying.keepSampleReply(core)
   layout.keepPreferences(core)
   core.effect(
     () => Object.values(savedView(core)),
@@ -112,8 +111,6 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
     bulkProgress: '',
     bulkTagsOpen: false,
     tagEditor: null,
-    ...composing.NOT_COMPOSING,
-    otherSenders: [],
     replyOpen: false,
     reloads: 0,
     detailReloads: 0,
@@ -195,26 +192,10 @@ function commandsOf(core: StoreCore) {
     manageMailbox: (action) => folders.manageMailbox(core, action),
 
     setReplyOpen: (replyOpen) => core.set({ replyOpen }),
-    setComposeOpen: (open) => composing.setComposeOpen(core, open),
-    newDraft: () => composing.openCompose(core),
-    composeTo: (newRecipient) => composing.openCompose(core, { newRecipient }),
-    composeEmailLink: (fields) => composing.composeEmailLink(core, fields),
-    composeWithAttachment: (file, subject, body) => composing.composeWithAttachment(core, file, subject, body),
-    respond: (mode, quick) => composing.respond(core, mode, quick),
-    forward: () => composing.respond(core, 'forward'),
-    editDraft: () => composing.editDraft(core),
-    editScheduledDraft: (source, id) => composing.editScheduledDraft(core, source, id),
-    switchComposeAccount: (key, identityId, draft, notice) =>
-      composing.switchComposeAccount(core, key, identityId, draft, notice),
-    refreshWritingOptions: () => core.workspace.account.refreshWritingOptions(),
-    createIdentity: (action) => composing.createIdentity(core, action),
-    saveIdentity: (action) => composing.saveIdentity(core, action),
+    composeEmailLink: (fields) => replying.composeEmailLink(core, fields),
+    respond: (mode, quick) => replying.respond(core, mode, quick),
+    editDraft: () => replying.editDraft(core),
 
-    imageTrustForScope: (scope) => accountSources(core.source).find((one) => one.draftScope === scope)?.imageTrust,
-    setReadingLayout: layout.setReadingLayout,
-    setDensity: layout.setDensity,
-    setShowMessageListTags: layout.setShowMessageListTags,
-    setShowAllTags: layout.setShowAllTags,
     saveSearch: (name, query, criteria) => layout.saveSearch(core, name, query, criteria),
     removeSearch: (id) => layout.removeSearch(core, id),
   } satisfies Partial<MailController>
@@ -234,8 +215,6 @@ function resetSample(core: StoreCore): void {
 
 /** What follows from the state. A value keeps its identity while what it is made of does. */
 function derivedFields(core: StoreCore) {
-  const ofSource = remembered((source: MailSource) => sourceFields(source))
-  const ofTarget = remembered((target: LiveSource | undefined) => targetFields(target))
   const organized = remembered((mailboxes: MailFolder[]) => mailboxes.filter(({ virtual }) => !virtual))
   const ofOrigin = remembered((mailboxes: MailFolder[], origin: string | undefined) =>
     mailboxes.filter(({ originKey }) => originKey === origin),
@@ -255,13 +234,11 @@ function derivedFields(core: StoreCore) {
     const canOrganize = organizationEnabled(core)
     const { mailboxId } = state.searchCriteria
     return {
-      ...ofSource(source),
-      ...ofTarget(composing.composeTarget(core)),
-      writingOptions: (state.composeOpen && state.composeOptions) || core.writingOptions,
+      live: source.mode === 'live',
       actionBusy: core.busy,
       isShown: core.isShown,
-      replyEnabled: composing.replyEnabled(core),
-      imageScope: owner.mode === 'live' ? owner.draftScope : undefined,
+      replyEnabled: replying.replyEnabled(core),
+      imageScope: preferenceScope(owner),
       mailAccountId: owner.mode === 'live' ? owner.accountId : '',
       folderName: state.mailboxes.find(({ id }) => id === state.folder)?.name ?? 'Mail',
       searching: isSearching(state),
@@ -284,44 +261,6 @@ function derivedFields(core: StoreCore) {
       exportGroups: exportGroups(checked, source),
       mailboxManagementEnabled: folders.mailboxManagementEnabled(core),
     } as const satisfies Partial<MailController>
-  }
-}
-
-function sourceFields(source: MailSource) {
-  const live = source.mode === 'live' ? source : undefined
-  const workspaceScope = (live?.unified?.defaultSource ?? live)?.draftScope
-  return {
-    readOnly: live !== undefined,
-    draftScope: live?.draftScope,
-    workspaceScope,
-    accountName: source.accountName,
-    username: source.username,
-    accountSources: accountSources(source),
-    scheduledSources: accountSources(source).filter(({ scheduled, cancelScheduled }) => scheduled && cancelScheduled),
-    loadConversation: source.conversation,
-    loadInlineImage: source.inlineImage,
-    downloadOriginalMessage: source.originalMessage,
-    unsubscribeMessage: source.unsubscribe,
-    previewAttachment: source.attachment,
-    downloadAttachment: source.attachmentDownload,
-    tnefFiles: source.tnefFiles,
-    tnefFile: source.tnefFile,
-    quota: live?.unified ? undefined : source.quota,
-    mailboxSharing: source.mailboxSharing,
-  }
-}
-
-/** What the composer writes with. */
-function targetFields(target: LiveSource | undefined) {
-  return {
-    composeScope: target?.draftScope,
-    composeAccountName: target?.accountName ?? '',
-    loadDraft: target?.loadDraft,
-    saveDraft: target?.saveDraft,
-    uploadDraftFile: target?.uploadDraftFile,
-    downloadDraftAttachment: target?.attachment,
-    sendDraft: target?.sendDraft,
-    sendStatus: target?.sendStatus,
   }
 }
 

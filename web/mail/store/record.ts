@@ -1,18 +1,11 @@
 import type { RefObject } from 'react'
-import type { IdentityCreateAction, IdentitySaveAction } from '../../../shared/identities.ts'
-import type { MessageFilter, SearchCriteria, SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
 import type { MembershipAction } from '../../../shared/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type {
-  DownloadLink,
-  FolderAccount,
-  FolderAction,
-  LiveSource,
-  MailFolder,
-  SourceError,
-} from '../../api/source.ts'
+import type { DownloadLink, FolderAccount, FolderAction, MailFolder, SourceError } from '../../api/source.ts'
 import type { MailtoFields } from '../../safe-html/mailto.ts'
+import type { QuickReply, ReplyMode } from '../../workspace/hand-overs.ts'
 import type { ListDensity, ReadingLayout } from '../preferences.ts'
 import type { SavedSearch } from '../search/saved-searches.ts'
 
@@ -27,32 +20,25 @@ export interface MailController
     ChangeFields,
     BulkFields,
     FolderFields,
-    SourceFields,
     LayoutFields,
     SavedSearchFields,
     SampleFields,
-    ComposingFields {}
+    WritingFields {}
 
 export type Flag = '$seen' | '$flagged'
 export type RoleMove = 'archive' | 'trash' | 'junk' | 'inbox'
 export type BulkKind = 'read' | 'unread' | 'star' | 'unstar' | RoleMove
 
 interface AccountFields {
-  /** Tells live mail from the sample mailbox; it does not say that mail cannot be changed. */
-  readOnly: boolean
-  draftScope?: DraftScope
-  /** The account that the other workspaces and the settings belong to. */
-  workspaceScope?: DraftScope
+  /** Real mail, not the sample mailbox. */
+  live: boolean
   /** The account that owns the open message. */
-  imageScope?: DraftScope
-  accountName: string
-  username: string
+  imageScope: DraftScope
   mailAccountId: string
   mailboxes: MailFolder[]
   /** In the combined inbox: how each account fares. */
   folderAccounts: FolderAccount[]
   sourceErrors: SourceError[]
-  writingOptions?: WritingOptions
 }
 
 interface ViewFields {
@@ -197,33 +183,11 @@ interface FolderFields {
   manageMailbox(action: FolderAction): Promise<void>
 }
 
-/** Members of the source that screens call through the record. */
-interface SourceFields {
-  loadConversation?: LiveSource['conversation']
-  loadInlineImage?: LiveSource['inlineImage']
-  downloadOriginalMessage?: LiveSource['originalMessage']
-  unsubscribeMessage?: LiveSource['unsubscribe']
-  previewAttachment?: LiveSource['attachment']
-  downloadAttachment?: LiveSource['attachmentDownload']
-  tnefFiles?: LiveSource['tnefFiles']
-  tnefFile?: LiveSource['tnefFile']
-  quota?: LiveSource['quota']
-  mailboxSharing?: LiveSource['mailboxSharing']
-  /** The synced image permissions of one account. */
-  imageTrustForScope(scope: DraftScope): LiveSource['imageTrust']
-  /** The account sources behind the list: one, or all of the combined inbox. */
-  accountSources: LiveSource[]
-}
-
 interface LayoutFields {
   readingLayout: ReadingLayout
-  setReadingLayout(layout: ReadingLayout): boolean
   density: ListDensity
-  setDensity(density: ListDensity): boolean
   showMessageListTags: boolean
-  setShowMessageListTags(shown: boolean): boolean
   showAllTags: boolean
-  setShowAllTags(shown: boolean): boolean
 }
 
 interface SavedSearchFields {
@@ -240,78 +204,12 @@ interface SampleFields {
   reset?(): void
 }
 
-/** Writing mail: what the composer is opened on, and through which account it writes. */
-interface ComposingFields extends ComposeState {
-  setComposeOpen(open: boolean): void
+/** What is written about the open message. */
+interface WritingFields {
   replyEnabled: boolean
-  newDraft(): void
-  composeTo(address: string): void
   composeEmailLink(fields: MailtoFields): void
-  /** Throws when another message is being written. */
-  composeWithAttachment(file: File, subject: string, body: string): void
   /** Answers the open message. */
   respond(mode: ReplyMode, quick?: QuickReply): void
-  forward(): void
   /** Opens the selected draft. */
   editDraft(): void
-  editScheduledDraft(source: LiveSource, id: string): Promise<void>
-  /** Goes on with the message in another signed-in mailbox. */
-  switchComposeAccount(key: DraftScope, identityId: string, draft: MailtoFields, notice?: string): Promise<void>
-  otherSenders: OtherSenders[]
-
-  composeScope?: DraftScope
-  composeAccountName: string
-  loadDraft?: LiveSource['loadDraft']
-  saveDraft?: LiveSource['saveDraft']
-  uploadDraftFile?: LiveSource['uploadDraftFile']
-  downloadDraftAttachment?: LiveSource['attachment']
-  sendDraft?: LiveSource['sendDraft']
-  sendStatus?: LiveSource['sendStatus']
-  /** The accounts whose scheduled mail can be listed and canceled. */
-  scheduledSources: LiveSource[]
-
-  refreshWritingOptions(): Promise<WritingOptions>
-  /** Gives the sender as the server confirmed it. */
-  createIdentity(action: IdentityCreateAction): Promise<SenderIdentity>
-  saveIdentity(action: IdentitySaveAction): Promise<void>
-}
-
-export interface ComposeState {
-  composeOpen: boolean
-  draftIntent?: DraftIntent
-  draftToEdit?: string
-  /** The To address of a new message. */
-  newRecipient: string
-  mailtoDraft?: MailtoFields
-  /** A file that another workspace hands to a new message. */
-  preparedAttachment?: File
-  /** The sender to begin with. */
-  composeIdentity: string
-  /** What the composer says when it was opened from another one. */
-  composeNotice: string
-}
-
-export type ReplyMode = 'reply' | 'reply-all' | 'forward'
-
-export interface DraftIntent {
-  mode: ReplyMode
-  message: MailMessage
-  quick?: QuickReply
-}
-
-/** A reply that was begun under the message. */
-export interface QuickReply {
-  /** Names its text in the page's memory. */
-  key: string
-  body: string
-  /** Send it as soon as it is ready. */
-  send: boolean
-}
-
-/** The senders of another signed-in mailbox. */
-export interface OtherSenders {
-  key: DraftScope
-  name: string
-  username: string
-  identities: Pick<SenderIdentity, 'id' | 'name' | 'email'>[]
 }

@@ -7,6 +7,7 @@ import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor } from './tag-colors.ts'
@@ -19,8 +20,9 @@ const NEW = 'new'
 /** Puts one tag on the checked messages, or takes it off. */
 export function BulkTagDialog() {
   const mail = useMail()
+  const source = useSource()
   // What is checked later does not concern a dialog that is open.
-  const [groups] = useState(() => Map.groupBy(mail.checkedRows, (row) => tagScope(mail, row)))
+  const [groups] = useState(() => Map.groupBy(mail.checkedRows, (row) => tagScope(source, row)))
   const form = useForm({ scope: [...groups.keys()][0] ?? '', choice: '', name: '', color: '', change: 'apply' })
   const { scope, choice, name, change } = form.values
   const { catalog, state, tags } = useAccountTags(scope)
@@ -96,7 +98,7 @@ export function BulkTagDialog() {
             >
               {[...groups].map(([key, rows]) => (
                 <option key={key} value={key}>
-                  {accountName(rows, mail.accountName)} ({rows.length})
+                  {accountName(rows, source.accountName)} ({rows.length})
                 </option>
               ))}
             </select>

@@ -7,6 +7,8 @@ import { Form } from '../../ui/Form.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
+import { accountSource } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { TagColorPicker } from './TagColorPicker.tsx'
 import { TagDiscoveryDialog } from './TagDiscoveryDialog.tsx'
@@ -42,8 +44,9 @@ const EMPTY: TagForm = { name: '', parent: '' }
 /** Puts tags on one message; without one it arranges the tags themselves. */
 export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   const mail = useMail()
+  const source = useSource()
   const message = mail.message?.id === messageId ? mail.message : mail.rows.find(({ id }) => id === messageId)
-  const scope = tagScope(mail, message)
+  const scope = tagScope(source, message)
   const account = useAccountTags(scope)
   const { catalog, state, tags } = account
   const [form, setForm] = useState(EMPTY)
@@ -83,7 +86,7 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
   }
 
   const close = () => mail.editTags(false)
-  const source = mail.accountSources.find(({ draftScope }) => draftScope === scope)
+  const owner = accountSource(source, scope)
   return (
     <Dialog
       title={inCatalog ? 'Manage tags' : 'Message tags'}
@@ -124,8 +127,8 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
         onChange={fill}
         onSubmit={submit}
       />
-      {inCatalog && source?.tagPage && (
-        <TagDiscoveryDialog key={scope} source={source} catalog={catalog} disabled={catalog.locked} />
+      {inCatalog && owner?.tagPage && (
+        <TagDiscoveryDialog key={scope} source={owner} catalog={catalog} disabled={catalog.locked} />
       )}
       <p className="note">
         Tag assignments are saved on the mail server.{' '}

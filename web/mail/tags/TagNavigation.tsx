@@ -6,6 +6,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { oneOf, storedPreference, useStoredPreference } from '../../ui/stored-preference.ts'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { TagEditorPopover } from '../dialogs.ts'
 import { NavigationHeading } from '../sidebar/NavigationHeading.tsx'
 import { visibleRows } from '../tree-rows.ts'
@@ -22,7 +23,7 @@ const TAG_NAVIGATION_HIDDEN_KEY = 'tavro.tag-navigation.hidden'
 
 /** The tags of the account in the sidebar. */
 export function TagNavigation() {
-  const scope = useMail(tagScope)
+  const scope = tagScope(useSource())
   const filter = useMail((mail) => mail.searchCriteria.keyword)
   const editTags = useMail((mail) => mail.editTags)
   const { tags } = useAccountTags(scope)

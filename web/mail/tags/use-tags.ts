@@ -2,8 +2,9 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { messageTagKeywords } from '../../../shared/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { LiveSource } from '../../api/source.ts'
-import type { MailController } from '../store/record.ts'
+import type { LiveSource, MailSource } from '../../api/source.ts'
+import { accountSource, accountSources, workspaceScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
 import { TagCatalogStore } from './tag-catalog-store.ts'
 import { mergeTagKeywords } from './tag-list.ts'
@@ -21,8 +22,8 @@ function tagCatalogOf(scope: string, source?: LiveSource['tagCatalogSync']): Tag
 }
 
 /** Names the account whose tags a message can carry; without a message, the account of the workspace. */
-export function tagScope({ readOnly: live, workspaceScope = '' }: MailController, message?: MailMessage): string {
-  return live ? (message?.origin?.key ?? workspaceScope) : SAMPLE_SCOPE
+export function tagScope(source: MailSource, message?: MailMessage): string {
+  return message?.origin?.key ?? (workspaceScope(source) || SAMPLE_SCOPE)
 }
 
 export interface AccountTags {
@@ -33,15 +34,15 @@ export interface AccountTags {
 }
 
 export function useAccountTags(scope: string): AccountTags {
-  const source = useMail((mail) => mail.accountSources.find(({ draftScope }) => draftScope === scope)?.tagCatalogSync)
-  const catalog = tagCatalogOf(scope, source)
+  const source = useSource()
+  const catalog = tagCatalogOf(scope, accountSource(source, scope)?.tagCatalogSync)
   const state = useSyncExternalStore(catalog.subscribe, catalog.read)
-  const mail = useMail()
-  const { rows, message } = mail
+  const rows = useMail((mail) => mail.rows)
+  const message = useMail((mail) => mail.message)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a message never changes its account
   const tags = useMemo(() => {
     const loaded = message ? [...rows, message] : rows
-    const own = loaded.filter((one) => tagScope(mail, one) === scope)
+    const own = loaded.filter((one) => tagScope(source, one) === scope)
     return mergeTagKeywords(
       state.value,
       own.flatMap(({ keywords }) => messageTagKeywords(keywords)),
@@ -52,9 +53,9 @@ export function useAccountTags(scope: string): AccountTags {
 
 /** Gives the tags of a message. The function changes when any of them may have changed. */
 export function useTagsFor(): (message: MailMessage) => TagDefinition[] {
-  const sources = useMail((mail) => mail.accountSources)
+  const source = useSource()
   const shown = useMail((mail) => mail.showAllTags)
-  const all = useMemo(() => joined(sources), [sources])
+  const all = useMemo(() => joined(accountSources(source)), [source])
   const definitions = useSyncExternalStore(all.subscribe, all.read)
   return useMemo(
     () => (message) => {

@@ -1,8 +1,9 @@
 import { useReducer } from 'react'
-import { readUndoSendSeconds, writeUndoSendSeconds } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/use-mail.ts'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
+import { readUndoSendSeconds, writeUndoSendSeconds } from '../undo-send.ts'
 
-/** How long a message can be taken back, for the account that the composer writes with. */
+/** How long a message can be taken back, in the account that new messages are written in. */
 export interface UndoSend {
   seconds: number
   /** False when the browser did not store it. */
@@ -10,7 +11,7 @@ export interface UndoSend {
 }
 
 export function useUndoSend(): UndoSend {
-  const scope = useMail((mail) => mail.composeScope ?? '')
+  const scope = workspaceScope(useSource())
   const [, showStored] = useReducer((choices: number) => choices + 1, 0)
   return {
     seconds: readUndoSendSeconds(scope),

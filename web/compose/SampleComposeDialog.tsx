@@ -1,21 +1,18 @@
-import { Dialog } from '../../ui/Dialog.tsx'
-import { Icon } from '../../ui/Icon.tsx'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
-import { useMail } from '../use-mail.ts'
-import { emptySampleCompose, type SampleDraft, useSampleTexts, writeSampleTexts } from './sample-texts.ts'
-import '../../compose/composer.css'
+import { Dialog } from '../ui/Dialog.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { emptySampleCompose, type SampleDraft, useSampleTexts, writeSampleTexts } from '../workspace/sample-texts.ts'
+import { useWorkspace } from '../workspace/use-workspace.ts'
+import './composer.css'
 
 /** A new message in the sample mailbox, which sends nothing. */
-export function SampleComposeDialog() {
-  const setOpen = useMail((mail) => mail.setComposeOpen)
+export function SampleComposeDialog({ onClose }: { onClose(): void }) {
   const { notify } = useWorkspace().notices
   const { compose, storageFailed } = useSampleTexts()
 
   const updateCompose = (change: Partial<SampleDraft>) => writeSampleTexts({ compose: { ...compose, ...change } })
-  const close = () => setOpen(false)
   const discard = () => {
     writeSampleTexts({ compose: emptySampleCompose })
-    close()
+    onClose()
   }
   const footer = (
     <>
@@ -39,7 +36,7 @@ export function SampleComposeDialog() {
     </>
   )
   return (
-    <Dialog className="composer" title="New message" closeLabel="Close composer" onClose={close} footer={footer}>
+    <Dialog className="composer" title="New message" closeLabel="Close composer" onClose={onClose} footer={footer}>
       <div className="composer-fields">
         <label className="composer-field">
           <span>To</span>

@@ -1,13 +1,13 @@
 import { type FormEvent, useRef, useState } from 'react'
-import type { TagDefinition } from '../../shared/organising.ts'
-import { TagColorPicker } from '../mail/tags/TagColorPicker.tsx'
-import { tagColorStyle } from '../mail/tags/tag-colors.ts'
-import { flattenTagTree, type TagRow, withTagAppearance } from '../mail/tags/tag-list.ts'
-import { useAccountTags } from '../mail/tags/use-tags.ts'
-import { useMail } from '../mail/use-mail.ts'
-import { Alert } from '../ui/Alert.tsx'
-import { Field } from '../ui/Field.tsx'
-import { useTask } from '../ui/use-task.ts'
+import type { TagDefinition } from '../../../shared/organising.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { useTask } from '../../ui/use-task.ts'
+import { TagColorPicker } from '../tags/TagColorPicker.tsx'
+import { tagColorStyle } from '../tags/tag-colors.ts'
+import { flattenTagTree, type TagRow, withTagAppearance } from '../tags/tag-list.ts'
+import { useAccountTags } from '../tags/use-tags.ts'
+import { useMail } from '../use-mail.ts'
 
 /** A tag while it is changed. */
 interface Edit {

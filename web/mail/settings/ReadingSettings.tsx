@@ -1,5 +1,9 @@
 import { useState } from 'react'
-import { imageScopeOf } from '../mail/image-scope.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsSelectRow, SettingsSwitchRow } from '../../ui/SettingsRow.tsx'
+import { preferenceScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import {
   readMarkReadDelay,
   readOpenNextAfterMove,
@@ -10,11 +14,7 @@ import {
   writeOpenNextAfterMove,
   writePreferPlainText,
   writeQuickReplyEnabled,
-} from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/use-mail.ts'
-import { Alert } from '../ui/Alert.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsSelectRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
+} from '../reading-preferences.ts'
 
 const DELAYS = [
   { value: 0, label: 'Immediately' },
@@ -28,7 +28,8 @@ const AFTER_MOVE = [
 ]
 
 export function ReadingSettings({ scopeOverride }: { scopeOverride?: string }) {
-  const scope = useMail((mail) => imageScopeOf(mail, scopeOverride))
+  const ownScope = preferenceScope(useSource())
+  const scope = scopeOverride || ownScope
   const delay = useReadingPreference(readMarkReadDelay, scope)
   const next = useReadingPreference(readOpenNextAfterMove, scope)
   const plain = useReadingPreference(readPreferPlainText, scope)

@@ -1,6 +1,6 @@
-import { useMail } from '../mail/use-mail.ts'
-import { Icon } from '../ui/Icon.tsx'
-import { IconButton } from '../ui/IconButton.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { useMail } from '../use-mail.ts'
 
 /** `onOptions` opens the search options; without it there are none. */
 export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {

@@ -1,9 +1,9 @@
-import type { SenderIdentity } from '../../shared/mail.ts'
-import { senderName } from '../compose/sender.ts'
-import { useMail } from '../mail/use-mail.ts'
-import { Avatar } from '../ui/Avatar.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsRow } from '../ui/SettingsRow.tsx'
+import type { SenderIdentity } from '../../../shared/mail.ts'
+import { Avatar } from '../../ui/Avatar.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsRow } from '../../ui/SettingsRow.tsx'
+import { useBusy, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { senderName } from '../sender.ts'
 
 interface SenderListProps {
   onOpen(dialog: 'sender' | 'add-sender', senderId?: string): void
@@ -13,8 +13,8 @@ const LONGEST_SIGNATURE = 60
 
 /** The names and addresses that mail can be sent from. */
 export function SenderList({ onOpen }: SenderListProps) {
-  const identities = useMail((mail) => mail.writingOptions?.identities) ?? []
-  const busy = useMail((mail) => mail.actionBusy)
+  const identities = useWritingOptions()?.identities ?? []
+  const busy = useBusy()
   return (
     <SettingsBlock title="Senders and signatures" scope="server">
       {identities.map((identity) => (

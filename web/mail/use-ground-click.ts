@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
-import { useMail } from '../mail/use-mail.ts'
 import { useSection } from '../workspace/use-workspace.ts'
+import { useMail } from './use-mail.ts'
 
 /** A click on the empty ground of the mail section leaves the open message. `ground` are the class names of that ground. */
 export function useGroundClick(ground: string[]): (event: MouseEvent) => void {

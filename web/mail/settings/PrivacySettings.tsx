@@ -1,14 +1,14 @@
 import { type FormEvent, useRef, useState } from 'react'
-import type { ImageTrustRules } from '../../shared/organising.ts'
-import { imageScopeOf } from '../mail/image-scope.ts'
-import { normalizeImageDomain } from '../mail/reader/image-trust-lists.ts'
-import { useImageTrust } from '../mail/reader/use-image-trust.ts'
-import { useMail } from '../mail/use-mail.ts'
-import { Alert } from '../ui/Alert.tsx'
-import { IconButton } from '../ui/IconButton.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
-import { useTask } from '../ui/use-task.ts'
+import type { ImageTrustRules } from '../../../shared/organising.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSwitchRow } from '../../ui/SettingsRow.tsx'
+import { useTask } from '../../ui/use-task.ts'
+import { accountSource, preferenceScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
+import { normalizeImageDomain } from '../reader/image-trust-lists.ts'
+import { useImageTrust } from '../reader/use-image-trust.ts'
 
 interface PrivacySettingsProps {
   scopeOverride?: string
@@ -25,8 +25,9 @@ const EXAMPLE = 'example.org'
 
 /** Who may show remote images, and whether the other devices know. */
 export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySettingsProps) {
-  const scope = useMail((mail) => imageScopeOf(mail, scopeOverride))
-  const trust = useImageTrust(scope, useMail((mail) => mail.imageTrustForScope)(scope))
+  const source = useSource()
+  const scope = scopeOverride || preferenceScope(source)
+  const trust = useImageTrust(scope, accountSource(source, scope)?.imageTrust)
   const { error, run: save } = useTask()
   const attempt: Attempt = (change) => save(change, 'Image permissions could not be saved.')
   const { mode, busy, writable } = trust

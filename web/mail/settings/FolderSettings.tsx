@@ -1,7 +1,7 @@
-import { useMail } from '../mail/use-mail.ts'
-import { Icon } from '../ui/Icon.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsRow } from '../ui/SettingsRow.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsRow } from '../../ui/SettingsRow.tsx'
+import { useMail } from '../use-mail.ts'
 import { TagSettingsSection } from './TagSettingsSection.tsx'
 
 interface FolderSettingsProps {

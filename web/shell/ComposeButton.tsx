@@ -1,19 +1,18 @@
+import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
-import { mayCompose, useMail } from './use-mail.ts'
+import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 
 interface ComposeButtonProps {
   placement: 'sidebar' | 'header'
   className?: string
 }
 
-/** Absent where no message can be written. */
 export function ComposeButton({ placement, className = '' }: ComposeButtonProps) {
-  const newDraft = useMail((mail) => mail.newDraft)
-  const allowed = useMail(mayCompose)
-  const busy = useMail((mail) => mail.actionBusy)
-  if (!newDraft) return null
-  const disabled = busy || !allowed
+  const { handOvers } = useWorkspace()
+  const write = useStore(handOvers, (offered) => offered.write)
+  const busy = useBusy()
+  const disabled = busy || !write
   const place = placement === 'sidebar' ? 'compose' : 'header-compose'
   return (
     <button
@@ -22,7 +21,7 @@ export function ComposeButton({ placement, className = '' }: ComposeButtonProps)
       aria-label="Compose new message"
       title={disabled ? 'Draft writing is not enabled for this connection' : 'Compose new message (C)'}
       disabled={disabled}
-      onClick={newDraft}
+      onClick={() => write?.()}
     >
       <Icon name="file-pen-line" />
       Compose

@@ -1,9 +1,10 @@
 import { useState } from 'react'
-import { UNDO_SEND_CHOICES } from '../mail/reading-preferences.ts'
-import { useMail } from '../mail/use-mail.ts'
-import { Alert } from '../ui/Alert.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { Alert } from '../../ui/Alert.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsSelectRow } from '../../ui/SettingsRow.tsx'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSource, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { UNDO_SEND_CHOICES } from '../undo-send.ts'
 import { SenderList } from './SenderList.tsx'
 import { SignatureUseSettings } from './SignatureUseSettings.tsx'
 import type { UndoSend } from './use-undo-send.ts'
@@ -16,8 +17,8 @@ interface WritingSettingsProps {
 }
 
 export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
-  const editable = useMail((mail) => mail.writingOptions?.identityEditingEnabled === true)
-  const scope = useMail((mail) => mail.workspaceScope ?? '')
+  const editable = useWritingOptions()?.identityEditingEnabled === true
+  const scope = workspaceScope(useSource())
   const [refused, setRefused] = useState(false)
   return (
     <>

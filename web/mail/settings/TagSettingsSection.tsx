@@ -1,14 +1,17 @@
 import { useState } from 'react'
-import { tagScope, useAccountTags } from '../mail/tags/use-tags.ts'
-import { useMail } from '../mail/use-mail.ts'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSelectRow } from '../../ui/SettingsRow.tsx'
+import { accountSources } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
+import { tagScope, useAccountTags } from '../tags/use-tags.ts'
+import { useMail } from '../use-mail.ts'
 import { TagSyncSettings } from './TagSyncSettings.tsx'
 
 /** The tags of an account, to rename and colour in place. */
 export function TagSettingsSection() {
-  const ownScope = useMail((mail) => tagScope(mail))
-  const accounts = useMail((mail) => mail.accountSources)
+  const source = useSource()
+  const ownScope = tagScope(source)
+  const accounts = accountSources(source)
   const editTags = useMail((mail) => mail.editTags)
   const [chosen, setChosen] = useState(ownScope)
   const scope = accounts.some(({ draftScope }) => draftScope === chosen) ? chosen : ownScope

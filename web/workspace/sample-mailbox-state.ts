@@ -1,4 +1,4 @@
-import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { readStoredObject, store } from '../lib/browser-storage.ts'
 
 /** What the sample mailbox and the classic frame keep on this device lies in one record. */
 export const SAMPLE_STATE_KEY = 'tavro.demo.v1'

@@ -1,7 +1,7 @@
-import { useSignaturePreferences } from '../compose/signatures/use-signature-preferences.ts'
-import { Alert } from '../ui/Alert.tsx'
-import { SettingsBlock } from '../ui/SettingsBlock.tsx'
-import { SettingsRow, SettingsSelectRow } from '../ui/SettingsRow.tsx'
+import { Alert } from '../../ui/Alert.tsx'
+import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSelectRow } from '../../ui/SettingsRow.tsx'
+import { useSignaturePreferences } from '../signatures/use-signature-preferences.ts'
 
 const KINDS = [
   { field: 'newMessages', text: 'New mail', label: 'New messages' },

@@ -1,0 +1,35 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+
+/** A choice for each account, all under one key of this browser's storage. `event` tells that one changed. */
+export function accountPreference<T>(key: string, parse: (stored: unknown) => T, event?: string) {
+  return {
+    read(scope: string): T {
+      try {
+        const all = readAll(key)
+        return parse(Object.hasOwn(all, scope) ? all[scope] : undefined)
+      } catch {
+        return parse(undefined)
+      }
+    },
+    write(scope: string, value: T): boolean {
+      try {
+        const all = new Map(Object.entries(readAll(key))).set(scope, value)
+        localStorage.setItem(key, JSON.stringify(Object.fromEntries(all)))
+      } catch {
+        return false
+      }
+      if (event) window.dispatchEvent(new Event(event))
+      return true
+    },
+  }
+}
+
+function readAll(key: string): JsonObject {
+  const all: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
+  return object(all) ? all : {}
+}
+
+/** One of several numbers; nothing for what is none of them. */
+export function choice<T extends number>(choices: readonly T[], value: unknown): T | undefined {
+  return choices.find((offered) => offered === value)
+}

@@ -1,0 +1,12 @@
+import type { WritingOptions } from '../../shared/mail.ts'
+import type { LiveSource } from '../api/source.ts'
+import { pageSurroundings } from '../lib/surroundings.ts'
+import { Workspace } from './workspace.ts'
+
+/** The workspace of a signed-in account, which has just the source members that a test needs. */
+export function testWorkspace(members: Partial<LiveSource> = {}, writingOptions?: WritingOptions): Workspace {
+  const names = { draftScope: 'account', accountId: 'a', accountName: 'Personal', username: 'ann' }
+  const workspace = new Workspace({ mode: 'live', ...names, ...members } as LiveSource, pageSurroundings)
+  workspace.account.set({ writingOptions })
+  return workspace
+}
