@@ -14,6 +14,9 @@ export interface NewMessage {
 }
 
 const threadStep = 2 ** 32
+const mostOwnKeywords = 99
+/** What the real server makes of a time before 1970. */
+const strayTime = Date.UTC(32_538, 0, 1)
 
 /** A stored message. Its bytes are parsed when somebody looks, and forgotten when memory is short. */
 export class Message {
@@ -34,7 +37,7 @@ export class Message {
     this.blobId = blobId
     this.id = encodeId(thread * threadStep + number)
     this.threadId = encodeId(thread)
-    this.receivedAt = from.receivedAt
+    this.receivedAt = from.receivedAt < 0 ? strayTime : Math.floor(from.receivedAt / 1000) * 1000
     this.mailboxIds = new Set(from.mailboxIds)
     this.keywords = new Set(from.keywords)
     this.#origin = from.origin
@@ -87,6 +90,8 @@ export class Messages {
   readonly #byArrival: Message[] = []
   /** Threads by what their messages share: a base subject and a message id that one of them names. */
   readonly #links = new Map<string, number>()
+  /** The user's own keywords, also those that no message has any more. */
+  readonly #ownKeywords = new Set<string>()
   #nextNumber = 0
   #nextThread = 0
 
@@ -128,7 +133,7 @@ export class Messages {
   add(from: NewMessage): Message {
     const blob = this.#blobs.add({ accountId: this.#accountId, type: 'message/rfc822', origin: from.origin })
     const thread = this.#threadFor(from.origin.threading ?? threadingOf(from.origin.source))
-    const message = new Message(this.#nextNumber++, thread, blob.id, from)
+    const message = new Message(this.#nextNumber++, thread, blob.id, { ...from, keywords: this.#kept(from.keywords) })
     blob.messageId = message.id
     insert(this.#byArrival, message)
     for (const mailboxId of message.mailboxIds) this.#file(message, mailboxId)
@@ -145,7 +150,8 @@ export class Messages {
     this.#countsChanged(message)
   }
 
-  update(message: Message, mailboxIds: Set<string>, keywords: Set<string>): void {
+  update(message: Message, mailboxIds: Set<string>, wanted: Set<string>): void {
+    const keywords = this.#kept(wanted)
     const before = message.mailboxIds
     const moved = before.symmetricDifference(mailboxIds)
     if (moved.size === 0 && message.keywords.symmetricDifference(keywords).size === 0) return
@@ -156,6 +162,16 @@ export class Messages {
     message.keywords = keywords
     this.#journal.record('Email', message.id, 'updated')
     if (countsChange) this.#countsChanged(message, before)
+  }
+
+  /** Once there are as many own keywords as the server keeps, it drops further ones without a word. */
+  #kept(keywords: Iterable<string>): Set<string> {
+    return new Set(
+      [...keywords].filter((keyword) => {
+        if (keyword.startsWith('$') || this.#ownKeywords.has(keyword)) return true
+        return this.#ownKeywords.size < mostOwnKeywords && this.#ownKeywords.add(keyword)
+      }),
+    )
   }
 
   #file(message: Message, mailboxId: string): void {

@@ -30,7 +30,7 @@ function storedValue(message: Message, property: string): unknown {
     case 'keywords':
       return truths(message[property])
     case 'receivedAt':
-      return new Date(message.receivedAt).toISOString().replace('.000Z', 'Z')
+      return new Date(message.receivedAt).toISOString().replace(/^\+0*|\.\d+(?=Z$)/g, '')
     default:
       return undefined
   }
