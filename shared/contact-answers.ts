@@ -1,5 +1,14 @@
 import type { BirthdayPage } from './birthdays.ts'
 import type {
+  ContactExportOptions,
+  ContactExportPage,
+  ContactFileFormat,
+  ContactImportAction,
+  ContactImportRecord,
+  ContactImportResult,
+  ContactPreviewItem,
+} from './contact-files.ts'
+import type {
   AddressBookAction,
   AddressBookItem,
   AddressBookManagerView,
@@ -33,6 +42,10 @@ export interface ContactAnswers {
   'address-book-sharing': ShareDetail
   'address-book-people': SharePeople
   'address-book-share': ShareResult
+  'contact-import-file': { records: ContactImportRecord[] }
+  'contact-import-preview': { items: ContactPreviewItem[] }
+  'contact-import-entry': ContactImportResult
+  'contact-export': ContactExportPage
   'group-members': GroupMembersPage
   'group-recipients': GroupRecipients
 }
@@ -41,4 +54,8 @@ export interface ContactRequests {
   'contact-action': { accountId: string; action: ContactAction }
   'address-book-action': { accountId: string; action: AddressBookAction }
   'address-book-share': { accountId: string; action: ShareAction }
+  'contact-import-file': { accountId: string; format: ContactFileFormat; text: string }
+  'contact-import-preview': { accountId: string; records: ContactImportRecord[] }
+  'contact-import-entry': { accountId: string; action: ContactImportAction }
+  'contact-export': { accountId: string; options: ContactExportOptions }
 }

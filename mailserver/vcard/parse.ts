@@ -1,5 +1,5 @@
 import { type JsonObject, object } from '../../shared/json.ts'
-import { pointerPatched } from '../protocol/pointer-patch.ts'
+import { unescapePointer } from '../protocol/references.ts'
 import { components, nameKinds, ownAddressKinds, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'
@@ -80,7 +80,8 @@ class CardReader {
       ...(this.#rows.length > 0 ? { properties: this.#rows } : {}),
     }
     const card = { '@type': 'Card', version: '1.0', ...this.#card, ...(Object.keys(vCard).length > 0 ? { vCard } : {}) }
-    return pointerPatched(card, Object.fromEntries(this.#pointers))
+    for (const [path, value] of this.#pointers) setAt(card, path.split('/').map(unescapePointer), value)
+    return card
   }
 
   #readLine(line: VcardLine) {
@@ -167,7 +168,12 @@ class CardReader {
       return this.#keepParameters(line, `${place.map}/${place.id}/label`, 'x-ablabel')
     }
     if (Object.hasOwn(places, name)) {
-      const [id] = Object.entries(this.#entries('anniversaries')).find(([, { kind }]) => kind === places[name]) ?? []
+      const [key] = line.parameters.get('prop-id') ?? []
+      line.parameters.delete('prop-id')
+      const [id] =
+        Object.entries(this.#entries('anniversaries')).find(
+          ([each, { kind }]) => kind === places[name] && (key === undefined || key === each),
+        ) ?? []
       if (id === undefined) return this.#addRow(line)
       this.#entries('anniversaries')[id]!.place = { full: text }
       return this.#keepParameters(line, `anniversaries/${id}/place/full`)
@@ -310,6 +316,17 @@ class CardReader {
     parameters.delete('prop-id')
     return id
   }
+}
+
+/** Puts in what a vCard could say only as JSON, also into a list, and makes what is missing around it. */
+function setAt(inside: JsonObject, [step = '', ...deeper]: string[], value: unknown): void {
+  if (deeper.length === 0) {
+    inside[step] = value
+    return
+  }
+  const next = inside[step]
+  if (typeof next !== 'object' || next === null) inside[step] = {}
+  setAt(inside[step] as JsonObject, deeper, value)
 }
 
 function parametersOf({ group, parameters }: VcardLine): JsonObject {

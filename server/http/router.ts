@@ -90,6 +90,7 @@ function refuse(app: AppContext, response: ServerResponse, error: unknown, conne
     error instanceof Failure ? error : new Failure(500, 'INTERNAL_ERROR', 'The request could not be completed.')
   if (failure.code === 'RANGE_NOT_SATISFIABLE' && failure.size !== undefined)
     response.setHeader('content-range', `bytes */${failure.size}`)
+  if (failure.retryAfter !== undefined) response.setHeader('retry-after', failure.retryAfter)
   if (failure.status === 401 && connection && !signOut(app, response, connection))
     failure = new Failure(503, 'SESSION_STORAGE', 'Sign-in storage is unavailable. Try again shortly.')
   endUnread(response)

@@ -7,6 +7,8 @@ export class Failure extends Error {
   upstreamStatus?: number
   /** The size of the file whose requested range cannot be served. */
   size?: number
+  /** Seconds after which the mail server will answer again, when it says so. */
+  retryAfter?: number
 
   /** `message` is a whole sentence fit to show to the user. */
   constructor(status: number, code: string, message: string) {

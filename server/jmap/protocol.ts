@@ -1,4 +1,4 @@
-import { object } from '../../shared/json.ts'
+import { object, whole } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from './failure.ts'
 
@@ -148,7 +148,7 @@ async function readAnswer(response: Response, limit: number): Promise<Buffer> {
   if (response.ok) return readBody(response, limit)
   if (response.status === 400 && (await asksTooMuchAtOnce(response))) throw new Crowded()
   discard(response)
-  throw refusal(response.status)
+  throw refusal(response)
 }
 
 async function asksTooMuchAtOnce(response: Response): Promise<boolean> {
@@ -177,11 +177,16 @@ async function readBody(response: Response, limit: number): Promise<Buffer> {
   return Buffer.concat(chunks)
 }
 
-function refusal(status: number): Failure {
+function refusal({ status, headers }: Response): Failure {
   // By 402, Stalwart asks for a second factor: an app password needs none.
   if (status === 401 || status === 402 || status === 403)
     return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
-  if (status === 429) return new Failure(429, 'RATE_LIMITED', BUSY)
+  if (status === 429) {
+    const busy = new Failure(429, 'RATE_LIMITED', BUSY)
+    const seconds = Number(headers.get('retry-after') ?? Number.NaN)
+    if (whole(seconds)) busy.retryAfter = seconds
+    return busy
+  }
   const failure = new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
   failure.upstreamStatus = status
   return failure

@@ -1,0 +1,154 @@
+import type { ContactExportOptions, ContactExportPage } from '../../../shared/contact-files.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { type Check, listOf, optional, record } from '../../../shared/record.ts'
+import { foundIds, inOrder } from '../../jmap/answers.ts'
+import { downloadBlob } from '../../jmap/download-blob.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import type { ContactsJmap } from '../contacts-jmap.ts'
+import { contactFingerprint } from '../fingerprint.ts'
+import { contactSnapshot } from '../snapshot.ts'
+import { checkTree, invalidFile } from './contact-file.ts'
+import { contactVCard } from './contact-vcard.ts'
+
+const PAGE = 10
+const LONGEST_LIST = 10_000_000
+const MOST_CHOSEN = 200
+const LARGEST_MEDIUM = 2 * 1024 * 1024
+const LARGEST_MEDIA = 8 * 1024 * 1024
+const LARGEST_TEXT = 12 * 1024 * 1024
+const MEDIA_TYPE = /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/i
+
+const isPlace: Check<string | undefined> = optional((value): value is string => text(value))
+const isExportOptions = record<ContactExportOptions>({
+  format: (value): value is ContactExportOptions['format'] => value === 'vcard' || value === 'json',
+  id: optional(isId),
+  bookId: optional(isId),
+  ids: optional(listOf(isId, MOST_CHOSEN)),
+  position: optional((value): value is number => whole(value, 0, LONGEST_LIST)),
+  queryState: isPlace,
+  state: isPlace,
+})
+
+interface Listed {
+  ids: string[]
+  queryState: string
+  /** Null where the mail server does not tell: then an empty page is the end. */
+  total: number | null
+}
+
+/** The next contacts of an export as text; the page puts the file together. */
+export async function exportPage(contacts: ContactsJmap, options: unknown): Promise<ContactExportPage> {
+  if (!isExportOptions(options)) throw invalidExport('Choose a contact or address book to export.')
+  const { format, id, ids: chosen, bookId, position = 0, queryState, state } = options
+  if (id !== undefined && bookId !== undefined) throw invalidExport('Choose a contact or address book to export.')
+  const isDistinct = chosen === undefined || (chosen.length > 0 && new Set(chosen).size === chosen.length)
+  if (!isDistinct || (chosen && (id ?? bookId) !== undefined))
+    throw invalidExport('Choose up to 200 distinct contacts from one account.')
+  if (position > 0 && !(state && queryState))
+    throw changed('Restart the export to read one consistent contact snapshot.')
+  if (bookId !== undefined && !(await contacts.books()).some((book) => book.id === bookId))
+    throw new Failure(404, 'BOOK_GONE', 'This address book is no longer available.')
+
+  const listed = await listedContacts(contacts, options, position)
+  const moved = 'Contacts changed during export. Start the export again.'
+  if (position > 0 && listed.queryState !== queryState) throw changed(moved)
+  const snapshot = await contactSnapshot(contacts, listed.ids)
+  if (state !== undefined && snapshot.state !== state) throw changed(moved)
+  const cards = inOrder(listed.ids, snapshot.list)
+  if (cards.length !== listed.ids.length)
+    throw changed('Selected contacts changed or are no longer accessible. Restart the export.')
+
+  const next = position + cards.length
+  const isEnd = id !== undefined || cards.length === 0 || (listed.total !== null && next >= listed.total)
+  return {
+    text: await exportText(contacts, cards, format),
+    count: cards.length,
+    queryState: listed.queryState,
+    state: snapshot.state,
+    nextPosition: isEnd ? null : next,
+  }
+}
+
+async function listedContacts(
+  contacts: ContactsJmap,
+  { id, ids, bookId }: ContactExportOptions,
+  position: number,
+): Promise<Listed> {
+  const limit = Math.min(contacts.connection.session.batchSize, PAGE)
+  if (id !== undefined) return { ids: [id], queryState: 'single', total: 1 }
+  if (ids)
+    return {
+      ids: ids.slice(position, position + limit),
+      queryState: `selection:${contactFingerprint(ids)}`,
+      total: ids.length,
+    }
+  const answer = await contacts.call('ContactCard/query', {
+    filter: bookId === undefined ? {} : { inAddressBook: bookId },
+    sort: [{ property: 'updated', isAscending: false }],
+    position,
+    limit,
+    calculateTotal: true,
+  })
+  const { queryState, total } = answer
+  return {
+    ids: foundIds(answer, 'The export list could not load.'),
+    queryState: String(queryState),
+    total: whole(total) ? total : null,
+  }
+}
+
+async function exportText(contacts: ContactsJmap, cards: JsonObject[], format: ContactExportOptions['format']) {
+  const budget = { left: LARGEST_MEDIA }
+  const portable: JsonObject[] = []
+  for (const { id: _, addressBookIds: _books, ...card } of cards) {
+    checkTree(card)
+    portable.push((await withMedia(contacts, card, budget)) as JsonObject)
+  }
+  const file = format === 'json' ? JSON.stringify(portable) : portable.map(converted).join('')
+  if (Buffer.byteLength(file) > LARGEST_TEXT)
+    throw new Failure(413, 'EXPORT_TOO_LARGE', 'These contacts exceed the export batch size. Export them individually.')
+  return file
+}
+
+function converted(card: JsonObject): string {
+  try {
+    return contactVCard(card)
+  } catch {
+    throw invalidFile('A contact cannot be converted to vCard. Export JSContact JSON to preserve its data.')
+  }
+}
+
+/** A value with the files in it that lie on the mail server: elsewhere nobody could open them. */
+export async function withMedia(contacts: ContactsJmap, value: unknown, budget: { left: number }): Promise<unknown> {
+  if (Array.isArray(value)) {
+    const items: unknown[] = []
+    for (const item of value) items.push(await withMedia(contacts, item, budget))
+    return items
+  }
+  if (!object(value)) return value
+  const { blobId, ...others } = value
+  const stored = typeof blobId === 'string' ? { ...others, uri: await dataUri(contacts, value, budget) } : value
+  const members: [string, unknown][] = []
+  for (const [name, member] of Object.entries(stored)) members.push([name, await withMedia(contacts, member, budget)])
+  return Object.fromEntries(members)
+}
+
+async function dataUri({ connection, accountId }: ContactsJmap, medium: JsonObject, budget: { left: number }) {
+  if (!connection.session.downloadUrl)
+    throw new Failure(502, 'CONTACT_MEDIA_UNAVAILABLE', 'Embedded contact media cannot be downloaded from this server.')
+  const { blobId, mediaType } = medium
+  const type = MEDIA_TYPE.test(String(mediaType)) ? String(mediaType) : 'application/octet-stream'
+  const blob = { accountId, blobId: String(blobId), type, name: 'contact-media' }
+  const bytes = await downloadBlob(connection, blob, { limit: Math.min(LARGEST_MEDIUM, budget.left) })
+  budget.left -= bytes.length
+  return `data:${type};base64,${bytes.toString('base64')}`
+}
+
+function invalidExport(message: string): Failure {
+  return new Failure(400, 'INVALID_EXPORT', message)
+}
+
+function changed(message: string): Failure {
+  return new Failure(409, 'EXPORT_CHANGED', message)
+}

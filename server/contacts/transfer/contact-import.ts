@@ -1,0 +1,172 @@
+import type {
+  ContactImportAction,
+  ContactImportRecord,
+  ContactImportResult,
+  ContactPreviewItem,
+} from '../../../shared/contact-files.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { optional, record } from '../../../shared/record.ts'
+import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { checkWritable } from '../contact-actions.ts'
+import { contactSummary } from '../contact-summary.ts'
+import { ContactsJmap, type StoredCard } from '../contacts-jmap.ts'
+import { contactFingerprint } from '../fingerprint.ts'
+import { contactSnapshot } from '../snapshot.ts'
+import { invalidFile, portableInput, prepareContactFile } from './contact-file.ts'
+import { parseVcard } from './parse-vcard.ts'
+import { importMarker, withImportMarker } from './preserved-rows.ts'
+
+const MOST_PREVIEWED = 10
+const PREVIEWS_AT_ONCE = 3
+/** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
+const KNOWN = new Set([
+  ...['@type', 'version', 'created', 'kind', 'language', 'members', 'prodId', 'relatedTo', 'uid', 'updated', 'name'],
+  ...['nicknames', 'organizations', 'speakToAs', 'titles', 'emails', 'onlineServices', 'phones', 'preferredLanguages'],
+  ...['calendars', 'schedulingAddresses', 'addresses', 'cryptoKeys', 'directories', 'links', 'media', 'localizations'],
+  ...['anniversaries', 'keywords', 'notes', 'personalInfo', 'vCard', 'addressBookIds'],
+])
+
+const isImportAction = record<ContactImportAction>({
+  bookId: isId,
+  operationId: (value): value is string => /^[0-9a-f-]{36}$/.test(String(value)),
+  mode: (value): value is ContactImportAction['mode'] => value === 'create' || value === 'replace',
+  existing: optional(record<NonNullable<ContactImportAction['existing']>>({ id: isId, revision: isRevision })),
+  card: object,
+})
+
+/** Brings the contacts of a file into one account. */
+export class ContactImport {
+  readonly #contacts: ContactsJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#contacts = new ContactsJmap(connection, accountId)
+    checkWritable(this.#contacts)
+  }
+
+  prepare(format: unknown, text: unknown): { records: ContactImportRecord[] } {
+    return prepareContactFile(format, text)
+  }
+
+  /** What each contact of a file is, and which one it would replace. One that cannot be read keeps no other back. */
+  async preview(records: unknown): Promise<{ items: ContactPreviewItem[] }> {
+    if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
+      throw invalidFile('Preview up to ten contacts at a time.')
+    const items: ContactPreviewItem[] = []
+    const waiting = records.entries()
+    const work = async () => {
+      for (const [index, each] of waiting) items[index] = await this.#previewed(each)
+    }
+    await Promise.all(Array.from({ length: PREVIEWS_AT_ONCE }, work))
+    return { items }
+  }
+
+  /** Writes one contact, once: the card itself says which import it came with. */
+  async import(action: unknown): Promise<ContactImportResult> {
+    const isSound = isImportAction(action) && (action.mode === 'create' || action.existing !== undefined)
+    if (!isSound) throw new Failure(400, 'INVALID_IMPORT', 'Preview this contact before importing it.')
+    const { bookId, operationId, mode, existing } = action
+    const wanted = portableInput(action.card)
+    const { state, card } = await this.#find(wanted.uid)
+    if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }
+    const isSame = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
+    if (mode === 'create' ? card : !isSame) throw conflict()
+
+    const bookIds = [...new Set([bookId, ...Object.keys(object(card?.addressBookIds) ? card.addressBookIds : {})])]
+    const books = await this.#contacts.books()
+    if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
+      throw new Failure(403, 'IMPORT_PERMISSION', 'An affected address book does not allow this import.')
+    const addressBookIds = Object.fromEntries(bookIds.map((id) => [id, true]))
+    return this.#write(state, card, { ...withImportMarker(wanted, operationId), addressBookIds })
+  }
+
+  async #previewed(given: unknown): Promise<ContactPreviewItem> {
+    try {
+      if (!object(given)) throw invalidFile('Invalid contact record.')
+      const source = typeof given.content === 'string' ? await parseVcard(this.#contacts, given.content) : given.card
+      const card = portableInput(source, { assignUid: true })
+      const { card: found } = await this.#find(card.uid)
+      const { name, emails } = contactSummary(card)
+      return {
+        card,
+        name,
+        email: emails[0]?.address ?? '',
+        operationId: crypto.randomUUID(),
+        assignedUid: !(object(source) && source.uid),
+        existing: found
+          ? { id: found.id, name: contactSummary(found).name, revision: contactFingerprint(found) }
+          : null,
+      }
+    } catch (error) {
+      // A lost sign-in and a busy mail server are about the whole file.
+      if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
+      return { error: error instanceof Failure ? error.message : 'This contact could not be previewed.' }
+    }
+  }
+
+  /** The card with a uid, together with a state in which there is no other. */
+  async #find(uid: string): Promise<{ state: string; card: StoredCard | undefined }> {
+    const limit = 2
+    const page = await this.#contacts.page({ filter: { uid }, position: 0, limit, properties: ['id'] }, CONFLICT)
+    const ids = page.cards.map(({ id }) => id)
+    if (ids.length > 1) throw conflict()
+    const { state, list } = await contactSnapshot(this.#contacts, ids)
+    if (state !== page.state || list.length !== ids.length || list.some((card) => card.uid !== uid)) throw conflict()
+    return { state, card: list[0] }
+  }
+
+  async #write(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<ContactImportResult> {
+    try {
+      return { id: await this.#written(state, card, wanted) }
+    } catch (error) {
+      // Programs have fields of their own, which some mail servers refuse with the whole card.
+      const leftOut = error instanceof Refused ? error.properties.filter((name) => !KNOWN.has(name)) : []
+      if (!(error instanceof Refused) || leftOut.length === 0 || leftOut.length < error.properties.length) throw error
+      const rest = Object.fromEntries(Object.entries(wanted).filter(([name]) => KNOWN.has(name)))
+      const names = Object.keys(wanted).filter((name) => !KNOWN.has(name))
+      return { id: await this.#written(state, card, rest), leftOut: names }
+    }
+  }
+
+  async #written(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<string> {
+    const { connection, accountId } = this.#contacts
+    const at = { type: 'ContactCard', using: [CONTACTS], accountId, state }
+    if (!card) return (await createObject(connection, at, wanted, words)).id
+    const { id, uid: _, addressBookIds: _books, ...before } = card
+    const { uid: _uid, ...after } = wanted
+    const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
+    return (await updateObject(connection, at, id, { ...gone, ...after }, words)).id
+  }
+}
+
+/** The mail server names what it will not keep. */
+class Refused extends Failure {
+  readonly properties: string[]
+
+  constructor(properties: unknown) {
+    super(403, 'IMPORT_REJECTED', 'The server rejected this contact. It was not confirmed as imported.')
+    this.properties = Array.isArray(properties) ? properties.map(String) : []
+  }
+}
+
+const CONFLICT = 'This contact changed after the preview. Preview the file again before replacing it.'
+
+const words: WriteWords = {
+  changed: conflict,
+  lost: () =>
+    new Failure(
+      409,
+      'IMPORT_UNCERTAIN',
+      'Import status is uncertain. Retry this entry to check it before making another change.',
+    ),
+  rejected: ({ properties }) => new Refused(properties),
+  unclear: () => new Failure(409, 'IMPORT_UNCERTAIN', 'Import status is uncertain. Retry this entry to check it.'),
+}
+
+function conflict(): Failure {
+  return new Failure(409, 'IMPORT_CONFLICT', CONFLICT)
+}

@@ -1,0 +1,277 @@
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { pointer } from '../../jmap/patches.ts'
+import { entriesOf, textOf } from '../card-rows.ts'
+import { type ContentLine, contentLine, escaped, escapedUri } from './content-line.ts'
+import { isPreservedRow, MARKER } from './preserved-rows.ts'
+import { addressLine, nameLine } from './vcard-structures.ts'
+
+/** How the entries of a map become properties (RFC 9555): the member that is the value, and the name by kind. */
+interface EntryRule {
+  value: string
+  isUri?: boolean
+  name: string
+  kinds?: Record<string, string>
+}
+
+const ENTRIES: Record<string, EntryRule> = {
+  nicknames: { value: 'name', name: 'nickname' },
+  emails: { value: 'address', name: 'email' },
+  phones: { value: 'number', name: 'tel' },
+  onlineServices: { value: 'uri', isUri: true, name: 'socialprofile' },
+  preferredLanguages: { value: 'language', name: 'lang' },
+  titles: { value: 'name', name: 'title', kinds: { title: 'title', role: 'role' } },
+  notes: { value: 'note', name: 'note' },
+  links: { value: 'uri', isUri: true, name: 'url', kinds: { contact: 'contact-uri' } },
+  media: { value: 'uri', isUri: true, name: '', kinds: { photo: 'photo', logo: 'logo', sound: 'sound' } },
+  cryptoKeys: { value: 'uri', isUri: true, name: 'key' },
+  calendars: { value: 'uri', isUri: true, name: '', kinds: { calendar: 'caluri', freeBusy: 'fburl' } },
+  schedulingAddresses: { value: 'uri', isUri: true, name: 'caladruri' },
+  directories: { value: 'uri', isUri: true, name: '', kinds: { entry: 'source', directory: 'org-directory' } },
+  personalInfo: {
+    value: 'value',
+    name: '',
+    kinds: { expertise: 'expertise', hobby: 'hobby', interest: 'interest' },
+  },
+}
+const SINGLES: Record<string, string> = { uid: 'uid', kind: 'kind', prodId: 'prodid', language: 'language' }
+const TIMES: Record<string, string> = { created: 'created', updated: 'rev' }
+const ANNIVERSARIES: Record<string, string> = { birth: 'bday', wedding: 'anniversary', death: 'deathdate' }
+const PLACES: Record<string, string> = { birth: 'birthplace', death: 'deathplace' }
+/** Members of an entry that a parameter says. */
+const PARAMETERS: Record<string, string> = {
+  pref: 'pref',
+  listAs: 'index',
+  mediaType: 'mediatype',
+  service: 'service-type',
+  user: 'username',
+}
+const EXPERTISE: Record<string, string> = { low: 'beginner', medium: 'average', high: 'expert' }
+const FEATURES: Record<string, string> = { mobile: 'cell' }
+const CONTEXTS: Record<string, string> = { private: 'home' }
+
+/** A stored card as a file that other address books read. What vCard has no word for goes along as JSON. */
+export function contactVCard({ id: _, addressBookIds: _books, ...card }: JsonObject): string {
+  const lines = new CardWriter(card).lines()
+  return ['BEGIN:VCARD\r\n', 'VERSION:4.0\r\n', ...lines.map(contentLine), 'END:VCARD\r\n'].join('')
+}
+
+class CardWriter {
+  readonly #card: JsonObject
+  readonly #rows: [string, JsonObject, unknown, ...unknown[]][]
+  readonly #lines: ContentLine[] = []
+  /** The groups that join a label to its entry. */
+  #groups: number
+
+  constructor({ vCard, ...card }: JsonObject) {
+    this.#card = card
+    const { properties, convertedProperties } = object(vCard) ? vCard : {}
+    this.#rows = Array.isArray(properties) ? properties.filter(isPreservedRow) : []
+    this.#converted = object(convertedProperties) ? convertedProperties : {}
+    const taken = this.#rows.map(([, { group }]) => Number(/^item(\d+)$/i.exec(textOf(group))?.[1] ?? 0))
+    this.#groups = Math.max(0, ...taken)
+  }
+
+  readonly #converted: JsonObject
+
+  lines(): ContentLine[] {
+    this.#addName()
+    for (const [member, value] of Object.entries(this.#card)) this.#addMember(member, value)
+    for (const [name, { group, ...parameters }, , value] of this.#rows) {
+      if (['version', MARKER].includes(name.toLowerCase())) continue
+      const values = [value].flat().map((part) => escaped(String(part ?? '')))
+      const told = Object.entries(parameters).map(([key, given]) => [key, [given].flat().map(String)])
+      this.#lines.push({
+        name,
+        group: /^[A-Za-z0-9-]+$/.test(textOf(group)) ? textOf(group) : undefined,
+        parameters: Object.fromEntries(told),
+        value: values.join(';'),
+      })
+    }
+    return this.#lines
+  }
+
+  #addMember(member: string, value: unknown): void {
+    if (value === null || ['@type', 'version', 'name'].includes(member)) return
+    const rule = Object.hasOwn(ENTRIES, member) ? ENTRIES[member] : undefined
+    const single = Object.hasOwn(SINGLES, member) ? SINGLES[member] : undefined
+    const time = Object.hasOwn(TIMES, member) ? TIMES[member] : undefined
+    if (single && typeof value === 'string') this.#lines.push({ name: single, value: escaped(value) })
+    else if (time && typeof value === 'string') this.#lines.push({ name: time, value: basicTime(value) })
+    else if (rule) this.#each(member, value, (id, entry) => this.#addEntry(member, id, entry, rule))
+    else if (member === 'organizations') this.#each(member, value, (id, entry) => this.#addOrganization(id, entry))
+    else if (member === 'addresses') this.#each(member, value, (id, entry) => this.#addAddress(id, entry))
+    else if (member === 'anniversaries') this.#each(member, value, (id, entry) => this.#addAnniversary(id, entry))
+    else if (member === 'relatedTo') this.#each(member, value, (uri, entry) => this.#addRelated(uri, entry))
+    else if (member === 'speakToAs' && object(value)) this.#addSpeakToAs(value)
+    else if (member === 'members' && trueKeys(value).length > 0)
+      for (const uid of trueKeys(value).sort()) this.#lines.push({ name: 'member', value: escapedUri(uid) })
+    else if (member === 'keywords' && trueKeys(value).length > 0)
+      this.#lines.push({ name: 'categories', value: trueKeys(value).sort().map(escaped).join() })
+    else this.#addJson([member], value)
+  }
+
+  #each(member: string, map: unknown, add: (id: string, entry: JsonObject) => void): void {
+    const entries = entriesOf(map)
+    if (entries.length === 0) this.#addJson([member], map)
+    for (const [id, entry] of entries) add(id, entry)
+  }
+
+  #addName(): void {
+    const name = object(this.#card.name) ? this.#card.name : {}
+    const { full, components, isOrdered: _, defaultSeparator: _separator, sortAs: _sort, ...others } = name
+    const parts = Array.isArray(components) ? components.filter(object) : []
+    const shown = textOf(full) || parts.map(({ value }) => textOf(value)).join(' ')
+    this.#lines.push({ name: 'fn', value: escaped(shown) })
+    const line = nameLine(name)
+    if (line) this.#lines.push({ name: 'n', ...line })
+    else if (parts.length > 0) this.#addJson(['name', 'components'], components)
+    this.#addRest(['name'], others, line ? components : undefined)
+  }
+
+  #addEntry(member: string, id: string, entry: JsonObject, rule: EntryRule): void {
+    const { [rule.value]: value, kind, level, ...others } = entry
+    const name =
+      (rule.kinds && typeof kind === 'string' && Object.hasOwn(rule.kinds, kind) && rule.kinds[kind]) || rule.name
+    if (typeof value !== 'string' || !name) {
+      this.#addJson([member, id], entry)
+      return
+    }
+    const isExpertise = kind === 'expertise'
+    const told = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : textOf(level)
+    const parameters = { level: told || undefined }
+    const isTold = !rule.kinds || typeof kind !== 'string' || Object.hasOwn(rule.kinds, kind)
+    this.#add([member, id], name, rule.isUri ? escapedUri(value) : escaped(value), {
+      parameters,
+      rest: isTold ? others : { ...others, kind },
+    })
+  }
+
+  #addOrganization(id: string, { name, units, sortAs, ...rest }: JsonObject): void {
+    const names = (Array.isArray(units) ? units.filter(object) : []).map((unit) => textOf(unit.name))
+    const parameters = { 'sort-as': textOf(sortAs) || undefined }
+    this.#add(['organizations', id], 'org', [textOf(name), ...names].map(escaped).join(';'), { parameters, rest })
+  }
+
+  #addAddress(id: string, address: JsonObject): void {
+    const line = addressLine(address)
+    if (!line) {
+      this.#addJson(['addresses', id], address)
+      return
+    }
+    const {
+      components,
+      isOrdered: _,
+      defaultSeparator: _separator,
+      full,
+      countryCode,
+      coordinates,
+      timeZone,
+      ...rest
+    } = address
+    const parameters = {
+      ...line.parameters,
+      label: textOf(full) || undefined,
+      cc: textOf(countryCode) || undefined,
+      geo: textOf(coordinates) || undefined,
+      tz: textOf(timeZone) || undefined,
+    }
+    this.#add(['addresses', id], 'adr', line.value, { parameters, rest, components })
+  }
+
+  #addAnniversary(id: string, anniversary: JsonObject): void {
+    const { kind, date, place, ...rest } = anniversary
+    const name = typeof kind === 'string' && Object.hasOwn(ANNIVERSARIES, kind) ? ANNIVERSARIES[kind] : undefined
+    const value = dateValue(date)
+    if (!name || value === undefined) {
+      this.#addJson(['anniversaries', id], anniversary)
+      return
+    }
+    // Phones write the year 1604 for none, and say so beside it.
+    const converted = this.#converted[`anniversaries/${pointer(id)}/date`]
+    const { 'x-apple-omit-year': omitted } =
+      object(converted) && object(converted.parameters) ? converted.parameters : {}
+    const parameters = { 'x-apple-omit-year': textOf(omitted) || undefined }
+    const { full, ...placeRest } = object(place) ? place : {}
+    const placeName = Object.hasOwn(PLACES, String(kind)) ? PLACES[String(kind)] : undefined
+    const hasPlace = placeName !== undefined && typeof full === 'string' && Object.keys(placeRest).length === 0
+    this.#add(['anniversaries', id], name, value, { parameters, rest: hasPlace || !place ? rest : { ...rest, place } })
+    if (hasPlace) this.#lines.push({ name: placeName, value: escaped(full), parameters: { 'prop-id': id } })
+  }
+
+  #addRelated(uri: string, { relation, ...rest }: JsonObject): void {
+    const isUri = /^[a-z][a-z0-9+.-]*:\S*$/i.test(uri)
+    const parameters = { type: trueKeys(relation), value: isUri ? undefined : 'text' }
+    this.#lines.push({ name: 'related', value: isUri ? escapedUri(uri) : escaped(uri), parameters })
+    this.#addRest(['relatedTo', uri], rest)
+  }
+
+  #addSpeakToAs({ grammaticalGender, pronouns, ...rest }: JsonObject): void {
+    if (typeof grammaticalGender === 'string')
+      this.#lines.push({ name: 'gramgender', value: escaped(grammaticalGender) })
+    for (const [id, { pronouns: value, ...others }] of entriesOf(pronouns))
+      this.#add(['speakToAs', 'pronouns', id], 'pronouns', escaped(textOf(value)), { rest: others })
+    this.#addRest(['speakToAs'], rest)
+  }
+
+  /** An entry under its own id, with what parameters can say of it; the rest of it follows as JSON. */
+  #add(
+    path: string[],
+    name: string,
+    value: string,
+    more: { parameters?: ContentLine['parameters']; rest: JsonObject; components?: unknown },
+  ): void {
+    const { contexts, features, label, author, created, ...rest } = more.rest
+    const { uri, name: authorName } = object(author) ? author : {}
+    const types = [
+      ...trueKeys(contexts).map((context) => CONTEXTS[context] ?? context),
+      ...trueKeys(features).map((feature) => FEATURES[feature] ?? feature),
+    ]
+    const told = Object.keys(PARAMETERS).filter((member) => ['string', 'number'].includes(typeof rest[member]))
+    const parameters = {
+      ...more.parameters,
+      ...Object.fromEntries(told.map((member) => [PARAMETERS[member]!, String(rest[member])])),
+      type: types,
+      author: textOf(uri) || undefined,
+      'author-name': textOf(authorName) || undefined,
+      created: typeof created === 'string' ? basicTime(created) : undefined,
+      'prop-id': path.at(-1),
+    }
+    const group = typeof label === 'string' && label !== '' ? `item${++this.#groups}` : undefined
+    this.#lines.push({ name, group, value, parameters })
+    if (group) this.#lines.push({ name: 'x-ablabel', group, value: escaped(textOf(label)) })
+    const left = Object.entries(rest).filter(([member]) => !told.includes(member))
+    this.#addRest(path, Object.fromEntries(left), more.components)
+  }
+
+  /** What no property or parameter says: unknown members, and those of the parts of a name or an address. */
+  #addRest(path: string[], rest: JsonObject, components?: unknown): void {
+    for (const [member, value] of Object.entries(rest)) if (member !== '@type') this.#addJson([...path, member], value)
+    for (const [index, component] of (Array.isArray(components) ? components : []).entries()) {
+      const { '@type': _, kind: _kind, value: _value, ...others } = object(component) ? component : {}
+      this.#addRest([...path, 'components', String(index)], others)
+    }
+  }
+
+  #addJson(path: string[], value: unknown): void {
+    if (value === undefined) return
+    const parameters = { jsptr: path.map(pointer).join('/') }
+    this.#lines.push({ name: 'jsprop', parameters, value: escaped(JSON.stringify(value)) })
+  }
+}
+
+/** "2010-06-01T00:00:00Z" without what vCards leave out. */
+function basicTime(time: string): string {
+  return escaped(time.replace(/\.\d+/, '').replace(/[-:]/g, ''))
+}
+
+function dateValue(date: unknown): string | undefined {
+  const { '@type': type = 'PartialDate', utc, year, month, day, ...others } = object(date) ? date : {}
+  if (Object.keys(others).length > 0) return undefined
+  if (type === 'Timestamp') return typeof utc === 'string' ? basicTime(utc) : undefined
+  if (type !== 'PartialDate') return undefined
+  const digits = (value: unknown, length: number) => String(value).padStart(length, '0')
+  if (year !== undefined && month !== undefined && day !== undefined)
+    return digits(year, 4) + digits(month, 2) + digits(day, 2)
+  if (year !== undefined) return month === undefined ? digits(year, 4) : `${digits(year, 4)}-${digits(month, 2)}`
+  return month === undefined || day === undefined ? undefined : `--${digits(month, 2)}${digits(day, 2)}`
+}

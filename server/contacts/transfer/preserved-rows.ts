@@ -1,0 +1,45 @@
+import { type JsonObject, object } from '../../../shared/json.ts'
+
+/** Names the row that tells by which import a card was written. */
+export const MARKER = 'x-tavro-import-operation'
+
+/** A property that JSContact has no place for, as a card keeps it. */
+export type PreservedRow = [name: string, parameters: JsonObject, type: unknown, value: unknown, ...more: unknown[]]
+
+const NAME = /^[A-Za-z0-9.-]{1,128}$/
+const PARAMETER = /^[A-Za-z0-9-]{1,128}$/
+/** They would end the card, or begin another one. */
+const BOUNDARIES = ['begin', 'end']
+
+/** Whether a row can be written as one line of a vCard, and nothing else. */
+export function isPreservedRow(row: unknown): row is PreservedRow {
+  if (!Array.isArray(row) || row.length < 4) return false
+  const [name, parameters] = row
+  return (
+    typeof name === 'string' &&
+    NAME.test(name) &&
+    !BOUNDARIES.includes(name.toLowerCase().split('.').at(-1)!) &&
+    object(parameters) &&
+    Object.keys(parameters).every((key) => PARAMETER.test(key))
+  )
+}
+
+function preservedRows({ vCard }: JsonObject): unknown[] {
+  const { properties } = object(vCard) ? vCard : {}
+  return Array.isArray(properties) ? properties : []
+}
+
+function isMarker(row: unknown): row is unknown[] {
+  return Array.isArray(row) && String(row[0]).toLowerCase() === MARKER
+}
+
+/** The import that wrote a card, if one did. */
+export function importMarker(card: JsonObject): unknown {
+  return preservedRows(card).find(isMarker)?.[3]
+}
+
+export function withImportMarker(card: JsonObject, operationId: string): JsonObject {
+  const rows = preservedRows(card).filter((row) => !isMarker(row))
+  const vCard = { ...(object(card.vCard) ? card.vCard : {}), properties: [...rows, [MARKER, {}, 'text', operationId]] }
+  return { ...card, vCard }
+}

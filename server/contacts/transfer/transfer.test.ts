@@ -1,0 +1,187 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { manyPeople } from '../../../mailserver/samples/contacts/many-people.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import { storedCard } from '../../../mailserver/store/stored-card.ts'
+import { parseVcard } from '../../../mailserver/vcard/parse.ts'
+import type { ContactPreviewItem } from '../../../shared/contact-files.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { JmapConnection } from '../../jmap/connection.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { ContactsJmap } from '../contacts-jmap.ts'
+import { person } from '../testing.ts'
+import { exportPage } from './contact-export.ts'
+import { prepareContactFile } from './contact-file.ts'
+import { ContactImport } from './contact-import.ts'
+import { contactVCard } from './contact-vcard.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const { contacts: stored, id: accountId } = mail.account(anna.login)
+const connection = new JmapConnection(...(await serviceFor(mail, anna)))
+const files = new ContactImport(connection, accountId)
+const contacts = new ContactsJmap(connection, accountId)
+beforeEach(() => mail.faults.clear())
+afterAll(() => mail.close())
+
+const content = (id: string) => stored.cards.get(id)!.content
+const phoneCard = (uid: string) =>
+  [
+    ...['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, "N:O'Hara;Zoë 🐸;;;", "FN:Zoë 🐸 O'Hara"],
+    ...['item1.TEL;type=CELL:+49 170 1', 'item1.X-ABLabel:Boat\\, old', 'BDAY;X-APPLE-OMIT-YEAR=1604:1604-04-01'],
+    ...['ADR;TYPE=HOME:;;Seestr. 1\\, Hof;Köln;;50667;Germany', 'TZ:+0100', 'X-SHOE;X-FOOT=left:39'],
+    ...[
+      'PHOTO;ENCODING=b;TYPE=PNG:iVBORw0KGgo=',
+      'NOTE:first\\nsecond line that is long enough to be folded by any p',
+      ' rogram',
+    ],
+    ...['END:VCARD', ''],
+  ].join('\r\n')
+
+async function previewed(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {
+  const { items } = await files.preview(files.prepare('vcard', text).records)
+  return items.map((item) => {
+    if (item.error !== undefined) throw new Error(item.error)
+    return item
+  })
+}
+const action = ({ card, operationId }: ContactPreviewItem & { error?: undefined }) => ({
+  bookId: 'a',
+  operationId,
+  mode: 'create',
+  card,
+})
+
+test.each([
+  ['\uFEFFbegin:vcard\rversion:4.0\rFN:A\rend:vcard\r\r', 1],
+  ['BEGIN:VCARD\nEND:VCARD', 'Import supports vCard 3.0 and 4.0 in UTF-8.'],
+  ['BEGIN:VCARD \nVERSION:4.0\nEND:VCARD', 'Unexpected text outside a vCard.'],
+  ['BEGIN:VCARD\nBEGIN:VCARD', 'A nested vCard boundary is invalid.'],
+  ['END:VCARD', 'A vCard ends without a matching start.'],
+  ['BEGIN:VCARD\nVERSION:4.0', 'The last vCard is incomplete.'],
+  ['', 'Import between 1 and 200 contacts per file. Split larger files first.'],
+])('the file %j gives %s', (text, expected) => {
+  if (typeof expected === 'number') expect(prepareContactFile('vcard', text).records).toHaveLength(expected)
+  else expect(() => prepareContactFile('vcard', text)).toThrow(expected)
+})
+
+describe('an import', () => {
+  test('whose answer is lost is settled by the same request; then the file is known', async () => {
+    const text = phoneCard('phone-1')
+    const [item] = await previewed(text)
+    expect(item).toMatchObject({ name: "Zoë 🐸 O'Hara", existing: null, assignedUid: false })
+    mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
+    await expect(files.import(action(item!))).rejects.toMatchObject({ status: 409, code: 'IMPORT_UNCERTAIN' })
+    const { id, unchanged } = await files.import(action(item!))
+    expect(unchanged).toBe(true)
+    expect(stored.cards.all().filter((card) => card.content.uid === 'phone-1')).toHaveLength(1)
+
+    const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
+    const before = uploads()
+    const [again] = await previewed(text)
+    expect(uploads()).toBe(before)
+    expect(again?.existing).toMatchObject({ id, name: "Zoë 🐸 O'Hara" })
+    await expect(files.import(action(again!))).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
+  })
+
+  test('that replaces a contact leaves what the file says, in the books where it was', async () => {
+    const club = stored.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
+    const old = stored.addCard([club.id], person('phone-2', { nicknames: { n: { name: 'Zo' } } }))
+    const [item] = await previewed(phoneCard('phone-2'))
+    await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
+    expect(content(old.id)).toMatchObject({ phones: { k1: { number: '+49 170 1', label: 'Boat, old' } } })
+    expect(content(old.id)).not.toHaveProperty('nicknames')
+    expect([...old.addressBookIds].sort()).toEqual(['a', club.id])
+    const retry = { ...action(item!), operationId: crypto.randomUUID(), mode: 'replace', existing: item!.existing! }
+    await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
+  })
+
+  test('leaves out fields that only another program knows, and says so', async () => {
+    const card = { '@type': 'Card', version: '1.0', name: { full: 'Vera' }, 'example.org:colour': 'green' }
+    const { records } = files.prepare('json', JSON.stringify(card))
+    const { items } = await files.preview(records)
+    const item = items[0] as ContactPreviewItem & { error?: undefined }
+    expect(item.assignedUid).toBe(true)
+    const { id, leftOut } = await files.import(action(item))
+    expect(leftOut).toEqual(['example.org:colour'])
+    expect(content(id)).toMatchObject({ name: { full: 'Vera' } })
+  })
+
+  test('names a broken contact and goes on, but ends when the mail server takes no more', async () => {
+    const { records } = files.prepare('json', '[{"@type":"Card"},{"@type":"Card","version":"1.0"}]')
+    const { items } = await files.preview(records)
+    expect(items.map(({ error }) => error !== undefined)).toEqual([true, false])
+    mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
+    const busy = { status: 429, code: 'RATE_LIMITED', retryAfter: expect.any(Number) }
+    await expect(files.preview([{ content: phoneCard('phone-3') }])).rejects.toMatchObject(busy)
+  })
+})
+
+describe('an export', () => {
+  /** What an import makes of a file, without how the file wrote it. */
+  const readAgain = (text: string): JsonObject => {
+    const { vCard, ...card } = parseVcard(Buffer.from(text))!
+    const { properties } = vCard as { properties: unknown[][] }
+    return {
+      ...card,
+      rows: properties.filter(([name]) => name !== 'version').map(([name, , , value]) => [name, value]),
+    }
+  }
+
+  test('comes back equal, whatever a contact has', () => {
+    const rich = {
+      uid: 'rich',
+      name: {
+        full: 'Li Wei',
+        components: [
+          { kind: 'surname', value: 'Li', phonetic: 'lǐ' },
+          { kind: 'separator', value: '' },
+          { kind: 'given', value: 'Wei' },
+        ],
+        isOrdered: true,
+        defaultSeparator: ' ',
+      },
+      emails: { 'a/b': { address: 'li@x.org', label: 'Zürich; "new"', pref: 1, contexts: { work: true } } },
+      notes: { n1: { note: 'a\\nb\n,;:', author: { name: 'Bo' }, created: '2024-01-02T03:04:05Z' } },
+      titles: { t1: { kind: 'role', name: 'Baker', organizationId: 'o2' } },
+      organizations: { o1: { name: 'Pond, Ltd', units: [{ name: 'A;B' }] }, o2: { name: 'Reed' } },
+      anniversaries: {
+        b: { kind: 'birth', date: { '@type': 'PartialDate', month: 2, day: 29 }, place: { full: 'Köln' } },
+        y: { kind: 'wedding', date: { '@type': 'PartialDate', year: 1999, month: 5 } },
+      },
+      addresses: { a1: { components: [{ kind: 'name', value: 'Lake\nRoad' }], full: 'Lake\nRoad', isOrdered: true } },
+      relatedTo: { 'urn:uuid:1': { relation: { friend: true } } },
+      keywords: { 'with space': true },
+      localizations: { de: { 'titles/t1/name': 'Bäcker' } },
+      links: { l1: { uri: 'https://x.org/?a=1,2;3', kind: 'contact' } },
+    }
+    const people = [...manyPeople(200, new Date('2026-01-01T00:00:00Z'))].map(storedCard)
+    for (const { vCard: _, ...card } of [{ '@type': 'Card', version: '1.0', ...rich }, ...people] as JsonObject[])
+      expect(readAgain(contactVCard(card))).toEqual({ ...card, rows: [] })
+  })
+
+  test('is one vCard, whatever rows a card brought along', () => {
+    const properties = [
+      ['x-note', { group: 'a\r\nEND:VCARD', 'x-p': 'b"\r\nBEGIN:VCARD' }, 'uri', 'c\r\nEND:VCARD\nBEGIN:VCARD'],
+      ['x.end', {}, 'text', 'VCARD'],
+      ['x-a\r\nEND', {}, 'text', 'VCARD'],
+      ['version', {}, 'text', '2.1'],
+      ['X-Tavro-Import-Operation', {}, 'text', 'mine'],
+    ]
+    const text = contactVCard({ uid: 'u\r\nEND:VCARD', name: { full: 'A' }, vCard: { properties } })
+    expect(text.match(/^(BEGIN|END|VERSION|.*\.END).*$/gim)).toEqual(['BEGIN:VCARD', 'VERSION:4.0', 'END:VCARD'])
+    expect(text).not.toMatch(/operation/i)
+  })
+
+  test('goes on page by page while nothing changes', async () => {
+    const ids = Array.from({ length: 12 }, (_, index) => stored.addCard(['a'], person(`Export ${index}`)).id)
+    const first = await exportPage(contacts, { format: 'json', ids })
+    expect([first.count, first.nextPosition]).toEqual([10, 10])
+    const { queryState, state, nextPosition: position } = first
+    const next = { format: 'vcard', ids, queryState, state, position }
+    const last = await exportPage(contacts, next)
+    expect([last.text.match(/BEGIN:VCARD/g)?.length, last.nextPosition]).toEqual([2, null])
+    stored.addCard(['a'], person('New'))
+    await expect(exportPage(contacts, next)).rejects.toMatchObject({ status: 409, code: 'EXPORT_CHANGED' })
+    await expect(exportPage(contacts, { format: 'json', bookId: 'gone' })).rejects.toMatchObject({ code: 'BOOK_GONE' })
+  })
+})
