@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import * as dates from './calendar-dates.ts'
+import { daysCoveredByEvent, eventTimeLabel, eventTiming, type TimedRecord } from './event-timing.ts'
+
+test.each([
+  ['en-US', 0, '2024-05-05', '2024-04-28'],
+  ['en-GB', 1, '2024-04-29', '2024-04-29'],
+])('in %s weeks begin on day %i', (locale, first, week, month) => {
+  expect(dates.localeFirstWeekday(locale)).toBe(first)
+  expect(dates.startOfWeek('2024-05-05', first)).toBe(week)
+  expect(dates.startOfWeek('2024-05-01', first)).toBe(month)
+})
+
+test.each([
+  [dates.defaultSlot('2024-05-06', 1439, 20_000), '2024-05-06T23:30:00', '2024-05-13T23:30:00'],
+  [dates.defaultSlot('2024-05-06', 45, 5), '2024-05-06T00:30:00', '2024-05-06T00:45:00'],
+  [dates.defaultSlot('2024-05-06'), '2024-05-06T09:00:00', '2024-05-06T10:00:00'],
+])('a new event has the times %j', (slot, start, end) => expect(slot).toEqual({ start, end }))
+
+test('views step and load by their own width', () => {
+  expect(dates.shiftDateByView('2024-01-31', 'month', 1)).toBe('2024-02-29')
+  expect(dates.shiftDateByView('2024-05-17', 'agenda', -1)).toBe('2024-04-16')
+  expect(dates.stepMonthKeepingDay('2024-03-31', '2024-03-01', -1)).toBe('2024-02-29')
+  const between = ({ after, before }: dates.DateRange) => [after.slice(0, 10), before.slice(0, 10)]
+  expect(between(dates.viewRange('2024-05-17', 'agenda'))).toEqual(['2024-05-17', '2024-06-17'])
+  expect(between(dates.agendaRange('2024-05-17'))).toEqual(['2024-05-16', '2024-06-18'])
+  expect(between(dates.gridWindowRange('2024-05-17', 'three-day'))).toEqual(['2024-05-14', '2024-05-23'])
+})
+
+const at = (start: string, more: Partial<TimedRecord> = {}): TimedRecord => ({ start, timeZone: null, ...more })
+const berlin = { timeZone: 'Europe/Berlin' }
+
+test.each([
+  ['another zone', at('2024-05-06T09:00:00', { ...berlin, duration: 'PT1H' }), '2024-05-06T03:00:00'],
+  ['no zone', at('2024-05-06T09:00:00'), '2024-05-06T09:00:00'],
+  ['whole days', at('2024-05-06T00:00:00', { ...berlin, showWithoutTime: true }), '2024-05-06T00:00:00'],
+  ['a time that is skipped', at('2024-03-10T02:30:00'), '2024-03-10T03:30:00'],
+  ['a negative length', at('2024-05-06T09:00:00', { duration: '-PT1H' }), undefined],
+  ['a zone nobody knows', at('2024-05-06T09:00:00', { timeZone: 'Nowhere' }), undefined],
+])('an event with %s starts in New York at the right time', (_, event, start) => {
+  expect(eventTiming(event, 'America/New_York')?.start.toString({ smallestUnit: 'second' })).toBe(start)
+  if (start === undefined) expect(eventTimeLabel(event, 'UTC')).toBe('Time unavailable')
+})
+
+test.each([
+  ['until midnight', at('2024-05-06T22:00:00', { duration: 'PT2H' }), ['06']],
+  ['past midnight', at('2024-05-06T22:00:00', { duration: 'PT2H30M' }), ['06', '07']],
+  ['two whole days', at('2024-05-06T00:00:00', { duration: 'P2D', showWithoutTime: true }), ['06', '07']],
+  ['no time at midnight', at('2024-05-06T00:00:00'), ['06']],
+  ['from before the range', at('2024-04-01T00:00:00', { duration: 'P36D' }), ['05', '06']],
+])('an event that lasts %s covers its days', (_, event, days) => {
+  const covered = daysCoveredByEvent(event, 'UTC', '2024-05-05T00:00:00', '2024-06-01T00:00:00')
+  expect(covered.map((day) => day.slice(8))).toEqual(days)
+})

@@ -1,0 +1,107 @@
+/** The calendar's views by days; each other name shows the agenda. */
+export type DayView = 'month' | 'week' | 'three-day' | 'day' | 'agenda'
+
+/** Times on the clock of the zone that is shown, from `after` until before `before`. */
+export interface DateRange {
+  after: string
+  before: string
+}
+
+export interface CalendarSlot {
+  start: string
+  end: string
+}
+
+const MONTH_GRID = 42
+const AGENDA = 31
+const HALF_HOUR = 30
+const LAST_START = 1410
+const WEEK_OF_MINUTES = 10_080
+
+/** A day as "2031-03-03" in all that follows. */
+export function todayInZone(zone: string): string {
+  return Temporal.Now.plainDateISO(zone).toString()
+}
+
+export function addDays(date: string, days: number): string {
+  return Temporal.PlainDate.from(date).add({ days }).toString()
+}
+
+/** When a new event starts and ends that nobody gave a time: on a half hour, for up to a week. */
+export function defaultSlot(date: string, startMinute = 540, duration = 60): CalendarSlot {
+  const start = clamp(Math.floor(startMinute / HALF_HOUR) * HALF_HOUR, 0, LAST_START)
+  const from = Temporal.PlainDate.from(date).toPlainDateTime().add({ minutes: start })
+  const until = from.add({ minutes: clamp(duration, 15, WEEK_OF_MINUTES) })
+  return { start: from.toString(), end: until.toString() }
+}
+
+/** 0 for Sunday to 6 for Saturday. Where nobody knows, weeks begin on Sunday. */
+export function localeFirstWeekday(locale = new Intl.DateTimeFormat().resolvedOptions().locale): number {
+  const { getWeekInfo } = Intl.Locale.prototype as { getWeekInfo?: () => { firstDay: number } }
+  return (getWeekInfo?.call(new Intl.Locale(locale)).firstDay ?? 7) % 7
+}
+
+export function startOfWeek(date: string, firstWeekday = localeFirstWeekday()): string {
+  const weekday = Temporal.PlainDate.from(date).dayOfWeek % 7
+  return addDays(date, -((weekday - firstWeekday + 7) % 7))
+}
+
+/** The columns of the grid. */
+export function visibleDays(date: string, view: DayView): string[] {
+  return view === 'week' ? daysFrom(startOfWeek(date), 7) : daysFrom(date, 3)
+}
+
+/** Six whole weeks around a month. */
+export function monthGridDays(date: string): string[] {
+  return daysFrom(startOfWeek(Temporal.PlainDate.from(date).with({ day: 1 }).toString()), MONTH_GRID)
+}
+
+/** What a view loads. */
+export function viewRange(date: string, view: DayView): DateRange {
+  if (view === 'month') return range(monthGridDays(date)[0]!, MONTH_GRID)
+  if (view === 'week') return range(startOfWeek(date), 7)
+  return range(date, view === 'three-day' ? 3 : view === 'day' ? 1 : AGENDA)
+}
+
+/** The same for a grid that can be pushed to either side: one more of its width there. */
+export function gridWindowRange(date: string, view: DayView): DateRange {
+  const days = visibleDays(date, view)
+  return range(addDays(days[0]!, -days.length), days.length * 3)
+}
+
+/** From yesterday, so that what lasts over midnight is there too. */
+export function agendaRange(date: string): DateRange {
+  return range(addDays(date, -1), 33)
+}
+
+/** The day to show after so many steps of a view. */
+export function shiftDateByView(date: string, view: DayView, steps: number): string {
+  if (view === 'month') return Temporal.PlainDate.from(date).add({ months: steps }).toString()
+  const width = { week: 7, 'three-day': 3, agenda: AGENDA, day: 1 }[view]
+  return addDays(date, width * steps)
+}
+
+/** The chosen day of the month, so many months after the one that is shown. */
+export function stepMonthKeepingDay(selected: string, shown: string, steps: number): string {
+  const month = Temporal.PlainDate.from(shown).with({ day: 1 }).add({ months: steps })
+  return month.with({ day: Temporal.PlainDate.from(selected).day }).toString()
+}
+
+export function formatLongDate(
+  date: string,
+  options: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' },
+): string {
+  return Temporal.PlainDate.from(date).toLocaleString(undefined, options)
+}
+
+function daysFrom(first: string, count: number): string[] {
+  return Array.from({ length: count }, (_, index) => addDays(first, index))
+}
+
+function range(first: string, days: number): DateRange {
+  return { after: `${first}T00:00:00`, before: `${addDays(first, days)}T00:00:00` }
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(most, Math.max(least, value))
+}
