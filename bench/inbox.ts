@@ -17,7 +17,7 @@ const MOST_MILLISECONDS = 50
 /** What the page loads until mail can be seen, and how long a great list keeps its user waiting. */
 export async function inbox(): Promise<Measurement[]> {
   await buildPage()
-  const mail = await startGreatMailServer(3 * ROWS)
+  const mail = await startGreatMailServer({ messages: 3 * ROWS })
   const now = new Date()
   for (const letter of newsletters) mail.deliver(composeLetter(letter, now))
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])

@@ -1,5 +1,6 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
 import { bulkMessages } from '../mailserver/bulk.ts'
+import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
 import { startMailServer } from '../mailserver/server.ts'
 
 export const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
@@ -10,16 +11,24 @@ export interface GreatMailServer {
   close(): Promise<unknown>
 }
 
-/** A mail server with a great Inbox, in a thread of its own as real ones are elsewhere. */
-export async function startGreatMailServer(count: number): Promise<GreatMailServer> {
-  const worker = new Worker(new URL(import.meta.url), { workerData: count })
+interface Size {
+  messages?: number
+  contacts?: number
+}
+
+/** A mail server with a great Inbox or many contacts, in a thread of its own as real ones are elsewhere. */
+export async function startGreatMailServer(size: Size): Promise<GreatMailServer> {
+  const worker = new Worker(new URL(import.meta.url), { workerData: size })
   const url = await new Promise<string>((resolve, reject) => worker.once('message', resolve).once('error', reject))
   return { url, deliver: (source) => worker.postMessage(source), close: () => worker.terminate() }
 }
 
 if (!isMainThread) {
-  const messages = bulkMessages({ count: workerData, until: new Date() })
-  const server = await startMailServer({ accounts: [{ ...user, messages }], rateLimits: false })
+  const { messages: count = 0, contacts = 0 }: Size = workerData
+  const now = new Date()
+  const messages = bulkMessages({ count, until: now })
+  const addressBooks = [{ cards: manyPeople(contacts, now) }]
+  const server = await startMailServer({ accounts: [{ ...user, messages, addressBooks }], rateLimits: false })
   parentPort!.on('message', (source: Buffer) => server.deliver(user.login, source))
   parentPort!.postMessage(server.url)
 }

@@ -1,3 +1,4 @@
+import { contacts } from './contacts.ts'
 import { folderPage } from './folder-page.ts'
 import { inbox } from './inbox.ts'
 
@@ -7,7 +8,7 @@ export interface Measurement {
   most: number
 }
 
-const measurements: (() => Promise<Measurement[]>)[] = [folderPage, inbox]
+const measurements: (() => Promise<Measurement[]>)[] = [folderPage, contacts, inbox]
 
 let slow = 0
 for (const measure of measurements)

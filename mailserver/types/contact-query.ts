@@ -3,6 +3,7 @@ import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import type { ContactCard } from '../store/contacts.ts'
+import { KeptResults } from '../store/kept-results.ts'
 
 /** Whole words in any case; accents count. */
 const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
@@ -68,13 +69,19 @@ const conditions: Conditions<ContactCard> = {
 
 const timeOf = ({ content }: ContactCard, member: string) => String(content[member] ?? '')
 
-export function queryCards({ contacts }: Account, user: Account, { filter, sort }: JsonObject): string[] {
-  const fits = compileFilter(filter as JsonObject | null, conditions)
-  const cards = contacts.cardsFor(user).filter(fits)
-  const places = new Map(cards.map((card, place) => [card, place]))
-  const byTime =
-    (member: string): Comparison<ContactCard> =>
-    (a, b) =>
-      timeOf(a, member).localeCompare(timeOf(b, member)) || places.get(a)! - places.get(b)!
-  return sorted(cards, sort, { created: byTime('created'), updated: byTime('updated') }).map(({ id }) => id)
+const kept = new KeptResults('ContactCard')
+
+export function queryCards(account: Account, user: Account, { filter, sort }: JsonObject): string[] {
+  return kept.ids(account, user, [filter, sort], () => {
+    const fits = compileFilter(filter as JsonObject | null, conditions)
+    const cards = account.contacts.cardsFor(user).filter(fits)
+    const places = new Map(cards.map((card, place) => [card, place]))
+    const byTime =
+      (member: string): Comparison<ContactCard> =>
+      (a, b) =>
+        compare(timeOf(a, member), timeOf(b, member)) || places.get(a)! - places.get(b)!
+    return sorted(cards, sort, { created: byTime('created'), updated: byTime('updated') }).map(({ id }) => id)
+  })
 }
+
+const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)

@@ -7,6 +7,7 @@ import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import { mayReadMessage } from '../store/access.ts'
 import type { Account } from '../store/account.ts'
+import { KeptResults } from '../store/kept-results.ts'
 import type { Message } from '../store/messages.ts'
 import { hasWords, wantedIn } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
@@ -111,26 +112,11 @@ function textOf(parts: readonly Part[]): string {
     .join('\n')
 }
 
-interface KeptResult {
-  state: string
-  ids: Map<string, string[]>
-}
+const kept = new KeptResults('Email')
 
-const kept = new WeakMap<Account, KeptResult>()
-
-/** The ids of a whole query result. It is kept until a message changes, so that the next pages cost nothing. */
 export function queryEmails(account: Account, user: Account, args: JsonObject): string[] {
-  const state = account.journal.state('Email')
-  let results = kept.get(account)
-  if (results?.state !== state) {
-    results = { state, ids: new Map() }
-    kept.set(account, results)
-  }
   const { filter, sort, collapseThreads } = args
-  const key = JSON.stringify([user.id, filter, sort, collapseThreads])
-  const ids = results.ids.get(key) ?? find(account, user, args)
-  if (account === user) results.ids.set(key, ids)
-  return ids
+  return kept.ids(account, user, [filter, sort, collapseThreads], () => find(account, user, args))
 }
 
 function find(account: Account, user: Account, { filter, sort, collapseThreads }: JsonObject): string[] {

@@ -15,19 +15,34 @@ export function inContactOrder(items: ContactSummary[], sort: ContactSort): Cont
   )
 }
 
+/** What a search looks through, made once for each contact that is kept. */
+const searched = new WeakMap<ContactSummary, string>()
+
 /** Tells whether a contact has every word of a search somewhere. Capitals and accents do not count. */
 export function contactSearch(query: string): (item: ContactSummary) => boolean {
   const words = plain(query).trim().split(/\s+/).filter(Boolean)
   return (item) => {
     if (words.length === 0) return true
-    const { name, givenName, familyName, emails, phones, organizations, categories } = item
-    const shown = [
-      ...[name, givenName, familyName, ...emails.map(({ address }) => address)],
-      ...[...phones.map(({ number }) => number), ...organizations, ...categories],
-    ]
-    const all = plain(shown.join(' '))
+    const all = searched.get(item) ?? searchText(item)
+    searched.set(item, all)
     return words.every((word) => all.includes(word))
   }
+}
+
+function searchText({
+  name,
+  givenName,
+  familyName,
+  emails,
+  phones,
+  organizations,
+  categories,
+}: ContactSummary): string {
+  const shown = [
+    ...[name, givenName, familyName, ...emails.map(({ address }) => address)],
+    ...[...phones.map(({ number }) => number), ...organizations, ...categories],
+  ]
+  return plain(shown.join(' '))
 }
 
 function plain(text: string): string {

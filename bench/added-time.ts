@@ -1,0 +1,39 @@
+import { Client, startTavro, testServer } from '../e2e/tavro.ts'
+import type { Fetcher } from '../server/jmap/protocol.ts'
+import type { PublicSession } from '../shared/session.ts'
+import { type GreatMailServer, user } from './mail-server.ts'
+import { ratio } from './ratio.ts'
+
+const WARM_UP = 50
+const RUNS = 201
+
+/** What somebody waits for, again and again. */
+type Work = () => Promise<void>
+
+/** How many times longer each work takes through the local API than the calls to the mail server that it makes. */
+export async function addedTime(
+  mail: GreatMailServer,
+  prepare: (client: Client, session: PublicSession) => Promise<Work[]>,
+): Promise<number[]> {
+  const requests: [url: string, init: RequestInit][] = []
+  const noting: Fetcher = (url, init) => {
+    requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
+    return fetch(url, init)
+  }
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: noting })
+  const client = new Client(tavro.url, { keepAlive: true })
+  const added: number[] = []
+  for (const work of await prepare(client, await client.signIn(user.login, user.password))) {
+    requests.length = 0
+    await work()
+    const calls = requests.slice()
+    const readDirectly = async () => {
+      for (const [url, init] of calls) await (await fetch(url, init)).json()
+    }
+    await ratio(WARM_UP, work, readDirectly)
+    added.push(await ratio(RUNS, work, readDirectly))
+  }
+  await tavro.close()
+  await mail.close()
+  return added
+}
