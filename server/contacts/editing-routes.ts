@@ -1,9 +1,9 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, write } from '../http/route.ts'
 import { JmapConnection } from '../jmap/connection.ts'
-import { AddressBookActions } from './address-book-actions.ts'
-import { addressBookSharing } from './address-book-sharing.ts'
-import { ContactActions } from './contact-actions.ts'
+import { AddressBookActions } from './books/address-book-actions.ts'
+import { addressBookSharing } from './books/address-book-sharing.ts'
+import { ContactActions } from './editing/contact-actions.ts'
 
 const connected = csrf('Reconnect before organizing mail.')
 /** A contact travels with its new picture. */

@@ -1,12 +1,12 @@
 import { type Route, read, type SignedInExchange } from '../http/route.ts'
 import { JmapConnection } from '../jmap/connection.ts'
-import { birthdayPage } from './contact-birthdays.ts'
-import { ContactGroups } from './contact-groups.ts'
-import { categoryPage, contactPage } from './contact-list.ts'
-import { contactPhoto } from './contact-photos.ts'
-import { ContactsJmap } from './contacts-jmap.ts'
-import { contact, contactDetail } from './one-contact.ts'
-import { relatedMail } from './related-mail.ts'
+import { ContactsJmap } from './cards/contacts-jmap.ts'
+import { categoryPage, contactPage } from './lists/contact-list.ts'
+import { birthdayPage } from './people/contact-birthdays.ts'
+import { ContactGroups } from './people/contact-groups.ts'
+import { contactPhoto } from './people/contact-photos.ts'
+import { contact, contactDetail } from './people/one-contact.ts'
+import { relatedMail } from './people/related-mail.ts'
 
 export const contactReadingRoutes: Route[] = [
   read('api/contacts', [], (exchange) => {

@@ -1,7 +1,7 @@
 import type { ContactImportRecord } from '../../../shared/contact-files.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { singleLine } from '../card-rows.ts'
+import { singleLine } from '../cards/card-rows.ts'
 import { isPreservedRow } from './preserved-rows.ts'
 
 const CONTACT_FILE_LIMIT = 10_485_760

@@ -12,11 +12,10 @@ import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
-import { checkWritable } from '../contact-actions.ts'
-import { contactSummary } from '../contact-summary.ts'
-import { ContactsJmap, type StoredCard } from '../contacts-jmap.ts'
-import { contactFingerprint } from '../fingerprint.ts'
-import { contactSnapshot } from '../snapshot.ts'
+import { contactSummary } from '../cards/contact-summary.ts'
+import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
+import { contactSnapshot } from '../cards/snapshot.ts'
 import { invalidFile, portableInput, prepareContactFile } from './contact-file.ts'
 import { parseVcard } from './parse-vcard.ts'
 import { importMarker, withImportMarker } from './preserved-rows.ts'
@@ -45,7 +44,7 @@ export class ContactImport {
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#contacts = new ContactsJmap(connection, accountId)
-    checkWritable(this.#contacts)
+    this.#contacts.checkWritable()
   }
 
   prepare(format: unknown, text: unknown): { records: ContactImportRecord[] } {

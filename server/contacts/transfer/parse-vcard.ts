@@ -6,7 +6,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
-import type { ContactsJmap } from '../contacts-jmap.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { invalidFile, prepareContactFile } from './contact-file.ts'
 
 const MOST_KEPT_BYTES = 16 * 1024 * 1024

@@ -1,7 +1,7 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, write } from '../../http/route.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
-import { ContactsJmap } from '../contacts-jmap.ts'
+import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
 import { ContactImport } from './contact-import.ts'
 

@@ -1,11 +1,11 @@
-import type { AddressBookItem } from '../../shared/contacts.ts'
-import { type JsonObject, object, text, whole } from '../../shared/json.ts'
-import { foundObjects, inOrder, invalidAnswer } from '../jmap/answers.ts'
-import { CONTACTS } from '../jmap/capabilities.ts'
-import type { JmapConnection } from '../jmap/connection.ts'
-import { Failure } from '../jmap/failure.ts'
-import { type MethodOutcome, methodOutcome, postMethods } from '../jmap/method-call.ts'
-import { refreshRequired } from '../jmap/paged-read.ts'
+import type { AddressBookItem } from '../../../shared/contacts.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
+import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { type MethodOutcome, methodOutcome, postMethods } from '../../jmap/method-call.ts'
+import { refreshRequired } from '../../jmap/paged-read.ts'
 
 type ContactRead = 'AddressBook/get' | 'ContactCard/query' | 'ContactCard/get'
 
@@ -40,6 +40,14 @@ export class ContactsJmap {
       throw new Failure(403, 'CONTACTS_UNAVAILABLE', 'Contacts are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
+  }
+
+  /** Refuses an account whose contacts may not be changed. */
+  checkWritable(): void {
+    const { server, session } = this.connection
+    const account = session.contactAccounts.find(({ id }) => id === this.accountId)
+    if (server.mailActions !== true || account?.readOnly !== false)
+      throw new Failure(403, 'CONTACTS_READ_ONLY', 'Contact changes are not enabled for this connection.')
   }
 
   async call(method: ContactRead, args: JsonObject): Promise<JsonObject> {

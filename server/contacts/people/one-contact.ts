@@ -1,12 +1,12 @@
-import type { ContactCardDetail, ContactSummary } from '../../shared/contacts.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { foundObjects } from '../jmap/answers.ts'
-import { Failure } from '../jmap/failure.ts'
-import { isId } from '../jmap/ids.ts'
-import { contactDetails } from './card-details.ts'
-import { entriesOf } from './card-rows.ts'
-import { contactSummary, SUMMARY_PROPERTIES, shortText } from './contact-summary.ts'
-import type { ContactsJmap } from './contacts-jmap.ts'
+import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { foundObjects } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { contactDetails } from '../cards/card-details.ts'
+import { entriesOf } from '../cards/card-rows.ts'
+import { contactSummary, SUMMARY_PROPERTIES, shortText } from '../cards/contact-summary.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 
 const DETAIL_PROPERTIES = ['id', 'titles', 'notes', 'keywords', 'organizations', 'anniversaries', 'name', 'addresses']
 

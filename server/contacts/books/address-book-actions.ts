@@ -1,16 +1,15 @@
-import type { AddressBookAction, AddressBookManagerView, ContactActionResult } from '../../shared/contacts.ts'
-import { type JsonObject, object, text } from '../../shared/json.ts'
-import { variants } from '../../shared/record.ts'
-import { foundObjects, invalidAnswer, isIdList } from '../jmap/answers.ts'
-import { CONTACTS } from '../jmap/capabilities.ts'
-import type { JmapConnection } from '../jmap/connection.ts'
-import { Failure } from '../jmap/failure.ts'
-import { isId } from '../jmap/ids.ts'
-import { guardedWrite } from '../jmap/method-call.ts'
-import { createObject, destroyObject, updateObject, type WriteWords } from '../jmap/object-write.ts'
-import { singleLine } from './card-rows.ts'
-import { checkWritable } from './contact-actions.ts'
-import { ContactsJmap } from './contacts-jmap.ts'
+import type { AddressBookAction, AddressBookManagerView, ContactActionResult } from '../../../shared/contacts.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { variants } from '../../../shared/record.ts'
+import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { guardedWrite } from '../../jmap/method-call.ts'
+import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { singleLine } from '../cards/card-rows.ts'
+import { ContactsJmap } from '../cards/contacts-jmap.ts'
 
 const LONGEST_NAME = 255
 
@@ -30,7 +29,7 @@ export class AddressBookActions {
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#contacts = new ContactsJmap(connection, accountId)
-    checkWritable(this.#contacts)
+    this.#contacts.checkWritable()
   }
 
   async manager(): Promise<AddressBookManagerView> {

@@ -1,10 +1,10 @@
-import type { ContactSummary } from '../../shared/contacts.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import type { JmapDiscovery } from '../jmap/discovery.ts'
-import { Failure } from '../jmap/failure.ts'
-import { refreshRequired } from '../jmap/paged-read.ts'
-import { contactSummary, SUMMARY_PROPERTIES } from './contact-summary.ts'
-import type { ContactsJmap } from './contacts-jmap.ts'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { refreshRequired } from '../../jmap/paged-read.ts'
+import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 
 const IDLE_TIME = 5 * 60_000
 const SWEEP_EVERY = 60_000

@@ -1,4 +1,4 @@
-import type { ContactSort, ContactSummary } from '../../shared/contacts.ts'
+import type { ContactSort, ContactSummary } from '../../../shared/contacts.ts'
 
 const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
 

@@ -1,11 +1,11 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { startMailServer } from '../../mailserver/server.ts'
-import type { ShareDetail } from '../../shared/sharing.ts'
-import { JmapConnection } from '../jmap/connection.ts'
-import { serviceFor } from '../jmap/testing.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { ShareDetail } from '../../../shared/sharing.ts'
+import { JmapConnection } from '../../jmap/connection.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { person } from '../testing.ts'
 import { AddressBookActions } from './address-book-actions.ts'
 import { addressBookSharing } from './address-book-sharing.ts'
-import { person } from './testing.ts'
 
 const [anna, ben, cleo] = ['anna', 'ben', 'cleo'].map((name) => ({
   login: `${name}@tavro.test`,

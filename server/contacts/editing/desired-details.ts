@@ -1,6 +1,6 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { plainText } from '../jmap/plain-text.ts'
-import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, singleLine, textOf } from './card-rows.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { plainText } from '../../jmap/plain-text.ts'
+import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, singleLine, textOf } from '../cards/card-rows.ts'
 import { desiredAnniversaries } from './desired-dates.ts'
 
 const MOST_CATEGORIES = 100

@@ -1,11 +1,11 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { startMailServer } from '../../mailserver/server.ts'
-import type { ContactEditorView } from '../../shared/contacts.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { JmapConnection } from '../jmap/connection.ts'
-import { serviceFor } from '../jmap/testing.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { ContactEditorView } from '../../../shared/contacts.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { JmapConnection } from '../../jmap/connection.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { emails, group, person } from '../testing.ts'
 import { ContactActions } from './contact-actions.ts'
-import { emails, group, person } from './testing.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const mail = await startMailServer({ accounts: [anna, { ...anna, login: 'ben@tavro.test' }], rateLimits: false })

@@ -1,21 +1,21 @@
-import type { ContactActionResult, ContactEditorView } from '../../shared/contacts.ts'
-import { type JsonObject, object, text } from '../../shared/json.ts'
-import { foundIds } from '../jmap/answers.ts'
-import { CONTACTS } from '../jmap/capabilities.ts'
-import type { JmapConnection } from '../jmap/connection.ts'
-import { Failure } from '../jmap/failure.ts'
-import { isId } from '../jmap/ids.ts'
-import { createObject, destroyObject, updateObject, type WriteWords } from '../jmap/object-write.ts'
-import { isRevision } from '../jmap/revision.ts'
-import { photoMatches } from './contact-photos.ts'
-import { ContactsJmap, type StoredCard } from './contacts-jmap.ts'
+import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { foundIds } from '../../jmap/answers.ts'
+import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
+import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
+import { contactSnapshot } from '../cards/snapshot.ts'
+import { photoMatches } from '../people/contact-photos.ts'
+import { contactGone, invalidContact } from '../people/one-contact.ts'
 import { desiredFields, desiredMembers } from './desired-card.ts'
 import { desiredKeywords } from './desired-details.ts'
 import { editable, editableKind, isKeptAs, isSameCard } from './editable-card.ts'
-import { canonicalJson, contactFingerprint } from './fingerprint.ts'
-import { contactGone, invalidContact } from './one-contact.ts'
 import { withPreservedVcard } from './preserved-vcard.ts'
-import { contactSnapshot } from './snapshot.ts'
 
 const KINDS = ['save', 'delete', 'categories', 'members'] as const
 const UID = /^urn:uuid:[0-9a-f-]{36}$/
@@ -32,7 +32,7 @@ export class ContactActions {
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#contacts = new ContactsJmap(connection, accountId)
-    checkWritable(this.#contacts)
+    this.#contacts.checkWritable()
   }
 
   async editor(id: string): Promise<ContactEditorView> {
@@ -118,14 +118,6 @@ export class ContactActions {
     const { id } = await write
     return { id }
   }
-}
-
-/** Refuses an account whose contacts may not be changed. */
-export function checkWritable({ connection, accountId }: ContactsJmap): void {
-  const { server, session } = connection
-  const account = session.contactAccounts.find(({ id }) => id === accountId)
-  if (server.mailActions !== true || account?.readOnly !== false)
-    throw new Failure(403, 'CONTACTS_READ_ONLY', 'Contact changes are not enabled for this connection.')
 }
 
 /** Without what the card has already: what is not written cannot be spoilt on the way. */

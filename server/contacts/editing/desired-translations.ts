@@ -1,7 +1,7 @@
-import type { ContactStructure } from '../../shared/contact-structures.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { pointer } from '../jmap/patches.ts'
-import type { CardRow } from './card-rows.ts'
+import type { ContactStructure } from '../../../shared/contact-structures.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { pointer } from '../../jmap/patches.ts'
+import type { CardRow } from '../cards/card-rows.ts'
 import type { StructuredFields } from './desired-structures.ts'
 
 /**

@@ -1,6 +1,6 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { foundObjects, invalidAnswer } from '../jmap/answers.ts'
-import { Failure } from '../jmap/failure.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 
 export interface ContactSnapshot {

@@ -3,10 +3,10 @@ import {
   anniversaryInput,
   anniversaryKinds,
   type ContactAnniversary,
-} from '../../shared/contact-dates.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { record } from '../../shared/record.ts'
-import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from './card-rows.ts'
+} from '../../../shared/contact-dates.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { record } from '../../../shared/record.ts'
+import { type CardRow, entryOf, invalidDetails, isRowList, mapOf } from '../cards/card-rows.ts'
 
 const SHOWN = ['dateType', 'year', 'month', 'day', 'utc'] as const
 

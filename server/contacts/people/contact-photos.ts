@@ -1,14 +1,14 @@
-import type { ContactPhotoRow, ContactPhotoView } from '../../shared/contacts.ts'
-import { rasterTypes } from '../../shared/image-bytes.ts'
-import { type JsonObject, line, object, text } from '../../shared/json.ts'
-import { downloadBlob } from '../jmap/download-blob.ts'
-import { Failure } from '../jmap/failure.ts'
-import { entriesOf } from './card-rows.ts'
-import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
-import { contactFingerprint } from './fingerprint.ts'
+import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts.ts'
+import { rasterTypes } from '../../../shared/image-bytes.ts'
+import { type JsonObject, line, object, text } from '../../../shared/json.ts'
+import { downloadBlob } from '../../jmap/download-blob.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { entriesOf } from '../cards/card-rows.ts'
+import type { ContactsJmap, StoredCard } from '../cards/contacts-jmap.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
+import { contactSnapshot } from '../cards/snapshot.ts'
 import { contactGone, invalidContact } from './one-contact.ts'
 import { CONTACT_PHOTO_LIMIT, invalidPhoto, photoData, photoUri, storedPhotoData } from './photo-data.ts'
-import { contactSnapshot } from './snapshot.ts'
 
 const LONGEST_LABEL = 120
 const LONGEST_KEY = 1024

@@ -1,5 +1,5 @@
-import type { ContactSummary } from '../../shared/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { entriesOf } from './card-rows.ts'
 
 export const SUMMARY_PROPERTIES = [

@@ -1,11 +1,11 @@
 import { hash } from 'node:crypto'
-import type { ContactCategoryPage, ContactPage, ContactSummary } from '../../shared/contacts.ts'
-import { type JsonObject, trueKeys, whole } from '../../shared/json.ts'
-import { invalidAnswer } from '../jmap/answers.ts'
-import { Failure } from '../jmap/failure.ts'
-import { nextPosition, refreshRequired } from '../jmap/paged-read.ts'
-import { contactSummary, SUMMARY_PROPERTIES } from './contact-summary.ts'
-import type { ContactsJmap } from './contacts-jmap.ts'
+import type { ContactCategoryPage, ContactPage, ContactSummary } from '../../../shared/contacts.ts'
+import { type JsonObject, trueKeys, whole } from '../../../shared/json.ts'
+import { invalidAnswer } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { nextPosition, refreshRequired } from '../../jmap/paged-read.ts'
+import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import {
   type ContactListOptions,
   checkedSort,

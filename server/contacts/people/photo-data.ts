@@ -1,5 +1,5 @@
-import { rasterSignature, rasterTypes } from '../../shared/image-bytes.ts'
-import { Failure } from '../jmap/failure.ts'
+import { rasterSignature, rasterTypes } from '../../../shared/image-bytes.ts'
+import { Failure } from '../../jmap/failure.ts'
 
 /** Most bytes of a contact's picture. */
 export const CONTACT_PHOTO_LIMIT = 1_048_576

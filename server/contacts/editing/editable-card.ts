@@ -1,10 +1,10 @@
-import type { ContactStructure } from '../../shared/contact-structures.ts'
-import { type ContactEditorFields, type ContactKind, contactKinds } from '../../shared/contacts.ts'
-import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
-import { contactDetails } from './card-details.ts'
-import { entriesOf, textOf } from './card-rows.ts'
-import { contactPhotos } from './contact-photos.ts'
-import { canonicalJson } from './fingerprint.ts'
+import type { ContactStructure } from '../../../shared/contact-structures.ts'
+import { type ContactEditorFields, type ContactKind, contactKinds } from '../../../shared/contacts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { contactDetails } from '../cards/card-details.ts'
+import { entriesOf, textOf } from '../cards/card-rows.ts'
+import { canonicalJson } from '../cards/fingerprint.ts'
+import { contactPhotos } from '../people/contact-photos.ts'
 
 /** The kind of a card, or nothing when the editor has no fields for it. */
 export function editableKind({ kind }: JsonObject): ContactKind | undefined {

@@ -1,8 +1,8 @@
-import { addressContexts, addressKinds, nameKinds } from '../../shared/contact-structures.ts'
-import { type JsonObject, object, trueKeys, whole } from '../../shared/json.ts'
-import { plainText } from '../jmap/plain-text.ts'
-import { contactStructure } from './card-details.ts'
-import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, textOf } from './card-rows.ts'
+import { addressContexts, addressKinds, nameKinds } from '../../../shared/contact-structures.ts'
+import { type JsonObject, object, trueKeys, whole } from '../../../shared/json.ts'
+import { plainText } from '../../jmap/plain-text.ts'
+import { contactStructure } from '../cards/card-details.ts'
+import { type CardRow, entryOf, invalidDetails, isRowList, mapOf, textOf } from '../cards/card-rows.ts'
 
 const MOST_COMPONENTS = 50
 const MOST_CONTEXTS = 20

@@ -1,10 +1,10 @@
-import type { BirthdayPage, ContactBirthday } from '../../shared/birthdays.ts'
-import { anniversaryError, anniversaryInput } from '../../shared/contact-dates.ts'
-import type { ContactSummary } from '../../shared/contacts.ts'
-import { entriesOf } from './card-rows.ts'
-import { contactPage } from './contact-list.ts'
-import type { ContactsJmap } from './contacts-jmap.ts'
-import { type ContactListOptions, wholeList } from './list-options.ts'
+import type { BirthdayPage, ContactBirthday } from '../../../shared/birthdays.ts'
+import { anniversaryError, anniversaryInput } from '../../../shared/contact-dates.ts'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { entriesOf } from '../cards/card-rows.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { contactPage } from '../lists/contact-list.ts'
+import { type ContactListOptions, wholeList } from '../lists/list-options.ts'
 
 const PROPERTIES = ['id', 'uid', 'name', 'kind', 'anniversaries']
 

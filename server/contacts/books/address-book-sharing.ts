@@ -1,8 +1,7 @@
-import { AccessLists, type SharedKind } from '../jmap/access-lists.ts'
-import { CONTACTS } from '../jmap/capabilities.ts'
-import type { JmapConnection } from '../jmap/connection.ts'
-import { checkWritable } from './contact-actions.ts'
-import { ContactsJmap } from './contacts-jmap.ts'
+import { AccessLists, type SharedKind } from '../../jmap/access-lists.ts'
+import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { ContactsJmap } from '../cards/contacts-jmap.ts'
 
 const addressBook: SharedKind = {
   type: 'AddressBook',
@@ -19,6 +18,6 @@ const addressBook: SharedKind = {
 /** Shows and edits who else may use the address books of an account. */
 export function addressBookSharing(connection: JmapConnection, accountId: unknown): AccessLists {
   const contacts = new ContactsJmap(connection, accountId)
-  checkWritable(contacts)
+  contacts.checkWritable()
   return new AccessLists(connection, contacts.accountId, addressBook)
 }

@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
 
 /**
  * What a change has to say of the card's own vCard. The mail server keeps there how each entry was written, the labels

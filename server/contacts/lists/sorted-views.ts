@@ -1,7 +1,8 @@
-import type { ContactPage, ContactSort } from '../../shared/contacts.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { Failure } from '../jmap/failure.ts'
-import { refreshRequired } from '../jmap/paged-read.ts'
+import type { ContactPage, ContactSort } from '../../../shared/contacts.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { refreshRequired } from '../../jmap/paged-read.ts'
+import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import {
   addView,
   type ContactDirectory,
@@ -13,7 +14,6 @@ import {
   readOn,
 } from './contact-directories.ts'
 import { contactSearch, inContactOrder } from './contact-order.ts'
-import type { ContactsJmap } from './contacts-jmap.ts'
 import { type ContactListOptions, isListed } from './list-options.ts'
 
 const PAGE = 25
