@@ -5,7 +5,7 @@ import { Dropped, RequestError } from './protocol/errors.ts'
 import { tooManyRequests, unauthorized } from './sign-in.ts'
 
 /** Where a fault waits: a JMAP method such as "Email/set", or a road of the server. */
-export type Place = 'session' | 'api' | 'download' | 'upload' | 'events' | 'token' | `${string}/${string}`
+export type Place = 'session' | 'api' | 'download' | 'upload' | 'events' | 'dav' | 'token' | `${string}/${string}`
 
 export type Fault = {
   at: Place
@@ -45,6 +45,8 @@ export interface Switches {
    * kinder ones refuse it.
    */
   refusedMail: 'created' | 'refused'
+  /** Keeps files of events (RFC 8607). */
+  keepsEventFiles: boolean
 }
 
 const usual: Switches = {
@@ -57,6 +59,7 @@ const usual: Switches = {
   dropsAlertOnlyExceptions: false,
   hidesTaskRules: false,
   refusedMail: 'created',
+  keepsEventFiles: false,
 }
 
 /** What goes wrong, as a test wants it. */

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type JsonObject, object } from '../shared/json.ts'
+import { CalDav } from './calendar/caldav.ts'
 import { Offer } from './capabilities.ts'
 import type { Fault, Faults, Place, Switches } from './faults.ts'
 import { json, type Reply, readBody, redirect, reply } from './http.ts'
@@ -34,6 +35,7 @@ export class Service {
   readonly #faults: Faults
   readonly #offer: Offer
   readonly #oauth: OAuth
+  readonly #calDav: CalDav
   readonly #perUser: RateLimit | undefined
   readonly #perAddress: RateLimit | undefined
   readonly #busy = new Map<Account, number>()
@@ -44,6 +46,7 @@ export class Service {
     this.#faults = faults
     this.#offer = new Offer(options.metadata === true)
     this.#oauth = new OAuth(store, faults)
+    this.#calDav = new CalDav(store, () => faults.switches.keepsEventFiles)
     if (options.rateLimits === false) return
     this.#perUser = new RateLimit(store.clock, 1000)
     this.#perAddress = new RateLimit(store.clock, 100)
@@ -83,6 +86,7 @@ export class Service {
     const allowed = user ? this.#perUser?.allows(user.id) : this.#perAddress?.allows(request.socket.remoteAddress ?? '')
     if (allowed === false) throw tooManyRequests(this.#perUser?.secondsLeft)
     if (url.pathname === '/.well-known/jmap') return redirect(307, '/jmap/session')
+    if (url.pathname === '/.well-known/caldav') return redirect(307, '/dav/cal')
     if (url.pathname === '/jmap/session') {
       return await this.#at(user, 'session', () => json(200, this.#session(user)))
     }
@@ -142,8 +146,19 @@ export class Service {
         return await this.#at(user, 'upload', () => this.#upload(user, accountId, bytes, type))
       }
       default:
+        if (first === 'dav') return await this.#dav(request, url, user)
         throw notFound()
     }
+  }
+
+  async #dav(request: IncomingMessage, url: URL, user: Account): Promise<Reply> {
+    const { method = '', headers } = request
+    const body = await readBody(request, limits.maxSizeUpload, 'maxSizeUpload')
+    return await this.#at(user, 'dav', () => {
+      const answered = this.#calDav.answer(user, { method, url, headers, body })
+      if (!answered) throw notFound()
+      return answered
+    })
   }
 
   async #api(request: IncomingMessage, user: Account): Promise<Reply> {

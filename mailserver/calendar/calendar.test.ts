@@ -119,6 +119,28 @@ test('an alert is told when it is due, and comes only once', async () => {
   await reader.cancel()
 })
 
+test('files of events are kept once that is switched on, and read by the owner alone', async () => {
+  const [host, guest] = [client(), client(peer!, ben)]
+  const home = `/dav/cal/${encodeURIComponent(anna.login)}/`
+  const id = await create(host, { uid: 'with-file', start: '2035-01-01T10:00:00' })
+  const query = '<x><C:text-match xmlns:C="c">with-file</C:text-match></x>'
+  const found = await (await host.fetch(`${home}default/`, { method: 'REPORT', body: query })).text()
+  const [, path] = /<D:href>([^<]+\.ics)</.exec(found) ?? []
+  const add = () => {
+    const headers = { 'content-type': 'text/plain', 'content-disposition': 'attachment; filename="plan.txt"' }
+    return host.fetch(`${path}?action=attachment-add`, { method: 'POST', body: 'Dig here', headers })
+  }
+  expect((await add()).status).toBe(412)
+  peer!.faults.switches.keepsEventFiles = true
+  expect((await host.fetch(home, { method: 'OPTIONS' })).headers.get('dav')).toContain('calendar-managed-attachments')
+  expect((await add()).status).toBe(201)
+  const [event] = (await host.call<Listed>('CalendarEvent/get', { ids: [id] })).list
+  const [link] = Object.values(event!.links as Record<string, { href: string; size: number }>)
+  expect(link).toMatchObject({ size: 8, contentType: 'text/plain' })
+  expect(await (await host.fetch(link!.href)).text()).toBe('Dig here')
+  expect((await guest.fetch(link!.href)).status).toBe(403)
+})
+
 test('busy times are told without saying what with', async () => {
   const one = client()
   await create(one, { title: 'Secret lunch', start: '2034-01-02T12:00:00' })

@@ -25,9 +25,12 @@ export class Scheduling {
   readonly #store: Store
   readonly #account: Account
 
-  constructor(store: Store, account: Account) {
+  readonly #standard: boolean
+
+  constructor(store: Store, account: Account, standard: boolean) {
     this.#store = store
     this.#account = account
+    this.#standard = standard
   }
 
   /** A new event with guests. Changes its content: each message sent has a number. */
@@ -80,9 +83,9 @@ export class Scheduling {
 
   #tell(guests: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL', word: string): void {
     if (guests.length === 0) return
-    // Guests do not hear of an exception that does not name them.
+    // Here guests do not hear of an exception that does not name them.
     const overrides = Object.entries(overridesOf(content)).filter(
-      ([, patch]) => patch.participants || patch.excluded || Object.keys(patch).length === 0,
+      ([, patch]) => this.#standard || patch.participants || patch.excluded || Object.keys(patch).length === 0,
     )
     const { alerts: _, color: __, recurrenceOverrides: ___, ...rest } = content
     const told = { ...rest, ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }) }

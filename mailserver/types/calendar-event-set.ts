@@ -36,7 +36,7 @@ class EventWriter {
   constructor(account: Account, context: Context, sends: boolean) {
     this.#account = account
     this.#context = context
-    this.#scheduling = sends ? new Scheduling(context.store, account) : undefined
+    this.#scheduling = sends ? new Scheduling(context.store, account, context.standard) : undefined
   }
 
   create(given: JsonObject): CalendarEvent {

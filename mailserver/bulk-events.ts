@@ -1,0 +1,32 @@
+import type { JsonObject } from '../shared/json.ts'
+
+const timeZone = 'Europe/Berlin'
+
+/**
+ * Events for a great calendar, always the same: every fortieth repeats on each working day around `week`, a Monday; of
+ * the others some seventy lie in that week, the rest in the years before.
+ */
+export function* bulkEvents({ count, week }: { count: number; week: string }): Generator<JsonObject> {
+  const monday = Temporal.PlainDate.from(week)
+  for (let index = 0; index < count; index++) {
+    const time = `${String(8 + (index % 10)).padStart(2, '0')}:${index % 2 ? '30' : '00'}:00`
+    const usual = {
+      '@type': 'Event',
+      uid: `${index}@bulk.example.org`,
+      title: `Event ${index}`,
+      duration: 'PT30M',
+      timeZone,
+    }
+    const repeats = index % 40 === 0 && index < 1600
+    const day =
+      repeats || index % 70 === 1 ? monday.add({ days: index % 5 }) : monday.subtract({ days: 7 + (index % 1500) })
+    const start = `${repeats ? monday.subtract({ weeks: 2 }) : day}T${time}`
+    const rule = { frequency: 'weekly', byDay: ['mo', 'tu', 'we', 'th'].map((name) => ({ day: name })), count: 40 }
+    yield {
+      ...usual,
+      start,
+      description: `What event ${index} is about. `.repeat(8),
+      ...(repeats && { recurrenceRule: rule }),
+    }
+  }
+}
