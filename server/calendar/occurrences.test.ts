@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../shared/json.ts'
+import { occurrences } from './occurrences.ts'
+
+const zone = 'Europe/Berlin'
+const entry = { '@type': 'Event', title: 'Walk', start: '2025-03-24T02:30:00', duration: 'PT1H', timeZone: zone }
+const daily = { ...entry, recurrenceRules: [{ frequency: 'daily' }] }
+const day = (date: string, days = 1) => {
+  const from = Date.parse(`${date}T00:00:00Z`)
+  return { from, to: from + days * 86_400_000, timeZone: zone, limit: 10 }
+}
+
+test.each<[string, JsonObject, ReturnType<typeof day>, string[]]>([
+  [
+    'a date that the clock skips moves on by an hour',
+    daily,
+    day('2025-03-29', 3),
+    ['29T01:30', '30T01:30', '31T00:30'],
+  ],
+  ['one that it repeats is the earlier', daily, day('2025-10-26'), ['26T00:30']],
+  ['dates far from the first', daily, day('2045-01-01', 2), ['01T01:30', '02T01:30']],
+  ['no more than asked for', daily, { ...day('2025-04-01', 30), limit: 2 }, ['01T00:30', '02T00:30']],
+  ['a single event', entry, day('2025-03-24'), ['24T01:30']],
+  ['nothing elsewhere', entry, day('2025-03-25'), []],
+  [
+    'days on the clock of the reader',
+    { ...daily, start: '2025-03-24T00:00:00', duration: 'P1D', timeZone: null, showWithoutTime: true },
+    { ...day('2025-04-01'), timeZone: 'Pacific/Auckland' },
+    ['31T11:00', '01T11:00'],
+  ],
+  [
+    'exceptions: moved here, moved away, removed, added',
+    {
+      ...daily,
+      recurrenceOverrides: {
+        '2025-05-01T02:30:00': { excluded: true },
+        '2025-05-02T02:30:00': { start: '2025-06-02T02:30:00' },
+        '2025-07-01T02:30:00': { start: '2025-05-02T09:00:00', title: 'Run' },
+        '2025-05-02T20:00:00': {},
+      },
+    },
+    day('2025-05-01', 2),
+    ['02T07:00', '02T18:00'],
+  ],
+])('%s', (_, given, window, expected) => {
+  expect(occurrences(given, window).map(({ start }) => new Date(start).toISOString().slice(8, 16))).toEqual(expected)
+})
+
+test('a rule that never fits or never rests ends the search', () => {
+  const ruled = (rule: JsonObject) => occurrences({ ...entry, recurrenceRules: [rule] }, day('2026-05-01'))
+  expect(ruled({ frequency: 'daily', byMonth: ['2'], byMonthDay: [30] })).toEqual([])
+  expect(() => ruled({ frequency: 'secondly' })).toThrow()
+})
