@@ -1,5 +1,6 @@
 import type { ServerEntry } from '../config-types.ts'
 import type { JmapDiscovery } from './discovery.ts'
+import type { Reading } from './joint-reads.ts'
 import type { Fetcher } from './protocol.ts'
 
 /** What every service is constructed with: `new ReadOnlyJmap(...service)`. */
@@ -12,6 +13,8 @@ export class JmapConnection {
   /** Gives the Authorization value of this moment, with its token refreshed when needed. */
   readonly authorization: () => Promise<string>
   readonly fetcher: Fetcher
+  /** Reading calls that leave with the next request. */
+  readonly readings: Reading[] = []
 
   constructor(server: ServerEntry, session: JmapDiscovery, authorization: () => Promise<string>, fetcher: Fetcher) {
     this.server = server

@@ -17,6 +17,8 @@ export interface Written {
   accountId: string
   /** The state at which they were read: whatever anybody has changed since then stops the write. */
   state: string
+  /** Further arguments of the call. */
+  options?: JsonObject
 }
 
 /** What a service says when its write did not go as asked. */
@@ -95,14 +97,25 @@ export async function destroyObject(
   throw refusal(outcomeOf(answer, 'notDestroyed', id), words)
 }
 
+/** Only what the options ask for, such as another default; whether it was done has to be read. */
+export async function writeOptions(connection: JmapConnection, written: Written, words: WriteWords): Promise<void> {
+  await write(connection, written, {}, words)
+}
+
 /** Never sent again here: only a refused sign-in (401) and a busy server (429) prove that nothing happened. */
 async function write(
   connection: JmapConnection,
-  { type, using, accountId, state }: Written,
+  { type, using, accountId, state, options }: Written,
   change: JsonObject,
   words: WriteWords,
 ): Promise<JsonObject> {
-  const call = { method: `${type}/set`, accountId, args: { ifInState: state, ...change }, using, callId: 'write' }
+  const call = {
+    method: `${type}/set`,
+    accountId,
+    args: { ifInState: state, ...options, ...change },
+    using,
+    callId: 'write',
+  }
   const outcome = await callMethod(connection, call).catch((error: unknown) => {
     if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
     throw words.lost()
