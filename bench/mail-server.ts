@@ -1,5 +1,6 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
 import { bulkMessages } from '../mailserver/bulk.ts'
+import { bulkEvents } from '../mailserver/bulk-events.ts'
 import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
 import { startMailServer } from '../mailserver/server.ts'
 
@@ -14,9 +15,13 @@ export interface GreatMailServer {
 interface Size {
   messages?: number
   contacts?: number
+  events?: number
 }
 
-/** A mail server with a great Inbox or many contacts, in a thread of its own as real ones are elsewhere. */
+/** A Monday in whose week many of the events lie. */
+export const busyWeek = '2030-03-04'
+
+/** A mail server with a great Inbox, many contacts or events, in a thread of its own as real ones are elsewhere. */
 export async function startGreatMailServer(size: Size): Promise<GreatMailServer> {
   const worker = new Worker(new URL(import.meta.url), { workerData: size })
   const url = await new Promise<string>((resolve, reject) => worker.once('message', resolve).once('error', reject))
@@ -24,11 +29,15 @@ export async function startGreatMailServer(size: Size): Promise<GreatMailServer>
 }
 
 if (!isMainThread) {
-  const { messages: count = 0, contacts = 0 }: Size = workerData
+  const { messages: count = 0, contacts = 0, events = 0 }: Size = workerData
   const now = new Date()
   const messages = bulkMessages({ count, until: now })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]
-  const server = await startMailServer({ accounts: [{ ...user, messages, addressBooks }], rateLimits: false })
+  const calendars = [{ events: bulkEvents({ count: events, week: busyWeek }) }]
+  const server = await startMailServer({
+    accounts: [{ ...user, messages, addressBooks, calendars }],
+    rateLimits: false,
+  })
   parentPort!.on('message', (source: Buffer) => server.deliver(user.login, source))
   parentPort!.postMessage(server.url)
 }

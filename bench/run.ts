@@ -1,3 +1,4 @@
+import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
 import { folderPage } from './folder-page.ts'
 import { inbox } from './inbox.ts'
@@ -8,7 +9,7 @@ export interface Measurement {
   most: number
 }
 
-const measurements: (() => Promise<Measurement[]>)[] = [folderPage, contacts, inbox]
+const measurements: (() => Promise<Measurement[]>)[] = [folderPage, contacts, calendarWeek, inbox]
 
 let slow = 0
 for (const measure of measurements)

@@ -1,7 +1,8 @@
 import { accounts } from './accounts/feature.ts'
 import type { AppContext, Feature } from './app-context.ts'
+import { calendar } from './calendar/feature.ts'
 import { contacts } from './contacts/feature.ts'
 import { mail } from './mail/feature.ts'
 
 /** Everything that the server does, in the order in which a request looks for its route. */
-export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts]
+export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar]

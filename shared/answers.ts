@@ -1,4 +1,5 @@
 import type { AccountAnswers, AccountRequests } from './account-answers.ts'
+import type { CalendarAnswers, CalendarRequests } from './calendar-answers.ts'
 import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
 
@@ -6,7 +7,7 @@ import type { MailAnswers, MailRequests } from './mail-answers.ts'
  * What each route of the local API answers, by its path below "api/". Its row on the server and the page's call of it
  * both take their types from here. Each feature declares its own; a route that sends a file answers `undefined`.
  */
-export interface Answers extends AccountAnswers, ContactAnswers, MailAnswers {}
+export interface Answers extends AccountAnswers, CalendarAnswers, ContactAnswers, MailAnswers {}
 
 /** What the page posts to a route. On the server these fields are there, but unchecked. */
-export interface Requests extends AccountRequests, ContactRequests, MailRequests {}
+export interface Requests extends AccountRequests, CalendarRequests, ContactRequests, MailRequests {}

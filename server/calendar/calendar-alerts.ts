@@ -97,3 +97,20 @@ function beforeLabel(minutes: number): string {
   if (minutes % 60 !== 0) return `${minutes} minutes before`
   return minutes === 60 ? '1 hour before' : `${minutes / 60} hours before`
 }
+
+export const noDefaults = () =>
+  new Failure(
+    400,
+    'REMINDER_DEFAULTS_UNAVAILABLE',
+    'This server stores individual reminders. Choose a time before the event instead.',
+  )
+
+export const noReminders = () =>
+  new Failure(403, 'REMINDER_PERMISSION', 'This calendar does not allow changing your reminders.')
+
+export const seriesDefaults = () =>
+  new Failure(
+    400,
+    'REMINDER_SERIES_DEFAULTS',
+    'Calendar defaults apply to the entire series. Change the series reminders before customizing one occurrence.',
+  )

@@ -3,24 +3,21 @@ import { text } from '../../shared/json.ts'
 const FORM = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
 const LONGEST_ZONE = 100
 
-/** Local times as calendars write them, "2031-03-03T10:00:00": exactly this form, and a day and time that exist. */
-export function isLocalTime(value: unknown): value is string {
-  return typeof value === 'string' && FORM.test(value) && isReal(value)
+/**
+ * Reads a local time as calendars write them, "2031-03-03T10:00:00", or throws: exactly this form, and a day and a time
+ * that exist. `Temporal` alone would take more: a leap second, a zone behind the time, a fraction.
+ */
+export function localTime(value: unknown): Temporal.PlainDateTime {
+  if (typeof value === 'string' && FORM.test(value) && !value.endsWith('60')) return Temporal.PlainDateTime.from(value)
+  throw new RangeError('Not a local time.')
 }
 
-/** `Temporal` alone would take more: a leap second, a zone behind the time, a fraction. */
-function isReal(value: string): boolean {
+export function isLocalTime(value: unknown): value is string {
   try {
-    return stamp(Temporal.PlainDateTime.from(value)) === value
+    return localTime(value) !== undefined
   } catch {
     return false
   }
-}
-
-/** Reads a local time, or throws. */
-export function localTime(value: unknown): Temporal.PlainDateTime {
-  if (!isLocalTime(value)) throw new RangeError('Not a local time.')
-  return Temporal.PlainDateTime.from(value)
 }
 
 export function stamp(time: Temporal.PlainDateTime | Temporal.ZonedDateTime): string {
@@ -29,7 +26,12 @@ export function stamp(time: Temporal.PlainDateTime | Temporal.ZonedDateTime): st
 
 /** Whether the time-zone database knows a name. A mere offset such as "+02:00" is none. */
 export function isZone(value: unknown): value is string {
-  return text(value, LONGEST_ZONE) && /^[A-Za-z]/.test(value) && zoneId(value) !== undefined
+  if (!text(value, LONGEST_ZONE) || !/^[A-Za-z]/.test(value)) return false
+  try {
+    return new Temporal.ZonedDateTime(0n, value) !== undefined
+  } catch {
+    return false
+  }
 }
 
 /** The one name of a zone that has several, such as "Asia/Calcutta" and "Asia/Kolkata". */

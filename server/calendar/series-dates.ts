@@ -18,9 +18,18 @@ const OF_SERIES = [
   ...['created', 'updated'],
 ]
 
+export function isOfSeries(name: string): boolean {
+  return OF_SERIES.includes(name)
+}
+
+/** Whether an exception that stands alone says all there is: what it lacks, its date lacks. */
+export function isComplete(patch: OverridePatch): boolean {
+  return 'title' in patch && 'duration' in patch
+}
+
 /** What an exception says that is written whole: all that the date has, but for what is the series' own. */
 export function ownMembers(date: JsonObject): JsonObject {
-  return Object.fromEntries(Object.entries(date).filter(([name]) => !OF_SERIES.includes(name)))
+  return Object.fromEntries(Object.entries(date).filter(([name]) => !isOfSeries(name)))
 }
 
 /**
@@ -37,9 +46,9 @@ export function dateOfSeries(
   const date: JsonObject = { ...series, start: recurrenceId }
   if (!patch || !standsAlone || !changesAnything(patch)) return applyOverride(date, patch)
   const { alerts: _, ...withoutAlerts } = date
-  const isComplete = 'title' in patch && 'duration' in patch
-  const kept = isComplete ? Object.entries(date).filter(([name]) => name === 'start' || OF_SERIES.includes(name)) : []
-  return applyOverride(isComplete ? Object.fromEntries(kept) : withoutAlerts, patch)
+  if (!isComplete(patch)) return applyOverride(withoutAlerts, patch)
+  const kept = Object.entries(date).filter(([name]) => name === 'start' || isOfSeries(name))
+  return applyOverride(Object.fromEntries(kept), patch)
 }
 
 /** The server's own time stamp says nothing. */

@@ -1,0 +1,51 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
+let mail: MailServer
+let tavro: Tavro
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [ann], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+test('the page makes, finds, opens and moves an event', async () => {
+  const client = new Client(tavro.url)
+  const session = await client.signIn(ann.login, ann.password)
+  const accountId = session.primaryCalendarAccountId!
+  expect(session).toMatchObject({ calendarSchedulingAvailable: true, calendarAvailabilityAccounts: [accountId] })
+  const [calendar] = (await client.get<CalendarList>('api/calendars', { accountId })).body.items
+  const action: EventAction = {
+    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Walk', allDay: false },
+    ...{ start: '2032-05-12T10:00:00', end: '2032-05-12T11:00:00', timeZone: 'Europe/Berlin' },
+    ...{ calendarIds: [calendar!.id], privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false },
+    ...{ description: 'Far. '.repeat(8000), repeat: { mode: 'none' } },
+  }
+  const saved = await client.post('api/calendar-event-action', { accountId, action })
+  expect(saved).toMatchObject({ status: 200, body: { id: expect.any(String) } })
+
+  const range = { accountId, after: '2032-05-12T00:00:00', before: '2032-05-13T00:00:00', timeZone: 'Europe/Berlin' }
+  const shown = async () => (await client.get<EventPage>('api/calendar-events', range)).body.items
+  const [{ id, uid } = { id: '', uid: '' }] = await shown()
+  const detail = await client.get('api/calendar-event', { accountId, id, uid, recurrenceId: '' })
+  expect(detail.body).toMatchObject({ title: 'Walk', attachmentsWritable: false })
+  const { body: view } = await client.get<EventEditorView>('api/calendar-editor', {
+    accountId,
+    id,
+    uid,
+    scope: 'series',
+  })
+  const moved = { ...action, id: view.id, revision: view.revision, start: '2032-05-12T09:00:00', timeOnly: true }
+  expect(await client.post('api/calendar-event-action', { accountId, action: moved })).toMatchObject({ status: 200 })
+  expect(await shown()).toMatchObject([{ start: moved.start, duration: 'PT2H' }])
+
+  const refused = await client.post('api/calendar-event-action', { accountId, action }, { 'x-tavro-csrf': 'x' })
+  expect(refused).toMatchObject({ status: 403, body: { message: 'Reconnect before changing the calendar.' } })
+})

@@ -1,0 +1,203 @@
+import { overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { object, text, trueKeys, whole } from '../../shared/json.ts'
+import { foundObject } from '../jmap/answers.ts'
+import { CALENDARS } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { fromAnswer } from '../jmap/joint-reads.ts'
+import type { WriteWords, Written } from '../jmap/object-write.ts'
+import { type ReadArea, readCall } from '../jmap/read-call.ts'
+import { CalendarsJmap } from './calendars.ts'
+import { inZone } from './local-time.ts'
+
+const MOST_PAGES = 20
+const PAGE = 200
+
+/** The whole events as the mail server shows them, in one state of the account. */
+export interface Snapshot {
+  state: string
+  list: JsonObject[]
+}
+
+export const eventChanged = () =>
+  new Failure(409, 'EVENT_CHANGED', 'This event changed elsewhere. Reload it before saving. Your edits are kept here.')
+
+export const eventUncertain = () =>
+  new Failure(
+    409,
+    'EVENT_UNCERTAIN',
+    'The change could not be verified. Reload the event to check its status before changing it again.',
+  )
+
+const UNCERTAIN: ReadArea['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain().message]
+/** Under which addresses the user takes part in events. */
+const IDENTITIES: ReadArea = {
+  methods: { 'ParticipantIdentity/get': [CALENDARS] },
+  readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
+  errors: {},
+  failed: UNCERTAIN,
+}
+
+/** A calendar address in the one form in which addresses are compared. */
+export function address(value: unknown): string {
+  return typeof value === 'string' ? value.replace(/^mailto:/i, '').toLowerCase() : ''
+}
+
+export function participantsOf({ participants }: JsonObject): JsonObject[] {
+  return object(participants) ? Object.values(participants).filter(object) : []
+}
+
+export function memberIds(event: JsonObject | undefined): string[] {
+  return trueKeys(event?.calendarIds).sort()
+}
+
+/** What all services share that change the events, tasks and calendars of an account. */
+export class CalendarActions {
+  readonly calendars: CalendarsJmap
+
+  /** Refuses an account whose calendars may not be changed. */
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.calendars = new CalendarsJmap(connection, accountId)
+    const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
+    if (connection.server.mailActions !== true || account?.readOnly)
+      throw new Failure(403, 'CALENDAR_READ_ONLY', 'Calendar changes are not enabled for this connection.')
+  }
+
+  /** Whether the user's reminders are the user's own: the main peer has one set for all who see an event. */
+  get ownReminders(): boolean {
+    const { legacy, accountId, connection } = this.calendars
+    return !legacy || accountId === connection.session.primaryCalendarAccountId
+  }
+
+  /** Reads events with all that the server shows of them, which is what a revision covers. */
+  async snapshot(...ids: string[]): Promise<Snapshot> {
+    const { call, legacy } = this.calendars
+    const events = call('CalendarEvent/get', { ids, timeZone: 'UTC' })
+    // Some versions tell the reminders whole only when they are named.
+    const properties = ['id', 'uid', 'alerts', 'useDefaultAlerts']
+    const reminders =
+      legacy || ids.length === 0 ? events : call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' })
+    const [{ state, list }, named] = await Promise.all([events, reminders])
+    if (!text(state) || !Array.isArray(list)) throw eventUncertain()
+    if (named.state !== state) throw eventChanged()
+    const snapshot = list.filter(object).map((event) => {
+      const entry = foundObject(named, String(event.id))
+      if (entry?.uid !== event.uid) throw eventChanged()
+      return { ...event, ...entry }
+    })
+    return this.calendars.restoreTasks({ state, list: snapshot })
+  }
+
+  /** What a write of events is about; `options` are further arguments of the call. */
+  written({ state }: Snapshot, options: JsonObject = {}): Written {
+    return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, state, options }
+  }
+
+  async identities(): Promise<JsonObject[]> {
+    const { connection, accountId } = this.calendars
+    const { list } = await readCall(connection, accountId, IDENTITIES)('ParticipantIdentity/get', { ids: null })
+    if (!Array.isArray(list)) throw eventUncertain()
+    return list.filter(object)
+  }
+
+  /** Refuses a change of an event that somebody else organizes, or in a calendar that does not allow it. */
+  async rights(event: JsonObject | undefined, desiredIds = memberIds(event), deleting = false): Promise<void> {
+    if (event && !deleting && isElsewhere(event))
+      throw new Failure(
+        403,
+        'EVENT_ORIGIN',
+        'This event is organized elsewhere or its origin could not be verified. Its shared details cannot be edited here.',
+      )
+    const { items } = await this.calendars.calendars()
+    const memberships = new Set([...memberIds(event), ...desiredIds])
+    const calendars = [...memberships].map((id) => items.find((calendar) => calendar.id === id)?.myRights)
+    const owners = participantsOf(event ?? {}).filter(({ roles }) => trueKeys(roles).includes('owner'))
+    const isOwn = owners.length === 0 || calendars.every((may) => may?.mayWriteAll) || (await this.#isAmong(owners))
+    const allowed = calendars.every((may) => may?.mayReadItems && (may.mayWriteAll || (may.mayWriteOwn && isOwn)))
+    if (calendars.length === 0 || !allowed)
+      throw new Failure(403, 'EVENT_PERMISSION', 'A calendar does not allow this event change.')
+  }
+
+  async #isAmong(owners: JsonObject[]): Promise<boolean> {
+    const own = (await this.identities()).map(({ calendarAddress }) => address(calendarAddress))
+    return owners.map(participantAddress).some((owner) => owner !== '' && own.includes(owner))
+  }
+
+  /**
+   * A series whose exceptions all have their start on its own clock. The main peer shows the zone of an exception only
+   * in its list of dates, and forgets it with the next write, whatever that changes.
+   */
+  async onOneClock(series: JsonObject, state: string): Promise<JsonObject> {
+    const overrides = overridesOf(series)
+    const starts = Object.entries(overrides)
+      .filter(([, patch]) => !patch.excluded && Object.keys(patch).length > 0)
+      .flatMap(([date, { start }]) => [date, String(start ?? date)])
+      .sort()
+    const [first, last = first] = [starts[0], starts.at(-1)]
+    if (!this.calendars.legacy || !series.timeZone || !first || !last) return series
+    const zone = String(series.timeZone)
+    const placed = { ...overrides }
+    for await (const date of this.#dates(series, [first.slice(0, 10), last.slice(0, 10)], zone, state)) {
+      const patch = overrideAt(series, date.recurrenceId)
+      if (!patch || !date.timeZone || date.timeZone === zone) continue
+      placed[String(date.recurrenceId)] = { ...patch, start: inZone(date.start, String(date.timeZone), zone) }
+    }
+    return { ...series, recurrenceOverrides: placed }
+  }
+
+  /** Finds one date of a series as the server lists it after a write. */
+  async verifyOccurrence(series: JsonObject, expected: JsonObject, state: string): Promise<JsonObject> {
+    const { start, timeZone, recurrenceId } = expected
+    const day = String(start).slice(0, 10)
+    const dates = this.#dates(series, [day, day], timeZone ? String(timeZone) : 'UTC', state)
+    for await (const date of dates) if (date.recurrenceId === recurrenceId) return date
+    throw eventUncertain()
+  }
+
+  /** The dates of a series from one day to another, and around them, as long as nothing changes meanwhile. */
+  async *#dates(series: JsonObject, [first, last]: [string, string], zone: string, state: string) {
+    const filter = {
+      uid: series.uid,
+      after: `${Temporal.PlainDate.from(first).subtract({ days: 2 })}T00:00:00`,
+      before: `${Temporal.PlainDate.from(last).add({ days: 3 })}T00:00:00`,
+    }
+    let queryState: unknown
+    for (let page = 0, position = 0; page < MOST_PAGES; page++) {
+      const args = { filter, timeZone: zone, expandRecurrences: true, position, limit: PAGE, calculateTotal: true }
+      const query = this.calendars.call('CalendarEvent/query', args)
+      const [found, read] = await Promise.all([query, this.calendars.readEvents(fromAnswer(query, '/ids'), zone)])
+      if (!Array.isArray(found.ids) || (queryState ?? found.queryState) !== found.queryState) throw eventUncertain()
+      if (found.ids.length === 0) return
+      if (read.state !== state) throw eventUncertain()
+      yield* read.list.filter((row) => row.uid === series.uid && (row.baseEventId ?? row.id) === series.id)
+      queryState = found.queryState
+      position += found.ids.length
+      if (whole(found.total) && position >= found.total) return
+    }
+  }
+}
+
+/** Whether somebody else may be the one who decides on an event. */
+function isElsewhere(event: JsonObject): boolean {
+  const { isOrigin, replyTo, organizerCalendarAddress } = event
+  const hasReplyTo = object(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
+  const isShared = event['@type'] === 'Task' || participantsOf(event).length > 0 || hasReplyTo
+  return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))
+}
+
+export function participantAddress({ calendarAddress, sendTo, email }: JsonObject): string {
+  return address(calendarAddress) || address(object(sendTo) ? sendTo.imip : undefined) || address(email)
+}
+
+/** What is said when a write of events does not go as asked. */
+export const EVENT_WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: eventUncertain,
+  rejected: ({ type }) =>
+    new Failure(
+      type === 'forbidden' ? 403 : 400,
+      'EVENT_REJECTED',
+      'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
+    ),
+}

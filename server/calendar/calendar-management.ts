@@ -1,0 +1,215 @@
+import type {
+  CalendarChange,
+  CalendarItem,
+  CalendarManagerView,
+  CalendarSettings,
+  EventActionResult,
+} from '../../shared/calendar.ts'
+import { object } from '../../shared/json.ts'
+import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../shared/record.ts'
+import { CALENDARS } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import {
+  createObject,
+  destroyObject,
+  updateObject,
+  type WriteWords,
+  type Written,
+  writeOptions,
+} from '../jmap/object-write.ts'
+import { CalendarActions } from './calendar-actions.ts'
+import { type CalendarsJmap, isCalendarId } from './calendars.ts'
+import { isZone, zoneId } from './local-time.ts'
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROL = /[\u0000-\u001f\u007f]/
+
+function isName(value: unknown): value is string {
+  if (typeof value !== 'string' || CONTROL.test(value)) return false
+  const bytes = Buffer.byteLength(value.trim())
+  return bytes > 0 && bytes <= 255
+}
+
+const ofCalendar = { state: isCalendarId, id: isCalendarId, expectedName: isName }
+const isFields = isAnything as Check<CalendarSettings>
+const isChange = variants<CalendarChange>({
+  create: { state: isCalendarId, fields: isFields },
+  update: { ...ofCalendar, fields: isFields },
+  default: ofCalendar,
+  delete: ofCalendar,
+})
+
+const hasKnownSettings = exactRecord<CalendarSettings>({
+  name: isAnything as Check<string | undefined>,
+  color: isAnything as Check<string | undefined>,
+  timeZone: isAnything as Check<string | undefined>,
+  isVisible: isAnything as Check<boolean | undefined>,
+  isSubscribed: isAnything as Check<boolean | undefined>,
+})
+
+const changed = () =>
+  new Failure(
+    409,
+    'CALENDAR_CHANGED',
+    'Calendars changed elsewhere. Reload before making this change. Your edits are kept here.',
+  )
+const unverified = () =>
+  new Failure(
+    409,
+    'CALENDAR_UNVERIFIED',
+    'The change could not be verified. Reload calendars to check the result before trying again.',
+  )
+const invalid = (message: string) => new Failure(400, 'INVALID_CALENDAR', message)
+const notEmpty = (message: string) => new Failure(409, 'CALENDAR_NOT_EMPTY', message)
+
+const WORDS: WriteWords = {
+  changed,
+  lost: unverified,
+  rejected: ({ type }) =>
+    type === 'calendarHasEvent'
+      ? notEmpty('This calendar now contains events or tasks. Reload before continuing.')
+      : new Failure(403, 'CALENDAR_REJECTED', 'The server rejected this calendar change. Your edits are kept here.'),
+}
+
+/** Makes, changes and deletes the calendars of an account; never one that holds something. */
+export class CalendarManagement {
+  readonly #calendars: CalendarsJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#calendars = new CalendarActions(connection, accountId).calendars
+  }
+
+  async manager(): Promise<CalendarManagerView> {
+    const { connection, accountId } = this.#calendars
+    const capability = connection.session.accountCapabilities[accountId]?.[CALENDARS]
+    return {
+      ...(await this.#calendars.calendars()),
+      mayCreate: object(capability) && capability.mayCreateCalendar === true,
+    }
+  }
+
+  async manage(action: unknown): Promise<EventActionResult> {
+    if (!isChange(action)) throw invalid('Reload the calendar settings before changing them.')
+    const view = await this.manager()
+    const target = action.kind === 'create' ? undefined : view.items.find(({ id }) => id === action.id)
+    if (action.kind !== 'create' && !target) {
+      if (action.kind === 'delete') return { id: action.id, unchanged: true }
+      throw changed()
+    }
+    const desired = desiredSettings(action, target)
+    const patch = changedSettings(target, desired)
+    const isDone = action.kind === 'update' && Object.keys(patch).length === 0
+    // Before the state: a repeated request finds what it has changed.
+    if (target && (isDone || (action.kind === 'default' && target.isDefault))) return { id: target.id, unchanged: true }
+    if (view.state !== action.state || (target && 'expectedName' in action && target.name !== action.expectedName))
+      throw changed()
+    permit(action, view, { target, desired, patch })
+    if (action.kind === 'delete') await this.#checkEmpty(action.id)
+    return this.#verified(action, await this.#write(action, desired, patch), desired)
+  }
+
+  async #checkEmpty(inCalendar: string): Promise<void> {
+    const args = { filter: { inCalendar }, expandRecurrences: false, limit: 1 }
+    const { ids } = await this.#calendars.call('CalendarEvent/query', args)
+    if (!Array.isArray(ids)) throw unverified()
+    if (ids.length > 0)
+      throw notEmpty('This calendar contains events or tasks. Move them to another calendar before deleting it.')
+  }
+
+  async #write(action: CalendarChange, desired: CalendarSettings, patch: CalendarSettings): Promise<string> {
+    const { connection, accountId } = this.#calendars
+    const { state } = action
+    const written: Written = { type: 'Calendar', using: [CALENDARS], accountId, state }
+    if (action.kind === 'create') return (await createObject(connection, written, { ...desired }, WORDS)).id
+    const { id } = action
+    if (action.kind === 'update') await updateObject(connection, written, id, { ...patch }, WORDS)
+    else if (action.kind === 'delete') {
+      const options = { onDestroyRemoveEvents: false }
+      await destroyObject(connection, { ...written, options }, id, WORDS)
+    } else await writeOptions(connection, { ...written, options: { onSuccessSetIsDefault: id } }, WORDS)
+    return id
+  }
+
+  async #verified(action: CalendarChange, id: string, desired: CalendarSettings): Promise<EventActionResult> {
+    const { items } = await this.manager()
+    const target = items.find((calendar) => calendar.id === id)
+    if ((target === undefined) !== (action.kind === 'delete')) throw unverified()
+    if (action.kind === 'default' && !target?.isDefault)
+      throw new Failure(
+        403,
+        'CALENDAR_DEFAULT_REJECTED',
+        'The server did not allow this calendar to become the default.',
+      )
+    if (target && Object.keys(changedSettings(target, desired)).length > 0) throw unverified()
+    return { id }
+  }
+}
+
+function desiredSettings(action: CalendarChange, target: CalendarItem | undefined): CalendarSettings {
+  if (action.kind !== 'create' && action.kind !== 'update') return {}
+  const fields = calendarFields(action.fields, target)
+  if (action.kind === 'update') return fields
+  if (fields.name === undefined) throw new Failure(400, 'INVALID_CALENDAR_NAME', 'Enter a name for the new calendar.')
+  return { isSubscribed: true, isVisible: true, ...fields }
+}
+
+export function calendarFields(fields: unknown, present?: CalendarItem): CalendarSettings {
+  if (!hasKnownSettings(fields)) throw invalid('Choose valid calendar settings.')
+  const { name, color, timeZone, isVisible, isSubscribed } = fields
+  if (name !== undefined && !isName(name))
+    throw new Failure(400, 'INVALID_CALENDAR_NAME', 'Enter a calendar name of at most 255 bytes.')
+  const isColor =
+    color === undefined || color === null || color === present?.color || /^#[0-9a-f]{6}$/i.test(String(color))
+  if (!isColor) throw new Failure(400, 'INVALID_CALENDAR_COLOR', 'Choose a calendar color or use its automatic color.')
+  if (timeZone !== undefined && timeZone !== null && !isZone(timeZone))
+    throw new Failure(400, 'INVALID_CALENDAR_ZONE', 'Choose a valid calendar time zone.')
+  if (![isVisible, isSubscribed].every(optional(isBoolean))) throw invalid('Choose valid calendar visibility settings.')
+  return name === undefined ? fields : { ...fields, name: name.trim() }
+}
+
+function changedSettings(present: CalendarItem | undefined, desired: CalendarSettings): CalendarSettings {
+  const names = Object.keys(desired) as (keyof CalendarSettings)[]
+  const differs = (name: keyof CalendarSettings) =>
+    comparable(name, desired[name]) !== comparable(name, present?.[name])
+  return Object.fromEntries(names.filter(differs).map((name) => [name, desired[name]]))
+}
+
+function comparable(name: keyof CalendarSettings, value: unknown): unknown {
+  if (typeof value !== 'string') return value ?? null
+  if (name === 'timeZone') return zoneId(value) ?? value
+  return name === 'color' ? value.replace(/^#(.)(.)(.)$/, '#$1$1$2$2$3$3').toLowerCase() || null : value
+}
+
+interface Intention {
+  target: CalendarItem | undefined
+  desired: CalendarSettings
+  patch: CalendarSettings
+}
+
+function permit(action: CalendarChange, view: CalendarManagerView, { target, desired, patch }: Intention): void {
+  const refuse = (status: number, code: string, message: string) => {
+    throw new Failure(status, code, message)
+  }
+  if (action.kind === 'create' && !view.mayCreate)
+    refuse(403, 'CALENDAR_CREATE_PERMISSION', 'This account does not allow creating calendars.')
+  const isTaken = view.items.some(({ id, name }) => id !== target?.id && name === desired.name)
+  if (desired.name !== undefined && desired.name !== target?.name && isTaken)
+    refuse(
+      409,
+      'CALENDAR_NAME_EXISTS',
+      'A calendar already has this name. Choose another name or select the existing calendar.',
+    )
+  if (!target) return
+  const { isSubscribed, isDefault, myRights } = target
+  const customizes = Object.keys(patch).some((name) => name !== 'isSubscribed')
+  if (action.kind === 'update' && customizes && !isSubscribed && !patch.isSubscribed)
+    refuse(403, 'CALENDAR_SUBSCRIBE_FIRST', 'Subscribe to this calendar before customizing it.')
+  const isWritable = myRights.mayReadItems && (myRights.mayWriteAll || myRights.mayWriteOwn)
+  if (action.kind === 'default' && !(isSubscribed && isWritable))
+    refuse(403, 'CALENDAR_DEFAULT_PERMISSION', 'Choose a subscribed, writable calendar for new events.')
+  if (action.kind !== 'delete') return
+  if (isDefault) refuse(409, 'CALENDAR_IS_DEFAULT', 'Choose another default calendar before deleting this one.')
+  if (!myRights.mayDelete)
+    refuse(403, 'CALENDAR_DELETE_PERMISSION', 'Your permissions do not allow deleting this calendar.')
+}

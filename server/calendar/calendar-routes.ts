@@ -1,0 +1,77 @@
+import { body, csrf, originCheck } from '../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { JmapConnection } from '../jmap/connection.ts'
+import { CalendarAvailability } from './calendar-availability.ts'
+import { CalendarManagement } from './calendar-management.ts'
+import { CalendarReminders } from './calendar-reminders.ts'
+import { CalendarsJmap } from './calendars.ts'
+import { EventEditor } from './event-editor.ts'
+import { listEvents } from './event-range.ts'
+
+/** A long description and many guests. */
+const EVENT_LIMIT = 131_072
+
+const changing = (what: string, limit?: number) => [
+  originCheck,
+  csrf(`Reconnect before changing ${what}.`),
+  body(limit),
+]
+
+export const calendarRoutes: Route[] = [
+  read('api/calendars', [], (exchange) => calendars(exchange).calendars()),
+  read('api/calendar-events', [], (exchange) => {
+    const { query } = exchange
+    return listEvents(calendars(exchange), {
+      after: query.get('after') ?? '',
+      before: query.get('before') ?? '',
+      timeZone: query.get('timeZone') ?? undefined,
+      calendarId: query.get('calendarId') ?? undefined,
+      query: query.get('query') ?? undefined,
+      queryState: query.get('queryState') ?? undefined,
+      state: query.get('state') ?? undefined,
+      position: Number(query.get('position')),
+    })
+  }),
+  read('api/calendar-event', [], async (exchange) => {
+    const { query } = exchange
+    const expected = { uid: query.get('uid') ?? undefined, recurrenceId: query.get('recurrenceId') ?? undefined }
+    return { ...(await calendars(exchange).event(query.get('id'), expected)), attachmentsWritable: false }
+  }),
+  read('api/calendar-editor', [], ({ service, query }) =>
+    new EventEditor(new JmapConnection(...service), query.get('accountId')).editor(query.get('id'), {
+      uid: query.get('uid') ?? '',
+      recurrenceId: query.get('recurrenceId') ?? '',
+      scope: query.get('scope') ?? '',
+    }),
+  ),
+  write('api/calendar-event-action', changing('the calendar', EVENT_LIMIT), ({ service, body }) =>
+    new EventEditor(new JmapConnection(...service), body.accountId).save(body.action),
+  ),
+  read('api/calendar-reminders', [], ({ service, query }) =>
+    new CalendarReminders(new JmapConnection(...service), query.get('accountId')).reminders(query.get('id'), {
+      uid: query.get('uid'),
+      recurrenceId: query.get('recurrenceId') || null,
+      scope: query.get('scope'),
+    }),
+  ),
+  write('api/calendar-reminders-save', changing('reminders'), ({ service, body }) =>
+    new CalendarReminders(new JmapConnection(...service), body.accountId).saveReminders(body.action),
+  ),
+  read('api/calendar-manager', [], ({ service, query }) =>
+    new CalendarManagement(new JmapConnection(...service), query.get('accountId')).manager(),
+  ),
+  write('api/calendar-manage', changing('calendar settings'), ({ service, body }) =>
+    new CalendarManagement(new JmapConnection(...service), body.accountId).manage(body.action),
+  ),
+  read('api/calendar-availability', [], ({ service, query }) =>
+    new CalendarAvailability(new JmapConnection(...service), query.get('accountId')).check({
+      email: query.get('email'),
+      utcStart: query.get('utcStart'),
+      utcEnd: query.get('utcEnd'),
+    }),
+  ),
+]
+
+function calendars({ service, query }: SignedInExchange): CalendarsJmap {
+  return new CalendarsJmap(new JmapConnection(...service), query.get('accountId'))
+}

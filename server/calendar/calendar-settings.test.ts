@@ -1,0 +1,169 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { calendarRights } from '../../mailserver/store/calendars.ts'
+import { allRights } from '../../mailserver/store/sharing.ts'
+import type { CalendarChange, CalendarItem, ReminderChoice, ReminderView } from '../../shared/calendar.ts'
+import { JmapConnection } from '../jmap/connection.ts'
+import { serviceFor } from '../jmap/testing.ts'
+import { availabilityAccounts, CalendarAvailability } from './calendar-availability.ts'
+import { CalendarManagement } from './calendar-management.ts'
+import { CalendarReminders } from './calendar-reminders.ts'
+import { CalendarsJmap } from './calendars.ts'
+import { listEvents } from './event-range.ts'
+import { anna, ben, families, zone } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+describe.each(servers)('$name: reminders', ({ mail, connection, accountId, put }) => {
+  const reminders = () => new CalendarReminders(connection, accountId)
+  const day = async (date: string, days = 1) => {
+    const before = `${Temporal.PlainDate.from(date).add({ days })}T00:00:00`
+    const range = { after: `${date}T00:00:00`, before, timeZone: zone }
+    return (await listEvents(new CalendarsJmap(connection, accountId), range)).items
+  }
+  const chosen = (
+    { title: _, reminderSummary: __, defaultsAvailable: ___, canOverride: ____, ...view }: ReminderView,
+    reminder: ReminderChoice,
+  ) => ({
+    ...view,
+    reminder,
+  })
+
+  test('of an event are changed, found again by a repeated request, and not when it moved', async () => {
+    await put({ title: 'Walk', start: '2032-05-12T10:00:00' })
+    const [{ id, uid } = { id: '', uid: '' }] = await day('2032-05-12')
+    const selection = { uid, scope: 'series', recurrenceId: null }
+    const view = await reminders().reminders(id, selection)
+    expect(view).toMatchObject({ title: 'Walk', canOverride: true, reminderSummary: { label: 'No reminder' } })
+    const action = chosen(view, { mode: 'before', minutes: 30 })
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(reminders().saveReminders(action)).rejects.toMatchObject({ code: 'REMINDER_UNVERIFIED' })
+    expect(await reminders().saveReminders(action)).toEqual({ id: view.id, unchanged: true })
+    const other = chosen(view, { mode: 'before', minutes: 5 })
+    await expect(reminders().saveReminders(other)).rejects.toMatchObject({ code: 'REMINDER_CHANGED' })
+    await expect(reminders().saveReminders(chosen(view, { mode: 'keep' }))).rejects.toMatchObject({
+      code: 'INVALID_REMINDER',
+    })
+  })
+
+  test('of one date stay with that date', async () => {
+    await put({ title: 'Daily', start: '2032-06-01T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 } })
+    const second = (await day('2032-06-01', 3))[1]!
+    const { id, uid, recurrenceId } = second
+    const view = await reminders().reminders(id, { uid, recurrenceId, scope: 'occurrence' })
+    await reminders().saveReminders(chosen(view, { mode: 'before', minutes: 60 }))
+    const dates = await day('2032-06-01', 3)
+    expect(dates.map(({ start, title }) => `${start.slice(8, 13)} ${title}`)).toEqual([
+      '01T10 Daily',
+      '02T10 Daily',
+      '03T10 Daily',
+    ])
+    const details = await Promise.all(dates.map((date) => new CalendarsJmap(connection, accountId).event(date.id)))
+    expect(details.map(({ reminderSummary }) => reminderSummary.label)).toEqual([
+      'No reminder',
+      '1 hour before',
+      'No reminder',
+    ])
+  })
+})
+
+describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }) => {
+  const management = () => new CalendarManagement(connection, accountId)
+  const manage = (action: CalendarChange) => management().manage(action)
+  const now = async (id: string): Promise<{ state: string; item: CalendarItem | undefined }> => {
+    const { state, items } = await management().manager()
+    return { state, item: items.find((calendar) => calendar.id === id) }
+  }
+
+  test('are made, changed, made the default and deleted when they are empty', async () => {
+    const { state, mayCreate } = await management().manager()
+    expect(mayCreate).toBe(true)
+    const { id } = await manage({ kind: 'create', state, fields: { name: ' Garden ', color: '#00aa00' } })
+    const made = await now(id)
+    expect(made.item).toMatchObject({ name: 'Garden', isSubscribed: true, color: '#00aa00' })
+    const shown = { id, expectedName: 'Garden' }
+    const update = {
+      kind: 'update',
+      state: made.state,
+      ...shown,
+      fields: { color: '#AA0000', timeZone: 'Asia/Calcutta' },
+    } as const
+    expect(await manage(update)).toEqual({ id })
+    expect(await manage(update)).toEqual({ id, unchanged: true })
+    await expect(manage({ ...update, fields: { name: 'Pond' } })).rejects.toMatchObject({ code: 'CALENDAR_CHANGED' })
+
+    const before = mail.account(anna.login).calendars.defaultId
+    expect(await manage({ kind: 'default', state: (await now(id)).state, ...shown })).toEqual({ id })
+    const remove = async () => manage({ kind: 'delete', state: (await now(id)).state, ...shown })
+    await expect(remove()).rejects.toMatchObject({ code: 'CALENDAR_IS_DEFAULT' })
+    mail.account(anna.login).calendars.defaultId = before
+    const eventId = await put({ title: 'Frog day', start: '2031-01-01T10:00:00', calendarIds: { [id]: true } })
+    await expect(remove()).rejects.toMatchObject({ code: 'CALENDAR_NOT_EMPTY' })
+    mail.account(anna.login).calendars.events.remove(eventId)
+    expect(await remove()).toEqual({ id })
+    expect(await remove()).toEqual({ id, unchanged: true })
+  })
+
+  test.each([
+    [{ name: 'x'.repeat(256) }, 'INVALID_CALENDAR_NAME'],
+    [{ name: 'New', color: '#abc' }, 'INVALID_CALENDAR_COLOR'],
+    [{ name: 'New', timeZone: '+02:00' }, 'INVALID_CALENDAR_ZONE'],
+    [{ name: 'New', owner: 'me' }, 'INVALID_CALENDAR'],
+    [{ color: null }, 'INVALID_CALENDAR_NAME'],
+  ])('%j is refused', async (fields, code) => {
+    const { state } = await management().manager()
+    await expect(manage({ kind: 'create', state, fields })).rejects.toMatchObject({ code })
+  })
+
+  test('stay as they are on a connection that may not write', () => {
+    const { server, session, authorization, fetcher } = connection
+    const reading = new JmapConnection({ ...server, mailActions: false }, session, authorization, fetcher)
+    expect(() => new CalendarManagement(reading, accountId)).toThrow('Calendar changes are not enabled')
+    expect(() => new CalendarManagement(connection, 'other')).toThrow('Calendars are unavailable')
+  })
+})
+
+describe('availability', () => {
+  const { mail, connection, accountId, put } = servers[0]!
+  const range = { utcStart: '2034-01-02T00:00:00Z', utcEnd: '2034-01-03T00:00:00Z' }
+  const check = (email: string, more = {}) =>
+    new CalendarAvailability(connection, accountId).check({ email, ...range, ...more })
+
+  test('tells when the user is busy, within the range', async () => {
+    await put({ title: 'Late', start: '2034-01-02T23:00:00', duration: 'PT5H' })
+    expect(availabilityAccounts(connection.session)).toEqual([accountId])
+    expect(await check(anna.login)).toEqual({
+      status: 'busy',
+      periods: [{ utcStart: '2034-01-02T22:00:00Z', utcEnd: range.utcEnd, status: 'confirmed' }],
+    })
+    expect(await check(anna.login.replace('tavro', 'TAVRO'))).toMatchObject({ status: 'busy' })
+    expect(await check('nobody@example.org')).toEqual({ status: 'unknown', reason: 'notFound', periods: [] })
+  })
+
+  test('is not claimed for somebody who shared nothing; it is told once free/busy times are shared', async () => {
+    expect(await check(ben.login)).toMatchObject({ status: 'unknown', reason: 'permissionUnknown' })
+    const [calendar] = mail.account(ben.login).calendars.calendars.all()
+    calendar!.shareWith.set(accountId, {
+      ...allRights(calendarRights, false),
+      mayReadFreeBusy: true,
+      mayReadItems: true,
+    })
+    await put({ title: 'Secret', start: '2034-01-02T10:00:00' }, ben)
+    const after = new JmapConnection(...(await serviceFor(mail, anna)))
+    const found = await new CalendarAvailability(after, accountId).check({ email: ben.login, ...range })
+    expect(found).toMatchObject({ status: 'busy', periods: [{ utcStart: '2034-01-02T09:00:00Z' }] })
+    expect(JSON.stringify(found)).not.toContain('Secret')
+  })
+
+  test.each([
+    [{ email: 'ben' }, 'INVALID_AVAILABILITY'],
+    [{ utcEnd: '2034-01-09T00:00:01Z' }, 'INVALID_AVAILABILITY'],
+    [{ utcEnd: range.utcStart }, 'INVALID_AVAILABILITY'],
+    [{ utcStart: '2034-01-02T00:00:00' }, 'INVALID_AVAILABILITY'],
+  ])('%j is refused', async (change, code) => {
+    await expect(check(anna.login, change)).rejects.toMatchObject({ code })
+  })
+})

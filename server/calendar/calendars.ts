@@ -1,0 +1,180 @@
+import type { CalendarItem, CalendarList, EventDetail } from '../../shared/calendar.ts'
+import { type JsonObject, object, text, whole } from '../../shared/json.ts'
+import { foundObject, foundObjects, invalidAnswer, isIdList } from '../jmap/answers.ts'
+import { CALENDARS } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { fromAnswer } from '../jmap/joint-reads.ts'
+import { mostObjects } from '../jmap/limits.ts'
+import { type ReadArea, type ReadCall, readCall } from '../jmap/read-call.ts'
+import { calendarItem, eventDetail } from './calendar-records.ts'
+import { repairedDates } from './listed-events.ts'
+import { needsTaskSource, restoreTaskSource } from './task-source.ts'
+
+const MOST_CALENDARS = 2500
+const LONGEST_ID = 2048
+
+const AREA: ReadArea = {
+  methods: {
+    'Calendar/query': [CALENDARS],
+    'Calendar/get': [CALENDARS],
+    'CalendarEvent/query': [CALENDARS],
+    'CalendarEvent/get': [CALENDARS],
+  },
+  readOnly: [405, 'READ_ONLY', 'This operation only reads calendars.'],
+  errors: {
+    expandDurationTooLarge: [
+      400,
+      'CALENDAR_RANGE_TOO_LARGE',
+      'The server limits recurring-event searches to a shorter range. Try 3-day view or a different date.',
+    ],
+    cannotCalculateOccurrences: [
+      422,
+      'CALENDAR_EXPANSION_FAILED',
+      'The server could not expand recurring events in this range. Try a different date or check the event on the server.',
+    ],
+    forbidden: [403, 'CALENDAR_PERMISSION', 'This account does not permit reading these calendars.'],
+    accountReadOnly: [403, 'CALENDAR_PERMISSION', 'This account does not permit reading these calendars.'],
+  },
+  failed: [502, 'CALENDAR_FAILED', 'Calendar data could not load from this server.'],
+}
+
+const CALENDAR_PROPERTIES = [
+  ...[
+    'id',
+    'name',
+    'description',
+    'color',
+    'timeZone',
+    'isDefault',
+    'isSubscribed',
+    'isVisible',
+    'sortOrder',
+    'myRights',
+  ],
+]
+const EVENT_PROPERTIES = [
+  ...['id', '@type', 'links', 'due', 'progress', 'priority', 'baseEventId', 'uid', 'calendarIds', 'title', 'start'],
+  ...['duration', 'timeZone', 'showWithoutTime', 'status', 'privacy', 'recurrenceId', 'recurrenceIdTimeZone'],
+  ...['recurrenceRule', 'recurrenceRules', 'recurrenceOverrides', 'isOrigin', 'isDraft', 'description'],
+  ...['descriptionContentType', 'locations', 'participants', 'freeBusyStatus', 'alerts', 'sequence'],
+]
+
+/** Events, tasks and dates of series, as one state of the account has them. */
+export interface EventRead {
+  state: string
+  list: JsonObject[]
+  /** Rows that the mail server lists beside the exception that replaces them. */
+  supersededIds: string[]
+}
+
+export function isCalendarId(value: unknown): value is string {
+  return text(value, LONGEST_ID)
+}
+
+/** Reads the calendars, events and tasks of an account. */
+export class CalendarsJmap {
+  readonly connection: JmapConnection
+  readonly accountId: string
+  readonly call: ReadCall
+  /** This family of servers keeps each exception of a series as an event of its own, and reminders in the event. */
+  readonly legacy: boolean
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    const { capabilities, calendarAccounts, legacyCalendarAlerts } = connection.session
+    const account = calendarAccounts.find(({ id }) => id === accountId)
+    if (!account || !capabilities.includes(CALENDARS))
+      throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Calendars are unavailable for this account.')
+    this.connection = connection
+    this.accountId = account.id
+    this.legacy = legacyCalendarAlerts
+    this.call = readCall(connection, account.id, AREA)
+  }
+
+  async calendars(): Promise<CalendarList> {
+    const items = new Map<string, CalendarItem>()
+    const complaint = 'The calendar list could not load.'
+    let queryState: unknown
+    let state: string | undefined
+    for (let position = 0; ; ) {
+      const query = this.call('Calendar/query', { position, limit: mostObjects(this.connection), calculateTotal: true })
+      const get = this.call('Calendar/get', { ids: fromAnswer(query, '/ids'), properties: CALENDAR_PROPERTIES })
+      const [found, read] = await Promise.all([query, get])
+      if (!isIdList(found.ids) || !text(found.queryState) || !text(read.state)) throw invalidAnswer(complaint)
+      const list = foundObjects(read, complaint)
+      const isOther = (queryState ?? found.queryState) !== found.queryState || (state ?? read.state) !== read.state
+      const isComplete =
+        list.length === found.ids.length && found.ids.every((id) => foundObject(read, id) && !items.has(id))
+      if (isOther || !isComplete) throw calendarsChanged()
+      for (const calendar of list) items.set(String(calendar.id), calendarItem(calendar))
+      queryState = found.queryState
+      state = read.state
+      position += found.ids.length
+      if (found.ids.length === 0 || (whole(found.total) && position >= found.total)) {
+        return { state, items: [...items.values()] }
+      }
+      if (position >= MOST_CALENDARS)
+        throw new Failure(422, 'CALENDAR_LIMIT', 'This account has more calendars than this view can list.')
+    }
+  }
+
+  /** Reads events by their ids, which may also lie in the answer to a query (`fromAnswer`). */
+  async readEvents(ids: unknown, timeZone = 'UTC'): Promise<EventRead> {
+    const properties = [...EVENT_PROPERTIES, ...(this.legacy ? [] : ['useDefaultAlerts'])]
+    const read = await this.call('CalendarEvent/get', { ids, properties, timeZone })
+    const rows = foundObjects(read, 'Event details could not load.')
+    const state = stateOf(read, 'Event details could not load.')
+    const sourceIds = new Set(
+      rows.flatMap(({ id, baseEventId }) => (baseEventId && baseEventId !== id ? [baseEventId] : [])),
+    )
+    if (sourceIds.size === 0) return this.restoreTasks({ state, list: rows, supersededIds: [] })
+
+    const found = await this.call('CalendarEvent/get', { ids: [...sourceIds], properties, timeZone })
+    const list = Array.isArray(found.list) ? found.list.filter(object) : []
+    if (found.state !== state || list.length !== sourceIds.size) throw eventsChanged()
+    const restored = await this.restoreTasks({ state, list, supersededIds: [] })
+    const sources = new Map(restored.list.map((source) => [String(source.id), source]))
+    const isKnown = ({ id, baseEventId, uid }: JsonObject) =>
+      !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid
+    if (!rows.every(isKnown)) throw eventsChanged()
+    return { state, ...repairedDates({ rows, sources, timeZone, standsAlone: this.legacy }) }
+  }
+
+  /** Gives tasks that are only due the rule that some servers tell in another place. */
+  async restoreTasks<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
+    const tasks = this.legacy ? [] : read.list.filter(needsTaskSource)
+    if (tasks.length === 0) return read
+    const ids = tasks.map(({ id }) => id)
+    const kept = await this.call('CalendarEvent/get', { ids, properties: ['id', 'uid', 'iCalendar'], timeZone: 'UTC' })
+    const entryOf = ({ id, uid }: JsonObject) => {
+      const entry = foundObject(kept, String(id))
+      if (entry?.uid !== uid) throw eventsChanged()
+      return entry
+    }
+    if (kept.state !== read.state) throw eventsChanged()
+    const list = read.list.map((item) =>
+      tasks.includes(item) ? restoreTaskSource(item, entryOf(item)?.iCalendar) : item,
+    )
+    return { ...read, list }
+  }
+
+  /** One event or one date of a series; `expected` tells which one was listed under the id. */
+  async event(id: unknown, expected: { uid?: string; recurrenceId?: string } = {}): Promise<EventDetail> {
+    if (!isCalendarId(id)) throw new Failure(400, 'INVALID_EVENT', 'Choose an event to view.')
+    const { list } = await this.readEvents([id])
+    const event = list.find((each) => each.id === id)
+    if (!event) throw new Failure(404, 'EVENT_GONE', 'This event is no longer available. Refresh the calendar.')
+    const { uid = event.uid, recurrenceId = event.recurrenceId ?? '' } = expected
+    if (uid !== event.uid || recurrenceId !== (event.recurrenceId ?? ''))
+      throw new Failure(409, 'CALENDAR_CHANGED', 'This occurrence changed. Close the details and refresh the calendar.')
+    return eventDetail(event, this.connection.server)
+  }
+}
+
+export function stateOf({ state }: JsonObject, complaint: string): string {
+  if (!text(state)) throw invalidAnswer(complaint)
+  return state
+}
+
+const calendarsChanged = () => new Failure(409, 'CALENDAR_CHANGED', 'Calendars changed. Refresh this view.')
+const eventsChanged = () => new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view.')

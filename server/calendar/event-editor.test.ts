@@ -1,0 +1,307 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { EventEditorView, EventSummary } from '../../shared/calendar.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { CalendarsJmap } from './calendars.ts'
+import { EventEditor } from './event-editor.ts'
+import { listEvents } from './event-range.ts'
+import { anna, ben, type Family, families, zone } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+const newUid = () => `urn:uuid:${crypto.randomUUID()}`
+
+/** What the editor sends for a new event. */
+function draft({ mail, accountId }: Family, more: JsonObject = {}): JsonObject {
+  const { defaultId } = mail.account(anna.login).calendars
+  expect(accountId).toBeTruthy()
+  return {
+    ...{ kind: 'save', uid: newUid(), scope: 'series', title: 'Walk', allDay: false, timeZone: zone },
+    ...{ start: '2032-05-12T10:00:00', end: '2032-05-12T11:00:00', calendarIds: [defaultId] },
+    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, repeat: { mode: 'none' } },
+    ...more,
+  }
+}
+
+describe.each(servers)('$name', (family) => {
+  const { mail, connection, accountId, put, change } = family
+  const editor = () => new EventEditor(connection, accountId)
+  const save = (action: JsonObject) => editor().save(action)
+  const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
+  const writes = () => mail.seen.filter(({ at }) => at === 'CalendarEvent/set').length
+
+  async function dates(day: string, days = 7): Promise<EventSummary[]> {
+    const before = `${Temporal.PlainDate.from(day).add({ days })}T00:00:00`
+    return (
+      await listEvents(new CalendarsJmap(connection, accountId), { after: `${day}T00:00:00`, before, timeZone: zone })
+    ).items
+  }
+  const open = ({ id, uid, recurrenceId }: EventSummary, scope = 'occurrence') =>
+    editor().editor(id, { uid, recurrenceId: recurrenceId ?? '', scope })
+  /** What the editor sends after somebody has changed some of its fields. */
+  const edited = (view: EventEditorView, more: JsonObject): JsonObject => {
+    const { id, uid, revision, selectionId, scope, recurrenceId, fields } = view
+    const { hasOverrides: _, recurrenceRule: __, reminderSummary: ___, ...sent } = fields
+    const date = scope === 'occurrence' ? { selectionId, recurrenceId } : {}
+    return { kind: 'save', id, uid, revision, scope, ...date, ...sent, ...more }
+  }
+
+  test('an event is created, changed and deleted; each request finds its result when it comes again', async () => {
+    const create = draft(family, { reminder: { mode: 'before', minutes: 15 }, description: 'Far' })
+    const { id } = await save(create)
+    expect(stored(id)).toMatchObject({ title: 'Walk', duration: 'PT1H', timeZone: zone, description: 'Far' })
+    expect(await save(create)).toEqual({ id, unchanged: true })
+
+    const [listed] = await dates('2032-05-12', 1)
+    const view = await open(listed!, 'series')
+    expect(view).toMatchObject({
+      id,
+      scope: 'series',
+      fields: { end: '2032-05-12T11:00:00', reminderSummary: { minutes: 15 } },
+    })
+    const rename = edited(view, { title: 'Run' })
+    expect(await save(rename)).toEqual({ id })
+    expect(await save(rename)).toEqual({ id, unchanged: true })
+    await expect(save({ ...rename, title: 'Ride' })).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
+
+    const { revision } = await open({ ...listed!, title: 'Run' }, 'series')
+    const remove = { kind: 'delete', id, uid: create.uid, revision, scope: 'series' }
+    expect(await save(remove)).toEqual({ id })
+    expect(stored(id)).toBeUndefined()
+    expect(await save(remove)).toEqual({ id, unchanged: true })
+  })
+
+  test.each([
+    ['alone', {}],
+    [
+      'with a guest',
+      {
+        attendees: [{ id: 'g', name: 'Ben', email: ben.login, optional: false, organizer: false }],
+        notifyParticipants: true,
+      },
+    ],
+  ])('a lost answer to a new event %s leaves one event', async (_, more) => {
+    const create = draft(family, { start: '2032-06-01T10:00:00', end: '2032-06-01T11:00:00', ...more })
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(save(create)).rejects.toMatchObject({ status: 409, code: 'EVENT_UNCERTAIN' })
+    expect(await save(create)).toMatchObject({ unchanged: true })
+    const { events } = mail.account(anna.login).calendars
+    expect(events.all().filter(({ content }) => content.uid === create.uid)).toHaveLength(1)
+  })
+
+  test('the second of two editors is refused, and nothing is sent', async () => {
+    await put({ title: 'Shared', start: '2032-07-01T10:00:00' })
+    const [listed] = await dates('2032-07-01', 1)
+    const [one, two] = await Promise.all([open(listed!, 'series'), open(listed!, 'series')])
+    await save(edited(one, { title: 'First' }))
+    const before = writes()
+    await expect(save(edited(two, { title: 'Second' }))).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
+    expect(writes()).toBe(before)
+  })
+
+  test('a server that keeps something else is noticed', async () => {
+    mail.faults.switches.altersTitles = true
+    const create = draft(family, { start: '2032-07-02T10:00:00', end: '2032-07-02T11:00:00' })
+    await expect(save(create)).rejects.toMatchObject({ code: 'EVENT_UNVERIFIED' })
+  })
+
+  test('one date of a series is moved, moved again, renamed with the series, reminded and removed', async () => {
+    const id = await put({
+      ...{ title: 'Talk', start: '2032-09-06T10:00:00', description: 'Slides', color: 'teal' },
+      locations: { l1: { '@type': 'Location', name: 'Hall' } },
+      alerts: { 1: { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } } },
+      recurrenceRule: { frequency: 'daily', count: 4 },
+    })
+    const week = () => dates('2032-09-06')
+    const second = async () => (await week()).find(({ recurrenceId }) => recurrenceId === '2032-09-07T10:00:00')!
+    await save(edited(await open(await second()), { start: '2032-09-07T15:00:00', end: '2032-09-07T17:00:00' }))
+    await save(edited(await open(await second()), { start: '2032-09-07T16:00:00', end: '2032-09-07T18:00:00' }))
+    const unchanged = edited(await open(await second()), {})
+    const before = writes()
+    expect(await save(unchanged)).toEqual({ id, unchanged: true })
+    expect(writes()).toBe(before)
+
+    await save(edited(await open((await week())[0]!, 'series'), { title: 'Lecture' }))
+    await save(edited(await open((await week())[2]!), { reminder: { mode: 'none' } }))
+    const last = await open((await week())[3]!)
+    await save({ ...edited(last, {}), kind: 'delete' })
+
+    const found = await week()
+    expect(
+      found.map(({ start, duration, title, location }) => [start.slice(8, 16), duration, title, location]),
+    ).toEqual([
+      ['06T10:00', 'PT1H', 'Lecture', 'Hall'],
+      ['07T16:00', 'PT2H', 'Lecture', 'Hall'],
+      ['08T10:00', 'PT1H', 'Lecture', 'Hall'],
+    ])
+    const details = await Promise.all(found.map((one) => new CalendarsJmap(connection, accountId).event(one.id)))
+    expect(details.map(({ reminderSummary }) => reminderSummary.label)).toEqual([
+      '10 minutes before',
+      '10 minutes before',
+      'No reminder',
+    ])
+    expect(details.map(({ description }) => description)).toEqual(['Slides', 'Slides', 'Slides'])
+  })
+
+  test('a grid moves a single event, and nothing else of it', async () => {
+    const id = await put({ title: 'Single', start: '2032-10-01T10:00:00', description: 'Kept' })
+    const view = await open((await dates('2032-10-01', 1))[0]!, 'series')
+    const move = { start: '2032-10-01T12:00:00', end: '2032-10-01T13:30:00', timeOnly: true }
+    await save(edited(view, { ...move, title: 'Lost?', description: '' }))
+    expect(stored(id)).toMatchObject({ title: 'Single', description: 'Kept', start: move.start, duration: 'PT1H30M' })
+    await put({ title: 'Series', start: '2032-10-02T10:00:00', recurrenceRule: { frequency: 'daily', count: 2 } })
+    const series = await open((await dates('2032-10-02', 1))[0]!, 'series')
+    await expect(save(edited(series, move))).rejects.toMatchObject({ code: 'EVENT_REVIEW_REQUIRED' })
+  })
+
+  test('what applies to the whole series is not changed for one date', async () => {
+    await put({ title: 'Weekly', start: '2032-11-01T10:00:00', recurrenceRule: { frequency: 'weekly', count: 3 } })
+    const [first] = await dates('2032-11-01', 1)
+    const view = await open(first!)
+    for (const [fields, code] of [
+      [{ privacy: 'private' }, 'EVENT_SERIES_FIELD'],
+      [{ attendees: [{ id: 'g', name: '', email: ben.login, optional: false, organizer: false }] }, 'ATTENDEE_SERIES'],
+      [{ reminder: { mode: 'default' } }, /REMINDER_(DEFAULTS_UNAVAILABLE|SERIES_DEFAULTS)/],
+    ] as const)
+      await expect(save(edited(view, fields))).rejects.toMatchObject({ code: expect.stringMatching(code) })
+    await save(edited(view, { title: 'Once' }))
+    const series = await open(first!, 'series').catch(() => undefined)
+    const current = series ?? (await open((await dates('2032-11-01', 1))[0]!, 'series'))
+    const moved = edited(current, { start: '2032-11-01T11:00:00', end: '2032-11-01T12:00:00' })
+    await expect(save(moved)).rejects.toMatchObject({ code: 'EVENT_EXCEPTIONS' })
+    await save({ ...moved, clearOverrides: true })
+    expect((await dates('2032-11-01', 21)).map(({ start, title }) => [start.slice(5, 13), title])).toEqual([
+      ['11-01T11', 'Weekly'],
+      ['11-08T11', 'Weekly'],
+      ['11-15T11', 'Weekly'],
+    ])
+  })
+
+  test('a meeting has its owner, keeps its guests, and one of its dates is moved for them too', async () => {
+    const guest = { id: 'g', name: 'Ben', email: ben.login, optional: false, organizer: false }
+    const create = draft(family, {
+      ...{ start: '2033-01-03T10:00:00', end: '2033-01-03T11:00:00', notifyParticipants: true, attendees: [guest] },
+      repeat: { mode: 'daily', interval: 1, count: 3 },
+    })
+    const { id } = await save(create)
+    const places = Object.values(stored(id)!.participants as Record<string, JsonObject>)
+    expect(places.map(({ calendarAddress }) => calendarAddress)).toEqual([
+      `mailto:${ben.login}`,
+      `mailto:${anna.login}`,
+    ])
+
+    const second = async () =>
+      (await dates('2033-01-03')).find(({ recurrenceId }) => recurrenceId?.startsWith('2033-01-04'))!
+    const view = await open(await second())
+    const moved = edited(view, { start: '2033-01-04T15:00:00', end: '2033-01-04T16:00:00' })
+    await expect(save(moved)).rejects.toMatchObject({ code: 'EVENT_NOTIFICATION_CHOICE' })
+    await save({ ...moved, notifyParticipants: true })
+    const again = edited(await open(await second()), { start: '2033-01-04T16:00:00', end: '2033-01-04T17:00:00' })
+    await save({ ...again, notifyParticipants: true })
+    const series = await open((await dates('2033-01-03', 1))[0]!, 'series')
+    await save(edited(series, { title: 'Long walk', notifyParticipants: true }))
+    const times = (await dates('2033-01-03')).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    expect(times).toEqual(['03T10 Long walk', '04T16 Long walk', '05T10 Long walk'])
+
+    const theirs = mail
+      .account(ben.login)
+      .calendars.events.all()
+      .find(({ content }) => content.uid === create.uid)!
+    expect(theirs.content).toMatchObject({ title: 'Long walk' })
+    const exceptions = Object.values(theirs.content.recurrenceOverrides as Record<string, JsonObject>)
+    expect(exceptions).toMatchObject([{ start: '2033-01-04T16:00:00' }])
+  })
+
+  test('times that the clock skips are refused; over the gap an hour is an hour', async () => {
+    const skipped = { start: '2025-03-30T02:30:00', end: '2025-03-30T03:30:00' }
+    await expect(save(draft(family, skipped))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })
+    const { id } = await save(draft(family, { ...skipped, start: '2025-03-30T01:30:00' }))
+    expect(stored(id)).toMatchObject({ duration: 'PT1H' })
+    const twice = await put({ title: 'Night', start: '2025-10-26T02:30:00' })
+    const view = await open((await dates('2025-10-26', 1))[0]!, 'series')
+    expect(await save(edited(view, { title: 'Long night' }))).toEqual({ id: twice })
+  })
+
+  test('an event that changes on the server while it is written is not overwritten', async () => {
+    const id = await put({ title: 'Race', start: '2033-02-01T10:00:00' })
+    const view = await open((await dates('2033-02-01', 1))[0]!, 'series')
+    await change(id, { description: 'Theirs' })
+    await expect(save(edited(view, { title: 'Mine' }))).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
+    expect(stored(id)).toMatchObject({ title: 'Race', description: 'Theirs' })
+  })
+})
+
+describe('the main peer', () => {
+  const family = servers[0]!
+  const { mail, connection, accountId, put } = family
+  const calendars = () => new CalendarsJmap(connection, accountId)
+  const list = async (after: string, before: string) =>
+    (await listEvents(calendars(), { after, before, timeZone: zone })).items
+
+  async function editFirst(items: EventSummary[], index: number, more: JsonObject, scope = 'occurrence') {
+    const { id, uid, recurrenceId } = items[index]!
+    const editor = new EventEditor(connection, accountId)
+    const view = await editor.editor(id, { uid, recurrenceId: recurrenceId ?? '', scope })
+    const date = scope === 'occurrence' ? { selectionId: id, recurrenceId } : {}
+    return editor.save({
+      kind: 'save',
+      id: view.id,
+      uid,
+      revision: view.revision,
+      scope,
+      ...date,
+      ...view.fields,
+      ...more,
+    })
+  }
+
+  test('a day of an all-day series is not changed, which would hide the series; it can be removed', async () => {
+    const days = {
+      duration: 'P1D',
+      showWithoutTime: true,
+      timeZone: null,
+      recurrenceRule: { frequency: 'daily', count: 3 },
+    }
+    const id = await put({ title: 'Days', start: '2033-03-07T00:00:00', ...days })
+    const range = ['2033-03-07T00:00:00', '2033-03-11T00:00:00'] as const
+    const refused = { status: 422, code: 'EVENT_OCCURRENCE_UNAVAILABLE' }
+    await expect(editFirst(await list(...range), 1, { title: 'Other' })).rejects.toMatchObject(refused)
+    await put({ title: 'Timed', start: '2033-04-07T10:00:00', recurrenceRule: days.recurrenceRule })
+    const timed = await list('2033-04-07T00:00:00', '2033-04-11T00:00:00')
+    const allDay = { allDay: true, start: '2033-04-08T00:00:00', end: '2033-04-09T00:00:00' }
+    await expect(editFirst(timed, 1, allDay)).rejects.toMatchObject(refused)
+    await editFirst(await list(...range), 1, { kind: 'delete' })
+    expect((await list(...range)).map(({ start }) => start.slice(8, 10))).toEqual(['07', '09'])
+    expect(mail.account(anna.login).calendars.events.get(id)?.content).toHaveProperty('recurrenceRule')
+  })
+
+  test('a date in another zone stays at its moment, whatever is written to the series', async () => {
+    await put({ title: 'Call', start: '2033-05-02T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 } })
+    const range = ['2033-05-02T00:00:00', '2033-05-06T00:00:00'] as const
+    const inTokyo = { timeZone: 'Asia/Tokyo', start: '2033-05-03T20:00:00', end: '2033-05-03T21:00:00' }
+    await editFirst(await list(...range), 1, inTokyo)
+    expect((await list(...range))[1]).toMatchObject({ start: '2033-05-03T13:00:00', timeZone: zone })
+
+    const overrides = {
+      '2033-06-02T10:00:00': {
+        start: '2033-06-02T20:00:00',
+        duration: 'PT1H',
+        title: 'Theirs',
+        timeZone: 'Asia/Tokyo',
+      },
+    }
+    await put({
+      title: 'Foreign',
+      start: '2033-06-01T10:00:00',
+      recurrenceRule: { frequency: 'daily', count: 3 },
+      recurrenceOverrides: overrides,
+    })
+    const june = ['2033-06-01T00:00:00', '2033-06-05T00:00:00'] as const
+    await editFirst(await list(...june), 0, { title: 'Renamed' }, 'series')
+    const found = (await list(...june)).map(({ start, title }) => `${start.slice(8, 13)} ${title}`)
+    expect(found).toEqual(['01T10 Renamed', '02T13 Theirs', '03T10 Renamed'])
+  })
+})

@@ -1,0 +1,326 @@
+import type { EventActionResult, EventEditorView, EventScope } from '../../shared/calendar.ts'
+import { overrideAt, withoutOccurrenceReminders } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
+import { type Check, isAnything, oneOf, optional, record } from '../../shared/record.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { createObject, destroyObject, updateObject } from '../jmap/object-write.ts'
+import { isRevision } from '../jmap/revision.ts'
+import {
+  address,
+  CalendarActions,
+  EVENT_WORDS,
+  eventChanged,
+  eventUncertain,
+  memberIds,
+  participantAddress,
+  participantsOf,
+  type Snapshot,
+} from './calendar-actions.ts'
+import { noDefaults, noReminders } from './calendar-alerts.ts'
+import { areGuestsStored, attendeePatch } from './calendar-attendees.ts'
+import { repeats } from './calendar-records.ts'
+import { isCalendarId } from './calendars.ts'
+import { differences, eventFingerprint, same } from './event-changes.ts'
+import { editable, eventFields } from './event-fields.ts'
+import { isLocalTime } from './local-time.ts'
+import { exceptionsAfter, exceptionWith } from './series-exceptions.ts'
+
+/** What says which event a change is about; the editor's fields are checked in words of their own. */
+interface Change {
+  kind: 'save' | 'delete'
+  id?: string
+  uid: string
+  revision?: string
+  scope: EventScope
+  selectionId?: string
+  recurrenceId?: string
+  notifyParticipants: unknown
+  reminder: unknown
+  attendees: unknown
+  timeOnly: unknown
+}
+
+const isChangeOf = record<Change>({
+  kind: oneOf('save', 'delete'),
+  id: optional(isCalendarId),
+  uid: isCalendarId,
+  revision: optional(isRevision),
+  scope: oneOf('series', 'occurrence'),
+  selectionId: optional(isCalendarId),
+  recurrenceId: isAnything as Check<string | undefined>,
+  notifyParticipants: isAnything,
+  reminder: isAnything,
+  attendees: isAnything,
+  timeOnly: isAnything,
+})
+const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
+
+function isChange(action: unknown): action is Change & JsonObject {
+  if (!isChangeOf(action)) return false
+  const { kind, id, uid, revision, scope, selectionId, recurrenceId } = action
+  if (scope === 'occurrence' && !(selectionId && isLocalTime(recurrenceId))) return false
+  return id ? revision !== undefined : kind === 'save' && NEW_UID.test(uid)
+}
+
+/** What is compared after a change; the mail server may add to the other members. */
+const COMPARED = [
+  ...['title', 'start', 'duration', 'timeZone', 'showWithoutTime', 'calendarIds', 'description', 'privacy', 'status'],
+  ...['descriptionContentType', 'locations', 'freeBusyStatus', 'isDraft', 'recurrenceRule', 'recurrenceOverrides'],
+  ...['alerts', 'useDefaultAlerts'],
+]
+const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
+
+/** Shows events in the page's editor and keeps what comes back. */
+export class EventEditor {
+  readonly #actions: CalendarActions
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId)
+  }
+
+  async editor(
+    selectionId: unknown,
+    expected: { uid: string; recurrenceId: string; scope: string },
+  ): Promise<EventEditorView> {
+    const { uid, recurrenceId, scope: wanted } = expected
+    const isScope = wanted === 'series' || wanted === 'occurrence'
+    if (!isCalendarId(selectionId) || !isCalendarId(uid) || !isScope || (recurrenceId && !isLocalTime(recurrenceId)))
+      throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
+    const { calendars } = this.#actions
+    const { state, list } = await calendars.readEvents([selectionId])
+    const row = list.find(({ id }) => id === selectionId)
+    if (!row || row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId) throw eventChanged()
+    const snapshot = await this.#actions.snapshot(String(row.baseEventId ?? row.id))
+    const [base] = snapshot.list
+    if (!base || base.uid !== uid || snapshot.state !== state) throw eventChanged()
+    if (base['@type'] === 'Task') throw isTask()
+    await this.#actions.rights(base)
+
+    const scope = wanted === 'occurrence' && row.recurrenceId ? 'occurrence' : 'series'
+    const fields = editable(scope === 'occurrence' ? row : base)
+    if (!fields.start || !fields.end)
+      throw new Failure(
+        422,
+        'EVENT_TIME_UNAVAILABLE',
+        'This event has an unreadable date or time on the server. Repair its calendar data before editing it here.',
+      )
+    return {
+      id: String(base.id),
+      uid,
+      revision: eventFingerprint(base),
+      selectionId,
+      scope,
+      recurrenceId: scope === 'occurrence' ? String(row.recurrenceId) : null,
+      recurring: repeats(base),
+      scheduled: participantsOf(base).length > 0,
+      notificationsAvailable: calendars.connection.server.sending === true,
+      fields: { ...fields, reminderDefaultsAvailable: !calendars.legacy && scope === 'series' },
+    }
+  }
+
+  /** Creates, changes or deletes an event or one date of a series; a repeated request finds what it did before. */
+  async save(action: unknown): Promise<EventActionResult> {
+    if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
+    const { calendars } = this.#actions
+    if (calendars.legacy && object(action.reminder) && action.reminder.mode === 'default') throw noDefaults()
+    const isNew = action.id === undefined
+    if (isNew) {
+      if (action.scope !== 'series') throw eventChanged()
+      eventFields(action)
+    }
+    const id = action.id ?? (await this.#idOf(action.uid))
+    const snapshot = await this.#actions.snapshot(...(id === undefined ? [] : [id]))
+    const base = snapshot.list.find((event) => event.id === id)
+    if (base && base.uid !== action.uid) throw eventChanged()
+    if (base?.['@type'] === 'Task') throw isTask()
+    if (!base) {
+      if (isNew) return this.#create(action, snapshot)
+      if (action.kind === 'save') throw eventChanged()
+      return { id: action.id!, unchanged: true }
+    }
+    // The first try may have added the user as the owner of the guests.
+    const change = isNew && areGuestsStored(action.attendees, base) ? { ...action, attendees: undefined } : action
+    if (change.scope === 'occurrence') return this.#changeDate(change, base, snapshot)
+    return change.kind === 'delete' ? this.#delete(change, base, snapshot) : this.#change(change, base, snapshot)
+  }
+
+  async #idOf(uid: string): Promise<string | undefined> {
+    const args = { filter: { uid }, expandRecurrences: false, limit: 2 }
+    const { ids } = await this.#actions.calendars.call('CalendarEvent/query', args)
+    if (!Array.isArray(ids) || ids.length > 1) throw eventChanged()
+    return ids[0]
+  }
+
+  async #create(action: Change & JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    if (action.timeOnly !== undefined) throw reviewRequired()
+    const desired = await this.#desired(action, {})
+    await this.#actions.rights(undefined, memberIds(desired))
+    this.#permitReminders(desired, {})
+    const written = this.#actions.written(snapshot, this.#notifying(action, undefined, desired))
+    const filled = Object.entries(desired).filter(([, value]) => value !== null)
+    const event = { '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) }
+    const { id } = await createObject(this.#actions.calendars.connection, written, event, EVENT_WORDS)
+    const { saved } = await this.#readBack(id, action.uid)
+    return this.#verified(id, saved, desired)
+  }
+
+  async #change(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    const { legacy } = this.#actions.calendars
+    const wanted = await this.#desired(action, base)
+    if (action.timeOnly !== undefined) {
+      const isPlain = !repeats(base) && participantsOf(base).length === 0
+      if (action.timeOnly !== true || !isPlain) throw reviewRequired()
+    }
+    const { start, duration, timeZone, showWithoutTime } = wanted
+    const desired = action.timeOnly
+      ? { start, duration, timeZone, showWithoutTime, calendarIds: base.calendarIds }
+      : wanted
+    const patch = differences(base, desired, legacy)
+    if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
+    if (action.id === undefined || eventFingerprint(base) !== action.revision) throw eventChanged()
+    await this.#actions.rights(base, memberIds(desired))
+    this.#permitReminders(patch, base)
+    const options = this.#notifying(action, base, desired)
+    return this.#update(action, base, await this.#withExceptions(base, patch, snapshot), { snapshot, options })
+  }
+
+  /** What a series and its exceptions have in common stays in common, where the exceptions stand alone. */
+  async #withExceptions(base: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
+    if (!this.#actions.calendars.legacy || !base.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
+    const series = await this.#actions.onOneClock(base, state)
+    const recurrenceOverrides = exceptionsAfter(series, patch)
+    return same(recurrenceOverrides, base.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
+  }
+
+  async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    const id = String(base.id)
+    if (action.timeOnly !== undefined) throw reviewRequired()
+    if (eventFingerprint(base) !== action.revision) throw eventChanged()
+    await this.#actions.rights(base, memberIds(base), true)
+    const written = this.#actions.written(snapshot, this.#notifying(action, base, {}))
+    await destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
+    const { list } = await this.#actions.snapshot(id).catch(uncertain)
+    if (list.length > 0) throw eventUncertain()
+    return { id }
+  }
+
+  async #changeDate(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    const { calendars } = this.#actions
+    const { kind, selectionId, revision } = action
+    const id = String(base.id)
+    const recurrenceId = String(action.recurrenceId)
+    const before = overrideAt(base, recurrenceId)
+    if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
+    if (eventFingerprint(base) !== revision) throw eventChanged()
+    const { state, list } = await calendars.readEvents([selectionId])
+    const date = list.find((event) => event.id === selectionId)
+    const isDate =
+      date?.uid === base.uid && date?.recurrenceId === recurrenceId && (date?.baseEventId ?? date?.id) === id
+    if (!date || !isDate || state !== snapshot.state) throw eventChanged()
+    if (action.timeOnly !== undefined) throw reviewRequired()
+
+    const desired = kind === 'save' ? await this.#desired(action, date) : {}
+    const fields = differences(date, desired, calendars.legacy)
+    if (OF_WHOLE_SERIES.some((name) => name in fields))
+      throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
+    if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
+    if (kind === 'save' && calendars.legacy && (base.showWithoutTime === true || desired.showWithoutTime === true))
+      throw new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', 'This server does not preserve all-day event exceptions.')
+    await this.#actions.rights(base, memberIds(base), kind === 'delete')
+    this.#permitReminders(fields, date)
+    const options = this.#notifying(action, base, desired)
+
+    const series = await this.#actions.onOneClock(base, state)
+    // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
+    const stated = 'alerts' in fields && !('start' in fields) ? { start: date.start, ...fields } : fields
+    const exception =
+      kind === 'delete' ? { ...before, excluded: true } : exceptionWith(series, date, stated, calendars.legacy)
+    const recurrenceOverrides = { ...(series.recurrenceOverrides as JsonObject | undefined), [recurrenceId]: exception }
+    const reminded = 'alerts' in desired ? { ...date, ...desired, recurrenceId } : undefined
+    return this.#update(action, base, { recurrenceOverrides }, { snapshot, options, reminded })
+  }
+
+  async #desired(action: Change & JsonObject, stored: JsonObject): Promise<JsonObject> {
+    const fields = eventFields(action, stored)
+    const desired = { ...fields, ...(await attendeePatch(this.#actions, action, stored)) }
+    if (!this.#actions.calendars.legacy) return desired
+    const { useDefaultAlerts: _, ...kept } = desired as JsonObject
+    return kept
+  }
+
+  /** Writes a change and makes sure that the mail server has kept it. */
+  async #update(
+    { uid, recurrenceId }: Change,
+    base: JsonObject,
+    patch: JsonObject,
+    { snapshot, options, reminded }: { snapshot: Snapshot; options: JsonObject; reminded?: JsonObject },
+  ): Promise<EventActionResult> {
+    const { connection, legacy } = this.#actions.calendars
+    const id = String(base.id)
+    await updateObject(connection, this.#actions.written(snapshot, options), id, patch, EVENT_WORDS)
+    const { saved, state } = await this.#readBack(id, uid)
+    const expected = Object.fromEntries(
+      COMPARED.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
+    )
+    if (!reminded) return this.#verified(id, saved, expected)
+
+    const shown = await this.#actions.verifyOccurrence(saved, reminded, state)
+    if (Object.keys(differences(shown, { alerts: reminded.alerts }, legacy)).length > 0) throw eventUncertain()
+    const [kept, wanted] = [saved, { ...base, ...expected }].map((event) =>
+      withoutOccurrenceReminders(event, String(recurrenceId)),
+    ) as [JsonObject, JsonObject]
+    return this.#verified(id, kept, wanted)
+  }
+
+  async #readBack(id: string, uid: string): Promise<{ saved: JsonObject; state: string }> {
+    const { list, state } = await this.#actions.snapshot(id).catch(uncertain)
+    const saved = list.find((event) => event.id === id)
+    if (saved?.uid !== uid) throw eventUncertain()
+    return { saved, state }
+  }
+
+  #verified(id: string, saved: JsonObject, expected: JsonObject): EventActionResult {
+    if (Object.keys(differences(saved, expected, this.#actions.calendars.legacy)).length === 0) return { id }
+    throw new Failure(
+      409,
+      'EVENT_UNVERIFIED',
+      'The server accepted this change but did not preserve all event fields. Reload to inspect the result. Your edits are kept here.',
+    )
+  }
+
+  #permitReminders(patch: JsonObject, stored: JsonObject): void {
+    if (!this.#actions.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw noReminders()
+  }
+
+  /** Whether the mail server writes to the guests, when that is wanted and allowed. */
+  #notifying({ notifyParticipants }: Change, base: JsonObject | undefined, desired: JsonObject): JsonObject {
+    const stored = participantsOf(base ?? {})
+    if (stored.length > 0 && typeof notifyParticipants !== 'boolean')
+      throw new Failure(400, 'EVENT_NOTIFICATION_CHOICE', 'Choose whether to notify participants of this change.')
+    const guests = [...stored, ...participantsOf(desired)]
+    const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true
+    if (!sendSchedulingMessages) return { sendSchedulingMessages }
+
+    const { sending, sendRecipientAllowlist: allowed } = this.#actions.calendars.connection.server
+    if (sending !== true)
+      throw new Failure(403, 'SENDING_DISABLED', 'Participant notifications are not enabled for this connection.')
+    const organizer = address(base?.organizerCalendarAddress)
+    const recipients = [...guests.map(participantAddress), ...(organizer ? [organizer] : [])]
+    if (allowed && !recipients.every((recipient) => allowed.includes(recipient)))
+      throw new Failure(
+        403,
+        'RECIPIENT_RESTRICTED',
+        'This test connection can notify only its configured disposable recipients.',
+      )
+    return { sendSchedulingMessages }
+  }
+}
+
+const isTask = () => new Failure(400, 'EVENT_IS_TASK', 'Open this item as a task.')
+const reviewRequired = () =>
+  new Failure(409, 'EVENT_REVIEW_REQUIRED', 'Review this event in the editor before changing its time.')
+
+function uncertain(): never {
+  throw eventUncertain()
+}

@@ -1,0 +1,216 @@
+import type { EventEditorFields, EventLocation, RepeatChoice } from '../../shared/calendar.ts'
+import { overridesOf } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys, whole } from '../../shared/json.ts'
+import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../shared/record.ts'
+import { Failure } from '../jmap/failure.ts'
+import { reminderFields, reminderSummary, seriesDefaults } from './calendar-alerts.ts'
+import { attendeeView } from './calendar-attendees.ts'
+import { isCalendarId } from './calendars.ts'
+import { same } from './event-changes.ts'
+import { isBoundedText, isLocalTime, placed, stamp } from './local-time.ts'
+
+const LONGEST_EVENT = 3660
+const MOST_CALENDARS = 100
+const MOST_LOCATIONS = 50
+
+const textOr = (value: unknown, usual: string) => (typeof value === 'string' && value !== '' ? value : usual)
+
+/** An event, or one date of a series, as the editor shows it. */
+export function editable(event: JsonObject): EventEditorFields {
+  return {
+    attendees: attendeeView(event),
+    title: textOr(event.title, ''),
+    start: textOr(event.start, ''),
+    end: endOf(event),
+    timeZone: typeof event.timeZone === 'string' ? event.timeZone : null,
+    allDay: event.showWithoutTime === true,
+    calendarIds: trueKeys(event.calendarIds).sort(),
+    description: textOr(event.description, ''),
+    descriptionContentType: textOr(event.descriptionContentType, 'text/plain'),
+    locations: Object.entries(object(event.locations) ? event.locations : {}).flatMap(([id, place]) =>
+      object(place) ? [{ id, name: textOr(place.name, ''), description: textOr(place.description, '') }] : [],
+    ),
+    privacy: textOr(event.privacy, 'public'),
+    freeBusyStatus: textOr(event.freeBusyStatus, 'busy'),
+    status: textOr(event.status, 'confirmed'),
+    isDraft: event.isDraft === true,
+    reminder: { mode: 'keep' },
+    reminderSummary: reminderSummary(event),
+    repeat: { mode: 'keep' },
+    recurrenceRule: object(event.recurrenceRule) ? event.recurrenceRule : null,
+    hasOverrides: Object.keys(overridesOf(event)).length > 0,
+  }
+}
+
+/** Days are days of the calendar, hours are elapsed time: a meeting of an hour ends an hour later on any day. */
+function endOf({ start, duration, timeZone, showWithoutTime }: JsonObject): string {
+  try {
+    const zone = showWithoutTime === true || !timeZone ? 'UTC' : String(timeZone)
+    return stamp(placed(start, zone).add(String(duration ?? 'PT0S')))
+  } catch {
+    return ''
+  }
+}
+
+interface TimeFields {
+  start: string
+  end: string
+  timeZone: string | null
+  allDay: boolean
+}
+
+interface BasicFields {
+  title: string
+  timeZone: string | null
+  allDay: boolean
+  calendarIds: string[]
+}
+
+const isTitle = (value: unknown): value is string =>
+  isBoundedText(value, 1000) && value.trim() !== '' && !/[\r\n]/.test(value)
+const isUnique = (list: unknown[]) => new Set(list).size === list.length
+const isIdList: Check<string[]> = (value): value is string[] =>
+  listOf(isCalendarId, MOST_CALENDARS)(value) && value.length > 0 && isUnique(value)
+
+const hasBasics = record<BasicFields>({
+  title: isTitle,
+  timeZone: nullable((value): value is string => typeof value === 'string' && value.length <= 100),
+  allDay: isBoolean,
+  calendarIds: isIdList,
+})
+const hasStatus = record<{ privacy: string; freeBusyStatus: string; status: string; isDraft: boolean }>({
+  privacy: oneOf('public', 'private', 'secret'),
+  freeBusyStatus: oneOf('free', 'busy'),
+  status: oneOf('confirmed', 'tentative', 'cancelled'),
+  isDraft: isBoolean,
+})
+const isPlace = record<EventLocation>({
+  id: isCalendarId,
+  name: (value): value is string => isBoundedText(value, 1000) && value.trim() !== '',
+  description: (value): value is string => isBoundedText(value, 5000),
+})
+const isPlaceList = (value: unknown): value is EventLocation[] =>
+  listOf(isPlace, MOST_LOCATIONS)(value) && isUnique(value.map(({ id }) => id))
+
+/** The members that an event should have, as the editor sent them; `stored` is the event or date before, if any. */
+export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonObject {
+  if (!hasBasics(action)) throw invalid('Enter a title, dates and at least one calendar.')
+  const { title, allDay, calendarIds } = action
+  const times = timeMembers(action, editable(stored))
+  if (!hasStatus(action)) throw invalid('Check the event visibility and status.')
+  const { privacy, freeBusyStatus, status, isDraft } = action
+  const desired = {
+    title: title.trim(),
+    ...times,
+    showWithoutTime: allDay,
+    calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),
+    ...{ privacy, freeBusyStatus, status, isDraft },
+    ...descriptionMembers(action),
+    ...locationMembers(action, stored),
+  }
+  const rule = ruleMembers(action.repeat)
+  return {
+    ...desired,
+    ...rule,
+    ...clearedOverrides(action, stored, { ...desired, ...rule }),
+    ...reminderOf(action, stored),
+  }
+}
+
+const invalid = (message: string) => new Failure(400, 'INVALID_EVENT', message)
+
+function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields): JsonObject {
+  const { start, end, timeZone, allDay } = action
+  try {
+    if (!isLocalTime(start) || !isLocalTime(end)) throw new RangeError('Not a local time.')
+    const times = { start, end, timeZone: timeZone || null, allDay }
+    const isChanged = (['start', 'end', 'timeZone', 'allDay'] as const).some((name) => times[name] !== before[name])
+    return { start, duration: durationOf(times, isChanged), timeZone: allDay ? null : times.timeZone }
+  } catch {
+    throw new Failure(
+      400,
+      'INVALID_EVENT_TIME',
+      'Choose valid start and end times. Repeated or skipped daylight-saving times need an exact UTC time instead.',
+    )
+  }
+}
+
+/** A time that is stored already is kept, even where the clock has it twice or not at all; a new one has to be exact. */
+function durationOf({ start, end, timeZone, allDay }: TimeFields, isChanged: boolean): string {
+  const [from, to] = [start, end].map((time) => Temporal.PlainDateTime.from(time)) as [
+    Temporal.PlainDateTime,
+    Temporal.PlainDateTime,
+  ]
+  const span = from.until(to, { largestUnit: 'day' })
+  if (from.year < 1 || to.year > 9998 || span.sign < 0 || span.days > LONGEST_EVENT)
+    throw new RangeError('Out of range.')
+  if (allDay) {
+    const isWhole = [start, end].every((time) => time.endsWith('T00:00:00'))
+    if (!isWhole || span.blank) throw new RangeError('Not whole days.')
+    return span.toString()
+  }
+  if (!timeZone) return from.until(to, { largestUnit: 'hour' }).toString()
+  const [first, last] = [start, end].map((time) =>
+    placed(time, timeZone, isChanged ? 'exact' : 'compatible').toInstant(),
+  ) as [Temporal.Instant, Temporal.Instant]
+  const elapsed = first.until(last, { largestUnit: 'hour' })
+  if (elapsed.sign < 0) throw new RangeError('Ends before it starts.')
+  return elapsed.toString()
+}
+
+function descriptionMembers({ description }: JsonObject): JsonObject {
+  if (description === undefined) return {}
+  if (!isBoundedText(description, 50_000)) throw invalid('Keep the description within 50,000 bytes.')
+  return { description, descriptionContentType: 'text/plain' }
+}
+
+function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObject {
+  if (locations === undefined) return {}
+  if (!isPlaceList(locations)) throw invalid('Check locations and remove empty entries.')
+  if (locations.length === 0) return { locations: null }
+  const before = new Map(object(stored.locations) ? Object.entries(stored.locations) : [])
+  const places = locations.map(({ id, name, description }) => {
+    const place = before.get(id)
+    return [id, { ...(object(place) ? place : { '@type': 'Location' }), name: name.trim(), description }]
+  })
+  return { locations: Object.fromEntries(places) }
+}
+
+const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
+
+function ruleMembers(repeat: unknown): JsonObject {
+  const { mode, interval, count } = (object(repeat) ? repeat : {}) as Partial<
+    Record<keyof RepeatChoice | 'interval' | 'count', unknown>
+  >
+  if (mode === 'keep') return {}
+  if (mode === 'none') return { recurrenceRule: null }
+  if (!FREQUENCIES.includes(mode as string)) throw new Failure(400, 'INVALID_REPEAT', 'Choose a repeat pattern.')
+  if (!whole(interval, 1, 365) || (count !== null && !whole(count, 1, 1000)))
+    throw new Failure(400, 'INVALID_REPEAT', 'Choose a valid repeat interval and count.')
+  return { recurrenceRule: { frequency: mode, interval, ...(count !== null && { count }) } }
+}
+
+/** Exceptions belong to dates that a new time or another pattern no longer has. */
+function clearedOverrides(action: JsonObject, stored: JsonObject, desired: JsonObject): JsonObject {
+  if (Object.keys(overridesOf(stored)).length === 0) return {}
+  const hasNewRule = 'recurrenceRule' in desired && !same(desired.recurrenceRule, stored.recurrenceRule)
+  const hasNewTime =
+    desired.start !== stored.start ||
+    desired.timeZone !== (stored.timeZone ?? null) ||
+    desired.showWithoutTime !== (stored.showWithoutTime ?? false)
+  if (!hasNewRule && (action.scope !== 'series' || !hasNewTime)) return {}
+  if (action.clearOverrides !== true)
+    throw new Failure(
+      400,
+      'EVENT_EXCEPTIONS',
+      'Changing this series timing or repeat pattern requires clearing its existing exceptions.',
+    )
+  return { recurrenceOverrides: null }
+}
+
+function reminderOf({ reminder, scope }: JsonObject, stored: JsonObject): JsonObject {
+  const fields = reminderFields(reminder)
+  if (scope !== 'occurrence' || Object.keys(fields).length === 0) return fields
+  if (stored.useDefaultAlerts || fields.useDefaultAlerts) throw seriesDefaults()
+  return { alerts: fields.alerts }
+}

@@ -1,0 +1,131 @@
+import type { EventPage, EventRange } from '../../shared/calendar.ts'
+import { type JsonObject, text, whole } from '../../shared/json.ts'
+import { invalidAnswer, isIdList } from '../jmap/answers.ts'
+import { Failure } from '../jmap/failure.ts'
+import { fromAnswer } from '../jmap/joint-reads.ts'
+import { nextPosition } from '../jmap/paged-read.ts'
+import { eventSummary, taskSummary } from './calendar-records.ts'
+import { type CalendarsJmap, stateOf } from './calendars.ts'
+import { isLocalTime, isZone, placed } from './local-time.ts'
+
+const LONGEST_RANGE = 62
+const PAGE = 400
+const LAST_POSITION = 10_000_000
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROL = /[\u0000-\u001f]/
+
+/** One page of the events and tasks that overlap a range, in the order in which they begin. */
+export async function listEvents(
+  calendars: CalendarsJmap,
+  range: EventRange,
+  accepts: (event: JsonObject) => boolean = () => true,
+): Promise<EventPage> {
+  const { after, before, timeZone = 'UTC', calendarId = '', query = '', position = 0 } = range
+  if (!isRange({ after, before, timeZone, calendarId, query, position }))
+    throw new Failure(400, 'INVALID_CALENDAR_QUERY', 'Choose a valid time zone and a date range of at most 62 days.')
+  const wide = widened(after, before)
+  const words = query.trim()
+  const probe = calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
+  const search = calendars.call('CalendarEvent/query', {
+    filter: { ...wide, ...(calendarId && { inCalendar: calendarId }), ...(words && { text: words }) },
+    timeZone,
+    expandRecurrences: true,
+    position,
+    limit: PAGE,
+    calculateTotal: true,
+    sort: [{ property: 'start', isAscending: true }],
+  })
+  const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone)
+  const [earlier, found, read] = await Promise.all([probe, search, reading])
+  if (!isIdList(found.ids) || !text(found.queryState)) throw invalidAnswer('The event list could not load.')
+
+  const { ids, queryState, total } = found
+  const { state, list, supersededIds } = read
+  const byId = new Map(list.map((event) => [String(event.id), event]))
+  const covered = new Set([...byId.keys(), ...supersededIds])
+  const isOther =
+    stateOf(earlier, 'The calendar state could not load.') !== state ||
+    (range.state && range.state !== state) ||
+    (position > 0 && range.queryState !== queryState) ||
+    new Set(ids).size !== ids.length ||
+    list.length + supersededIds.length !== ids.length ||
+    !ids.every((id) => covered.has(id))
+  if (isOther)
+    throw new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view before loading more.')
+  const overlaps = overlapsRange(after, before, timeZone)
+  const shown = ids
+    .map((id) => byId.get(id))
+    .filter((event) => event !== undefined)
+    .filter((event) => overlaps(event) && accepts(event))
+  const isTask = (event: JsonObject) => event['@type'] === 'Task'
+  return {
+    items: shown.filter((event) => !isTask(event)).map(eventSummary),
+    tasks: shown.filter(isTask).map(taskSummary),
+    scanned: ids.length,
+    queryState,
+    state,
+    total: null,
+    nextPosition: nextPosition(position, ids.length, whole(total) ? total : null),
+  }
+}
+
+function isRange({
+  after,
+  before,
+  timeZone,
+  calendarId,
+  query,
+  position,
+}: Required<Omit<EventRange, 'state' | 'queryState'>>) {
+  if (!isLocalTime(after) || !isLocalTime(before) || !isZone(timeZone)) return false
+  const length = Date.parse(`${before}Z`) - Date.parse(`${after}Z`)
+  return (
+    length > 0 &&
+    length <= LONGEST_RANGE * 86_400_000 &&
+    calendarId.length <= 2048 &&
+    query.length <= 500 &&
+    !CONTROL.test(query) &&
+    whole(position, 0, LAST_POSITION)
+  )
+}
+
+/** Some servers look for all-day events on the clock of UTC: a wider search finds them, and the exact test decides. */
+function widened(after: string, before: string): { after: string; before: string } {
+  const moved = (time: string, days: number) => {
+    const date = Temporal.PlainDateTime.from(time).add({ days })
+    if (date.year < 1) return '0001-01-01T00:00:00'
+    return date.year > 9999 ? '9999-12-31T23:59:59' : date.toString({ smallestUnit: 'second' })
+  }
+  return { after: moved(after, -2), before: moved(before, 2) }
+}
+
+type Moment = Pick<Temporal.ZonedDateTime, 'epochMilliseconds'>
+
+/**
+ * Tells whether an event or a task is within a range on the clock of a zone. What cannot be read is shown, not lost.
+ */
+export function overlapsRange(after: string, before: string, zone: string): (event: JsonObject) => boolean {
+  const bounds = (place: string): [Moment, Moment] => [placed(after, place), placed(before, place)]
+  // All-day and floating events follow the clock wherever one is: they are compared as if all of it were in UTC.
+  const [onClock, inZone] = [bounds('UTC'), bounds(zone)]
+  const overlaps = ({ start, duration: length, timeZone, showWithoutTime }: JsonObject) => {
+    try {
+      // A length below zero is somebody's mistake; the page shows such an event among those that it cannot place.
+      if (String(length).startsWith('-')) return true
+      const isLocal = showWithoutTime === true || !timeZone
+      const begin = placed(start, isLocal ? 'UTC' : String(timeZone))
+      const [first, last] = isLocal ? onClock : inZone
+      if (begin.epochMilliseconds >= first.epochMilliseconds) return begin.epochMilliseconds < last.epochMilliseconds
+      // Most events begin within the range; only for others does it matter how long they are.
+      const duration = Temporal.Duration.from(String(length || 'PT0S'))
+      return begin.add(duration).epochMilliseconds > first.epochMilliseconds
+    } catch {
+      return true
+    }
+  }
+  return (event) => {
+    if (event['@type'] !== 'Task') return overlaps(event)
+    const start = event.due || event.start
+    return Boolean(start) && overlaps({ ...event, start, duration: 'PT0S' })
+  }
+}

@@ -1,0 +1,13 @@
+import type { Feature } from '../app-context.ts'
+import { availabilityAccounts } from './calendar-availability.ts'
+import { calendarRoutes } from './calendar-routes.ts'
+
+export function calendar(): Feature {
+  return {
+    routes: calendarRoutes,
+    sessionFacts: ({ server, jmap }) => ({
+      calendarAvailabilityAccounts: availabilityAccounts(jmap),
+      calendarSchedulingAvailable: server.mailActions === true && server.sending === true,
+    }),
+  }
+}

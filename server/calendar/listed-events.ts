@@ -1,0 +1,146 @@
+import { type OverridePatch, overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { ruleStarts } from '../../shared/recurrence.ts'
+import { repeats } from './calendar-records.ts'
+import { same } from './event-changes.ts'
+import { inZone, placed } from './local-time.ts'
+import { dateOfSeries } from './series-dates.ts'
+import { taskOccurrence, unverifiedOccurrence } from './task-occurrences.ts'
+
+export interface ListedDates {
+  /** What the mail server lists, dates of series among it. */
+  rows: JsonObject[]
+  /** The events and series that the rows are dates of, by id. */
+  sources: ReadonlyMap<string, JsonObject>
+  /** The zone in which the rows were asked for. */
+  timeZone: string
+  /** The server keeps each exception as an event of its own (`dateOfSeries`). */
+  standsAlone: boolean
+}
+
+/**
+ * The dates that a mail server lists, as they should be: it makes all of them timed, tells too little of an exception,
+ * lists some dates twice and some under another name. `supersededIds` are the rows that have to go.
+ */
+export function repairedDates(listed: ListedDates): { list: JsonObject[]; supersededIds: string[] } {
+  const list: JsonObject[] = []
+  const supersededIds: string[] = []
+  const taken = new Set<string>()
+  for (const row of listed.rows) {
+    const source = listed.sources.get(String(row.baseEventId))
+    if (!source || row.baseEventId === row.id) {
+      list.push(row)
+      continue
+    }
+    const named = listed.standsAlone ? underItsKey(row, source, taken) : row
+    const date = repaired(named, source, listed)
+    if (date) list.push(date)
+    else supersededIds.push(String(row.id))
+  }
+  return { list, supersededIds }
+}
+
+function repaired(row: JsonObject, source: JsonObject, { timeZone, standsAlone }: ListedDates): JsonObject | undefined {
+  const patch = overrideAt(source, row.recurrenceId)
+  const isTask = source['@type'] === 'Task'
+  if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
+    return isSuperseded(row, source, patch) ? undefined : wholeException(row, source, patch)
+  }
+  if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules)))
+    return taskOccurrence(source, row, timeZone, standsAlone) ?? unverifiedOccurrence(source, row)
+  if (!row.recurrenceId && !repeats(source)) return { ...source, id: row.id, baseEventId: source.id }
+  const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
+  return {
+    ...row,
+    showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
+    timeZone: zone ?? null,
+  }
+}
+
+const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
+
+/**
+ * This server lists a moved date under its new start. Gives it the name that it has in the series, without which a
+ * second exception would be written beside it.
+ */
+function underItsKey(row: JsonObject, source: JsonObject, taken: Set<string>): JsonObject {
+  const { recurrenceId, recurrenceIdTimeZone, timeZone } = row
+  if (typeof recurrenceId !== 'string') return row
+  // What is only due is listed in UTC.
+  const zones = source['@type'] === 'Task' && recurrenceIdTimeZone && source.timeZone
+  const shown = zones ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : recurrenceId
+  const named = zones ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
+  const name = `${source.id} ${shown}`
+  const moved = Object.entries(overridesOf(source)).filter(([, patch]) => patch?.start === shown)
+  const [key] = moved[0] ?? []
+  if (moved.length !== 1 || key === undefined || overrideAt(source, shown)) return named
+  const isRegular = timeZone === source.timeZone && showsSeries(row, source) && hasDate(source, shown)
+  if (isRegular && !taken.has(name)) {
+    taken.add(name)
+    return named
+  }
+  return { ...named, recurrenceId: key }
+}
+
+function showsSeries(row: JsonObject, source: JsonObject): boolean {
+  return ['title', 'duration', 'description', 'locations'].every((name) => same(row[name], source[name]))
+}
+
+function hasDate({ recurrenceRule, start, due }: JsonObject, time: string): boolean {
+  try {
+    const rule = recurrenceRule as JsonObject | undefined
+    return rule !== undefined && ruleStarts(rule, String(start ?? due), { from: time, to: time, limit: 1 }).length > 0
+  } catch {
+    return false
+  }
+}
+
+/** What tells a changed date from the date that it replaces. */
+const TELLING = [
+  'start',
+  'title',
+  'duration',
+  'description',
+  'descriptionContentType',
+  'status',
+  'showWithoutTime',
+  'isDraft',
+]
+
+/** Whether a row is the date as the series has it, which is listed beside its exception. */
+function isSuperseded(row: JsonObject, source: JsonObject, patch: OverridePatch): boolean {
+  const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
+  if (version(patch) !== version(source)) return version(row) === version(source)
+  const inherited = { ...source, start: row.recurrenceId }
+  const effective = dateOfSeries(source, String(row.recurrenceId), patch, true)
+  const changed = TELLING.filter((name) => name in patch).flatMap((name) => {
+    const [before, after, shown] = [inherited, effective, row].map((event) => comparable(event, name))
+    return before === undefined || after === undefined || before === after ? [] : [{ before, shown }]
+  })
+  return changed.length > 0 && changed.every(({ before, shown }) => before === shown)
+}
+
+function comparable(event: JsonObject, name: string): unknown {
+  const { start, timeZone } = event
+  const value = event[name]
+  try {
+    if (name === 'start') return timeZone ? placed(start, String(timeZone), 'exact').epochMilliseconds : start
+    if (name !== 'duration') return ['showWithoutTime', 'isDraft'].includes(name) ? value === true : (value ?? '')
+    return Temporal.Duration.from(String(value ?? 'PT0S')).total({ unit: 'second', relativeTo: String(start) })
+  } catch {
+    return undefined
+  }
+}
+
+/** The exception with what its row lacks. Only the row knows of a zone that the date has for itself. */
+function wholeException(row: JsonObject, source: JsonObject, patch: OverridePatch): JsonObject {
+  const date = dateOfSeries(source, String(row.recurrenceId), patch, true)
+  const isZoned = date.showWithoutTime !== true && Boolean(source.timeZone && row.timeZone)
+  return {
+    ...date,
+    ...(isZoned && row.timeZone !== source.timeZone && { start: row.start, timeZone: row.timeZone }),
+    id: row.id,
+    baseEventId: source.id,
+    recurrenceId: row.recurrenceId,
+  }
+}

@@ -1,0 +1,226 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { EventPage, EventSummary } from '../../shared/calendar.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { CalendarsJmap } from './calendars.ts'
+import { listEvents, overlapsRange } from './event-range.ts'
+import { anna, families, zone } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+describe.each(servers)('$name', ({ mail, connection, put }) => {
+  const account = mail.account(anna.login)
+  const calendars = () => new CalendarsJmap(connection, account.id)
+
+  async function all(after: string, before: string, timeZone = zone): Promise<EventSummary[]> {
+    const found: EventSummary[] = []
+    let page: EventPage | undefined
+    do {
+      const { nextPosition = 0, queryState, state } = page ?? {}
+      page = await listEvents(calendars(), { after, before, timeZone, position: nextPosition ?? 0, queryState, state })
+      found.push(...page.items, ...page.tasks)
+    } while (page.nextPosition !== null)
+    return found
+  }
+  const times = (events: EventSummary[]) => events.map(({ start, title }) => `${start.slice(5, 16)} ${title}`)
+
+  test('lists the dates of series with their exceptions, each once and under its own name', async () => {
+    await put({
+      title: 'Walk',
+      start: '2032-05-12T10:00:00',
+      description: 'Far',
+      locations: { l1: { name: 'Lake' } },
+      recurrenceRule: { frequency: 'daily', count: 5 },
+      recurrenceOverrides: {
+        '2032-05-13T10:00:00': { start: '2032-05-13T15:00:00' },
+        '2032-05-14T10:00:00': { title: 'Run' },
+        '2032-05-15T10:00:00': { excluded: true },
+        '2032-05-25T12:00:00': {},
+      },
+    })
+    const found = await all('2032-05-12T00:00:00', '2032-05-31T00:00:00')
+    expect(times(found)).toEqual([
+      '05-12T10:00 Walk',
+      '05-13T15:00 Walk',
+      '05-14T10:00 Run',
+      '05-16T10:00 Walk',
+      '05-25T12:00 Walk',
+    ])
+    expect(found.map(({ recurrenceId }) => recurrenceId?.slice(5, 13))).toEqual([
+      '05-12T10',
+      '05-13T10',
+      '05-14T10',
+      '05-16T10',
+      '05-25T12',
+    ])
+    for (const { location, duration, timeZone } of found) {
+      expect({ location, duration, timeZone }).toEqual({ location: 'Lake', duration: 'PT1H', timeZone: zone })
+    }
+  })
+
+  test('keeps all-day and floating dates on the clock', async () => {
+    const recurrenceRule = { frequency: 'weekly', count: 2 }
+    await put({
+      title: 'Days',
+      start: '2033-03-07T00:00:00',
+      duration: 'P2D',
+      showWithoutTime: true,
+      timeZone: null,
+      recurrenceRule,
+    })
+    await put({ title: 'Tablet', start: '2033-03-08T07:00:00', timeZone: null, recurrenceRule })
+    await put({ title: 'Once', start: '2033-03-09T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null })
+    const found = await all('2033-03-08T00:00:00', '2033-03-16T00:00:00', 'Pacific/Auckland')
+    expect(times(found)).toEqual([
+      '03-07T00:00 Days',
+      '03-08T07:00 Tablet',
+      '03-09T00:00 Once',
+      '03-14T00:00 Days',
+      '03-15T07:00 Tablet',
+    ])
+    expect(found.every(({ timeZone }) => timeZone === null)).toBe(true)
+    expect(found.map(({ showWithoutTime }) => showWithoutTime)).toEqual([true, false, true, true, false])
+  })
+
+  test('tells when the dates of a repeating task are due', async () => {
+    mail.faults.switches.hidesTaskRules = connection.session.legacyCalendarAlerts === false
+    const recurrenceRule = { frequency: 'weekly', count: 3 }
+    await put({ '@type': 'Task', title: 'Bins', due: '2034-03-20T18:00:00', duration: null, recurrenceRule })
+    await put({
+      '@type': 'Task',
+      title: 'Report',
+      start: '2034-03-21T09:00:00',
+      due: '2034-03-22T09:00:00',
+      duration: null,
+      recurrenceRule,
+    })
+    const found = await all('2034-03-20T00:00:00', '2034-04-06T00:00:00')
+    expect(times(found)).toEqual([
+      ...['03-20T18:00 Bins', '03-22T09:00 Report', '03-27T18:00 Bins', '03-29T09:00 Report', '04-03T18:00 Bins'],
+      '04-05T09:00 Report',
+    ])
+  })
+
+  test('reads 450 dates without missing or repeating one, and notices a change in between', async () => {
+    const recurrenceRule = { frequency: 'daily', byHour: [8, 9, 10, 12, 13, 14, 16, 17], count: 450 }
+    await put({ title: 'Often', start: '2035-01-01T08:00:00', duration: 'PT30M', recurrenceRule })
+    const range = { after: '2035-01-01T00:00:00', before: '2035-03-04T00:00:00', timeZone: zone }
+    const before = mail.seen.length
+    const found = await all(range.after, range.before)
+    expect(new Set(found.map(({ start }) => start)).size).toBe(450)
+    expect(found).toHaveLength(450)
+    expect(mail.seen.length - before).toBeLessThan(12)
+
+    const { nextPosition, queryState, state } = await listEvents(calendars(), range)
+    await put({ title: 'New', start: '2035-02-01T08:00:00' })
+    const next = listEvents(calendars(), { ...range, position: nextPosition!, queryState, state })
+    await expect(next).rejects.toMatchObject({ status: 409, code: 'CALENDAR_CHANGED' })
+  })
+
+  test('shows one date, unless another one has taken its place', async () => {
+    const id = await put({ title: 'Talk', start: '2036-05-12T10:00:00', description: 'x'.repeat(50_001) })
+    const [listed] = await all('2036-05-12T00:00:00', '2036-05-13T00:00:00')
+    expect(listed).toMatchObject({ baseEventId: id, recurring: false })
+    const expected = { uid: listed!.uid, recurrenceId: '' }
+    expect(await calendars().event(listed!.id, expected)).toMatchObject({ title: 'Talk', descriptionTruncated: true })
+    const other = calendars().event(listed!.id, { ...expected, recurrenceId: '2036-05-12T10:00:00' })
+    await expect(other).rejects.toMatchObject({ code: 'CALENDAR_CHANGED' })
+    await expect(calendars().event('zzzzzz')).rejects.toMatchObject({ code: 'EVENT_GONE' })
+  })
+
+  test('lists the calendars', async () => {
+    const { items, state } = await calendars().calendars()
+    expect(state).toBeTruthy()
+    expect(items).toMatchObject([{ id: account.calendars.defaultId, isDefault: true, isVisible: true, color: null }])
+    mail.faults.add({ at: 'Calendar/get', effect: 'status', status: 500 })
+    await expect(calendars().calendars()).rejects.toMatchObject({ code: 'UPSTREAM_ERROR' })
+  })
+})
+
+describe('the main peer', () => {
+  const { mail, connection } = servers[0]!
+  const { calendars, id } = mail.account(anna.login)
+
+  test('lists a changed date beside its exception once their versions differ; it is shown once', async () => {
+    calendars.addEvent({
+      calendarIds: new Set([calendars.defaultId]),
+      content: {
+        '@type': 'Event',
+        uid: 'versions',
+        title: 'Meeting',
+        sequence: 2,
+        start: '2037-05-12T10:00:00',
+        duration: 'PT1H',
+        timeZone: zone,
+        recurrenceRule: { frequency: 'daily', count: 3 },
+        recurrenceOverrides: {
+          '2037-05-13T10:00:00': { start: '2037-05-14T10:00:00', title: 'Meeting', duration: 'PT1H', sequence: 1 },
+        },
+      },
+    })
+    const range = { after: '2037-05-12T00:00:00', before: '2037-05-16T00:00:00', timeZone: zone }
+    const { items, scanned } = await listEvents(new CalendarsJmap(connection, id), range)
+    expect(scanned).toBe(4)
+    expect(items.map(({ start, recurrenceId }) => [start.slice(8, 13), recurrenceId?.slice(8, 13)])).toEqual([
+      ['12T10', '12T10'],
+      ['14T10', expect.any(String)],
+      ['14T10', expect.any(String)],
+    ])
+    expect(items.map(({ recurrenceId }) => recurrenceId?.slice(8, 10)).sort()).toEqual(['12', '13', '14'])
+  })
+
+  test('loses the zone of a date, whose time is still right', async () => {
+    const recurrenceOverrides = {
+      '2038-05-13T10:00:00': { start: '2038-05-13T10:00:00', duration: 'PT1H', timeZone: 'Asia/Tokyo' },
+    }
+    const content = {
+      '@type': 'Event',
+      uid: 'zones',
+      title: 'Call',
+      start: '2038-05-12T10:00:00',
+      duration: 'PT1H',
+      timeZone: zone,
+    }
+    const recurrenceRule = { frequency: 'daily', count: 2 }
+    const calendarIds = new Set([calendars.defaultId])
+    calendars.addEvent({ calendarIds, content: { ...content, recurrenceRule, recurrenceOverrides } })
+    const range = { after: '2038-05-12T00:00:00', before: '2038-05-16T00:00:00', timeZone: zone }
+    const { items } = await listEvents(new CalendarsJmap(connection, id), range)
+    expect(items[1]).toMatchObject({ title: 'Call', start: '2038-05-13T10:00:00', timeZone: 'Asia/Tokyo' })
+  })
+})
+
+test.each<[string, JsonObject, boolean]>([
+  ['a moment at the beginning', { start: '2025-03-10T00:00:00' }, true],
+  ['a moment at the end', { start: '2025-03-11T00:00:00' }, false],
+  ['what ends at the beginning', { start: '2025-03-09T23:00:00', duration: 'PT1H' }, false],
+  ['a day, whatever the zone', { start: '2025-03-10T00:00:00', duration: 'P1D', showWithoutTime: true }, true],
+  ['another zone', { start: '2025-03-09T20:00:00', duration: 'PT1H', timeZone: 'America/New_York' }, true],
+  ['what cannot be read', { start: 'soon' }, true],
+  ['a task without a time', { '@type': 'Task' }, false],
+  ['a task that is due', { '@type': 'Task', start: '2025-01-01T00:00:00', due: '2025-03-10T09:00:00' }, true],
+])('a day overlaps %s: %s', (_, event, overlaps) => {
+  expect(overlapsRange('2025-03-10T00:00:00', '2025-03-11T00:00:00', zone)(event)).toBe(overlaps)
+})
+
+test.each([
+  { before: '2025-05-01T00:00:01' },
+  { before: '2025-02-28T00:00:00' },
+  { after: '2025-02-30T00:00:00' },
+  { after: '2025-02-28 00:00:00' },
+  { after: '2025-02-28T00:00:60' },
+  { timeZone: 'Mars/Base' },
+  { timeZone: '+02:00' },
+  { query: 'a\tb' },
+  { position: 0.5 },
+])('%j is refused', async (change) => {
+  const { mail, connection } = servers[0]!
+  const range = { after: '2025-02-28T00:00:00', before: '2025-05-01T00:00:00', timeZone: zone }
+  const calendars = new CalendarsJmap(connection, mail.account(anna.login).id)
+  const { items } = await listEvents(calendars, range)
+  expect(items).toEqual([])
+  await expect(listEvents(calendars, { ...range, ...change })).rejects.toMatchObject({ code: 'INVALID_CALENDAR_QUERY' })
+})

@@ -1,0 +1,56 @@
+import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { participantsOf } from './calendar-actions.ts'
+import { same } from './event-changes.ts'
+import { inZone } from './local-time.ts'
+import { dateOfSeries, isComplete, isOfSeries, ownMembers } from './series-dates.ts'
+
+/**
+ * The exception that gives one date of a series these members. Where exceptions stand alone, it is written whole: the
+ * mail server would take nothing from the series, neither the reminders nor the length nor the guests. `date` is the
+ * date as it was shown.
+ */
+export function exceptionWith(
+  series: JsonObject,
+  date: JsonObject,
+  fields: JsonObject,
+  standsAlone: boolean,
+): OverridePatch {
+  const recurrenceId = String(date.recurrenceId)
+  const patch = overrideAt(series, recurrenceId)
+  if (!standsAlone) return mergeOverride(patch, fields)
+
+  const { start, timeZone } = { ...date, ...fields }
+  const { participants, organizerCalendarAddress, sequence } = series
+  const whole = {
+    ...(participantsOf(series).length > 0 && { participants, organizerCalendarAddress }),
+    ...dateOfSeries(series, recurrenceId, patch, true),
+    ...fields,
+    start: onSeriesClock(series, start, timeZone),
+    // With another count of its versions, the exception would stand beside its date instead of in its place.
+    sequence,
+  }
+  const members = Object.entries(ownMembers(whole)).filter(([, value]) => value !== null && value !== undefined)
+  return Object.fromEntries(members)
+}
+
+/** This server forgets the zone of an exception, but not its start: that has to be told on the clock of the series. */
+export function onSeriesClock({ timeZone }: JsonObject, start: unknown, zone: unknown): unknown {
+  return timeZone && zone && zone !== timeZone ? inZone(start, String(zone), String(timeZone)) : start
+}
+
+/**
+ * The exceptions of a series after a change of the series. Where they stand alone, each takes over what it had in common
+ * with the series before; else a date that was once moved would keep the old title for good.
+ */
+export function exceptionsAfter(series: JsonObject, patch: JsonObject): JsonObject {
+  const shared = Object.entries(patch).filter(([name]) => !isOfSeries(name) && name !== 'start')
+  const overrides = Object.entries(overridesOf(series)).map(([date, exception]) => {
+    const holds = (name: string) => name in exception || name === 'alerts' || isComplete(exception)
+    const isException = exception.excluded !== true && Object.keys(exception).length > 0
+    const taken = isException ? shared.filter(([name]) => holds(name) && same(exception[name], series[name])) : []
+    const members = Object.entries({ ...exception, ...Object.fromEntries(taken) })
+    return [date, Object.fromEntries(members.filter(([, value]) => value !== null))]
+  })
+  return Object.fromEntries(overrides)
+}

@@ -1,0 +1,60 @@
+import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { JmapConnection } from '../jmap/connection.ts'
+import { serviceFor, type TestUser } from '../jmap/testing.ts'
+
+export const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+export const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+export const zone = 'Europe/Berlin'
+
+/** The development mail server in one of its two families, with what a test does to its calendars from outside. */
+export interface Family {
+  name: string
+  mail: MailServer
+  connection: JmapConnection
+  accountId: string
+  /** Writes an event as another client would, and gives its id. */
+  put: (event: JsonObject, user?: TestUser) => Promise<string>
+  change: (id: string, patch: JsonObject) => Promise<void>
+}
+
+/** The main peer with all that it loses, and a server that keeps to the standard. */
+export function families(): Promise<Family[]> {
+  return Promise.all([false, true].map(family))
+}
+
+let count = 0
+
+async function family(metadata: boolean): Promise<Family> {
+  const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })
+  const connection = new JmapConnection(...(await serviceFor(mail, anna)))
+  const set = async (args: JsonObject, user: TestUser = anna) => {
+    const accountId = mail.account(user.login).id
+    const using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+    const authorization = `Basic ${Buffer.from(`${user.login}:${user.password}`).toString('base64')}`
+    const response = await fetch(connection.session.apiUrl, {
+      method: 'POST',
+      headers: { authorization, 'content-type': 'application/json' },
+      body: JSON.stringify({ using, methodCalls: [['CalendarEvent/set', { accountId, ...args }, '0']] }),
+    })
+    const { methodResponses } = (await response.json()) as { methodResponses: [string, JsonObject][] }
+    const [, answer] = methodResponses[0]!
+    if (answer.notCreated || answer.notUpdated) throw new Error(JSON.stringify(answer))
+    return answer
+  }
+  return {
+    name: metadata ? 'a standard server' : 'the main peer',
+    mail,
+    connection,
+    accountId: mail.account(anna.login).id,
+    async put(event, user = anna) {
+      const calendarIds = { [mail.account(user.login).calendars.defaultId]: true }
+      const usual = { '@type': 'Event', uid: `u${++count}`, timeZone: zone, duration: 'PT1H', calendarIds }
+      const { created } = await set({ create: { e: { ...usual, ...event } } }, user)
+      return (created as { e: { id: string } }).e.id
+    },
+    async change(id, patch) {
+      await set({ update: { [id]: patch } })
+    },
+  }
+}
