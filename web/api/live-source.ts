@@ -121,9 +121,11 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     createIdentity: action('identity-create'),
     saveIdentity: action('identity-save'),
 
-    flag: action('mail-flag'),
-    ...(session.tagsAvailable && { tag: action('mail-tag') }),
-    membership: action('mail-membership'),
+    flag: async (actions) => (await post('mail-flags', { accountId, actions })).items,
+    ...(session.tagsAvailable && {
+      tag: async (actions) => (await post('mail-tags', { accountId, actions })).items,
+    }),
+    membership: async (actions) => (await post('mail-memberships', { accountId, actions })).items,
     manageMailbox: action('mailbox-action'),
     ...(offers('mail:share') && {
       mailboxSharing: {

@@ -26,7 +26,7 @@ import type {
   MailboxAction,
   MailboxActionResult,
   MembershipAction,
-  MessageActionResult,
+  MessageActionOutcome,
   TagCatalogAction,
   TagCatalogDocument,
 } from '../../shared/organising.ts'
@@ -94,9 +94,10 @@ interface ReadingMembers {
 }
 
 interface OrganisingMembers {
-  flag?(action: KeywordAction): Promise<MessageActionResult>
-  tag?(action: KeywordAction): Promise<MessageActionResult>
-  membership?(action: MembershipAction): Promise<MessageActionResult>
+  /** Each message at most once; each is answered for itself. */
+  flag?(actions: KeywordAction[]): Promise<MessageActionOutcome[]>
+  tag?(actions: KeywordAction[]): Promise<MessageActionOutcome[]>
+  membership?(actions: MembershipAction[]): Promise<MessageActionOutcome[]>
   manageMailbox?(action: FolderAction): Promise<MailboxActionResult>
   mailboxSharing?: {
     load(id: string, signal?: AbortSignal): Promise<ShareDetail>

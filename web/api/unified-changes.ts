@@ -1,25 +1,46 @@
 import { text } from '../../shared/json.ts'
-import type { KeywordAction, MailboxAction, MembershipAction, MessageActionResult } from '../../shared/organising.ts'
+import type { KeywordAction, MailboxAction, MembershipAction, MessageActionOutcome } from '../../shared/organising.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { ApiError } from './request.ts'
 import type { FolderAction, LiveSource } from './source.ts'
 import { partsOf, type UnifiedAccount, type UnifiedAccounts, unifiedId, unifiedKeys } from './unified-accounts.ts'
 import type { UnifiedPages } from './unified-pages.ts'
 
 type FolderSharing = NonNullable<LiveSource['mailboxSharing']>
 
-/** Changes a message at the account that holds it. */
+/** Changes messages at the accounts that hold them. One that fails as a whole does not stop the others. */
 export function changer<Action extends KeywordAction | MembershipAction>(
   accounts: UnifiedAccounts,
-  member: (source: LiveSource) => ((action: Action) => Promise<MessageActionResult>) | undefined,
+  member: (source: LiveSource) => ((actions: Action[]) => Promise<MessageActionOutcome[]>) | undefined,
   refusal: string,
 ) {
-  return async (action: Action): Promise<MessageActionResult> => {
-    const { account, id } = accounts.owner(action.id)
+  const changeIn = async (account: UnifiedAccount, actions: Action[]): Promise<MessageActionOutcome[]> => {
     const change = member(account.source)
     if (!change || !account.options.mailActionsEnabled) throw new Error(refusal)
-    const result = await change({ ...action, ...ownFolders(accounts, account, action), id })
-    const mailboxIds = unifiedKeys(account.key, result.mailboxIds)
-    return { ...result, id: unifiedId(account.key, result.id), mailboxIds }
+    const own = actions.map((action) => ({
+      ...action,
+      ...ownFolders(accounts, account, action),
+      id: accounts.owner(action.id).id,
+    }))
+    return (await change(own)).map((outcome) => ({
+      ...outcome,
+      id: unifiedId(account.key, outcome.id),
+      ...('mailboxIds' in outcome && { mailboxIds: unifiedKeys(account.key, outcome.mailboxIds) }),
+    }))
   }
+  return async (actions: Action[]): Promise<MessageActionOutcome[]> => {
+    const byAccount = [...Map.groupBy(actions, ({ id }) => accounts.owner(id).account)]
+    if (byAccount.length === 1) return changeIn(...byAccount[0]!)
+    const outcomes = byAccount.map(([account, own]) =>
+      changeIn(account, own).catch((error) => own.map(({ id }) => refused(id, error))),
+    )
+    return (await Promise.all(outcomes)).flat()
+  }
+}
+
+function refused(id: string, error: unknown): MessageActionOutcome {
+  const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
+  return { id, status, code, message: messageOf(error, 'The change could not be saved.') }
 }
 
 export function folderManager(accounts: UnifiedAccounts, pages: UnifiedPages) {

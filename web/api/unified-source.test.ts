@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { MembershipAction, MessageActionResult } from '../../shared/organising.ts'
 import { settled, TestClock } from '../lib/test-clock.ts'
 import { openMailStore, TestServer } from '../mail/store/test-source.ts'
 import type { MailMessage } from './message.ts'
@@ -92,13 +93,17 @@ test('what is done to a message is done in its account', async () => {
   const folderOf = (account: string, role: string) =>
     folders.find((box) => box.originKey === account && box.role === role)!.id
   const message = (await source.page(ALL)).items.find(({ origin }) => origin?.key === 'Work')!
-  const restore = (folderId: string) =>
-    source.membership!({
+  const restore = async (folderId: string) => {
+    const expectedMailboxIds = [folderOf('Work', 'inbox')]
+    const action = {
       kind: 'restore',
       id: message.id,
-      expectedMailboxIds: [folderOf('Work', 'inbox')],
+      expectedMailboxIds,
       targetIds: [folderId],
-    })
+    } satisfies MembershipAction
+    const [result] = await source.membership!([action])
+    return result as MessageActionResult
+  }
 
   await expect(restore(folderOf('Home', 'archive'))).rejects.toThrow('Choose a folder in this message’s mailbox.')
   const archived = folderOf('Work', 'archive')

@@ -19,6 +19,7 @@ export class Store<State extends object> {
   readonly #effects: Effect[] = []
   readonly #followed: Followed[]
   #settling = false
+  #held = 0
 
   /** What this one reads of the followed stores counts as its own state. */
   constructor(state: State, ...followed: Followed[]) {
@@ -29,6 +30,17 @@ export class Store<State extends object> {
   set(changes: Partial<State>): void {
     this.state = { ...this.state, ...changes }
     this.#changed()
+  }
+
+  /** Makes several changes that others see as one. */
+  together(work: () => void): void {
+    this.#held++
+    try {
+      work()
+    } finally {
+      this.#held--
+      this.#changed()
+    }
   }
 
   /** Runs now and whenever one of the inputs changes; what `run` returns ends the run before. */
@@ -68,7 +80,7 @@ export class Store<State extends object> {
   }
 
   #changed(): void {
-    if (this.#settling) return
+    if (this.#settling || this.#held) return
     if (this.running) this.#settle()
     for (const listener of this.#listeners) listener()
   }

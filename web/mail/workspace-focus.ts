@@ -67,9 +67,13 @@ export function placeInList(): HTMLElement | null {
 
 /** Closes the open message. Whoever was reading it goes on at its row. */
 export function closeMessage(close: () => void): void {
-  const row = document.querySelector<HTMLElement>(SELECTED_ROW)
-  const place = row && placeBeside(row)
-  close()
+  keepPlace(close, document.querySelector<HTMLElement>(SELECTED_ROW))
+}
+
+/** Makes a change that may take away what the keyboard is on; it goes on beside that then. */
+export function keepPlace(change: () => void, held = document.activeElement): void {
+  const place = held instanceof HTMLElement ? placeBeside(held) : null
+  change()
   requestAnimationFrame(() => {
     const { activeElement } = document
     if (activeElement === document.body || activeElement?.matches(':disabled'))

@@ -25,10 +25,15 @@ export class Workspace {
   }
 
   /** Makes a change of these objects in its turn. What fails is told here and to the caller. */
-  async change<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
+  change<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
+    return this.attempt(() => this.changes.run(objects, work))
+  }
+
+  /** The same for what sees to its turn by itself. */
+  async attempt<T>(work: () => Promise<T>): Promise<T> {
     this.notices.clearFailure()
     try {
-      return await this.changes.run(objects, work)
+      return await work()
     } catch (error) {
       this.notices.fail(messageOf(error, 'The change could not be saved.'))
       throw error

@@ -16,7 +16,7 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   const rows = useMail((mail) => mail.rows.length)
   const total = useMail((mail) => mail.total)
   const searching = useMail((mail) => mail.searching)
-  const choosing = useMail((mail) => mail.checkedRows.length > 0)
+  const choosing = useMail((mail) => mail.checkedRows.length > 0 || mail.bulkProgress !== '')
   if (choosing) {
     return (
       <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`}>

@@ -49,7 +49,7 @@ export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElemen
 function SelectLoaded({ input }: { input: RefObject<HTMLInputElement | null> }) {
   const loaded = useMail((mail) => mail.rows.length)
   const checked = useMail((mail) => mail.checkedRows.length)
-  const disabled = useMail((mail) => mail.actionBusy || mail.loading || mail.loadingMore || mail.rows.length === 0)
+  const disabled = useMail((mail) => mail.actionBusy || mail.outdated || mail.rows.length === 0)
   const selectLoaded = useMail((mail) => mail.selectLoaded)
   useEffect(() => {
     if (input.current) input.current.indeterminate = checked > 0 && checked < loaded

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
@@ -23,7 +24,7 @@ export function MessageList() {
   // What was opened for some messages is not meant for others.
   const scope = shownScope(useSource())
   const selection = JSON.stringify([scope, mail.folder, mail.checked])
-  if (organizing && mail.checkedRows.length === 0) organize(null)
+  if (organizing && mail.checkedRows.length === 0 && !mail.actionBusy) organize(null)
   useListScroll(scroller, mail)
   useSelectedInView(scroller, mail.selected)
   return (
@@ -36,6 +37,8 @@ export function MessageList() {
         className={`${CLASS.mailList} scroller`}
         aria-label="Messages"
         aria-busy={mail.loading}
+        inert={mail.outdated}
+        onScroll={mail.readAhead}
       >
         <ListBody mail={mail} scroller={scroller} onOrganize={organize} />
       </div>
@@ -63,10 +66,10 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
   const draft = useSampleDraft()
 
-  if (loading) {
+  if (loading && rows.length === 0) {
     return <EmptyState icon="mail" role="status" title={mail.live ? 'Loading mail…' : 'Loading your sample mailbox…'} />
   }
-  if (error) {
+  if (error && rows.length === 0) {
     return (
       <EmptyState icon="mail-x" role="alert" title={error}>
         <button type="button" data-scroll-preserve onClick={mail.retry}>
@@ -83,7 +86,6 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
         rows={rows}
         selected={selected}
         checked={checked}
-        busy={mail.actionBusy || mail.loadingMore}
         selectable={selectionEnabled}
         words={searching ? query : undefined}
         showTags={mail.showMessageListTags}
@@ -95,14 +97,19 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
           title={searching ? 'No messages match your search.' : 'No messages in this view.'}
         />
       )}
-      {mail.hasMore && (
-        <LoadMore
-          busy={mail.loadingMore}
-          disabled={mail.actionBusy}
-          count={rows.length}
-          scroller={scroller}
-          onLoad={mail.loadMore}
+      {error && (
+        <Alert
+          action={
+            <button type="button" data-scroll-preserve onClick={mail.hasMore ? mail.loadMore : mail.retry}>
+              Try again
+            </button>
+          }
         >
+          {error}
+        </Alert>
+      )}
+      {mail.hasMore && !error && (
+        <LoadMore busy={mail.loadingMore} count={rows.length} scroller={scroller} onLoad={mail.loadMore}>
           Load more messages
         </LoadMore>
       )}
@@ -139,11 +146,12 @@ function useSelectedInView(scroller: { current: HTMLElement | null }, selected: 
 }
 
 function useListScroll(scroller: { current: HTMLElement | null }, mail: MailController): void {
-  const { folder, query, searchCriteria, filter, reverse, isShown, loading, error } = mail
+  const { folder, query, searchCriteria, filter, reverse, isShown, loading, error, rows, outdated } = mail
   const key = JSON.stringify([folder, query, searchCriteria, filter, reverse])
   useScrollMemory(scroller, shownScope(useSource()), 'mail-list-scroll', key, {
-    ready: isShown && !loading && !error,
-    count: mail.rows.length,
+    // Rows that were seen before are shown while they are brought up to date.
+    ready: isShown && !outdated && (rows.length > 0 || (!loading && !error)),
+    count: rows.length,
     hasMore: mail.hasMore,
     loadingMore: mail.loadingMore,
     loadMore: mail.loadMore,

@@ -8,7 +8,7 @@ import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
 import { TagChips } from '../tags/TagChips.tsx'
 import { threadBadgeCount, threadHasUnread } from '../threads.ts'
-import { useMail, useMailReader } from '../use-mail.ts'
+import { useMailReader } from '../use-mail.ts'
 import { HighlightedText } from './HighlightedText.tsx'
 import { type Organize, rowActions } from './row-actions.ts'
 
@@ -17,6 +17,7 @@ interface MessageRowProps {
   selected: boolean
   checked: boolean
   selectable: boolean
+  starrable: boolean
   /** The words that were searched for; absent while no search is shown. */
   search?: { terms: RegExp | null }
   /** Absent while tags are not shown. */
@@ -26,7 +27,7 @@ interface MessageRowProps {
 
 /** A list can hold thousands of rows: each renders only when something of its own changes. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, selected, checked, selectable, search, tagsFor, onOrganize } = props
+  const { message, selected, checked, selectable, starrable, search, tagsFor, onOrganize } = props
   const read = useMailReader()
   const { id, from, subject, preview, origin } = message
   const unread = threadHasUnread(message)
@@ -87,7 +88,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       )}
       {origin && <span className="message-source">{origin.name}</span>}
       <RowExtras message={message} labels={read().messageLabels(message)} />
-      <StarButton message={message} />
+      <StarButton message={message} permitted={starrable} />
       <time className="row-time">{message.time}</time>
       {tags.length > 0 && <TagChips tags={tags} />}
     </div>
@@ -134,20 +135,19 @@ function RowCheck({ message, checked }: { message: MailMessage; checked: boolean
 
 const star = <Icon name="star" />
 
-function StarButton({ message }: { message: MailMessage }) {
+/** Where it cannot be pressed, a press does not reach the row either, which would open the message. */
+function StarButton({ message, permitted }: { message: MailMessage; permitted: boolean }) {
   const read = useMailReader()
-  // While more rows load the list is disabled as a whole: no need to draw each button for it.
-  const permitted = useMail((mail) => mail.loadingMore || mail.permittedFlag(message, '$flagged'))
   const press = (event: MouseEvent) => {
     event.stopPropagation()
-    read().setFlag('$flagged', !message.star, message.id)
+    if (permitted) read().setFlag('$flagged', !message.star, message.id)
   }
   return (
     <button
       type="button"
       className={message.star ? 'row-star starred' : 'row-star'}
       aria-label={`${message.star ? 'Unstar' : 'Star'} message from ${message.from}`}
-      disabled={!permitted}
+      aria-disabled={!permitted}
       onClick={press}
     >
       {star}

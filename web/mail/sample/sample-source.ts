@@ -1,5 +1,5 @@
 import { text } from '../../../shared/json.ts'
-import type { KeywordAction, MembershipAction, MessageActionResult } from '../../../shared/organising.ts'
+import type { KeywordAction, MessageActionResult } from '../../../shared/organising.ts'
 import { isSearch } from '../../api/is-search.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
@@ -7,6 +7,7 @@ import type { FolderAction, MailFolder, MailQuery, SampleSource } from '../../ap
 import { randomId } from '../../lib/random-id.ts'
 import { emptySampleCompose, readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.ts'
 import { mailboxDescendants } from '../mailboxes.ts'
+import { membershipAfter } from '../membership.ts'
 import { matchesSearchCriteria } from '../search/search-match.ts'
 import { SAMPLE_MESSAGES, SAMPLE_USER, type SampleMessage } from './sample-messages.ts'
 
@@ -33,10 +34,11 @@ export function createSampleSource(): SampleSource {
     const { keywords, mailboxIds } = find(id)
     return { id, keywords, mailboxIds }
   }
-  const setKeyword = async ({ id, keyword, value }: KeywordAction) => {
-    const { [keyword]: _, ...others } = find(id).keywords
-    return change(id, stateOf(value ? { ...others, [keyword]: true } : others))
-  }
+  const setKeywords = async (actions: KeywordAction[]) =>
+    actions.map(({ id, keyword, value }) => {
+      const { [keyword]: _, ...others } = find(id).keywords
+      return change(id, stateOf(value ? { ...others, [keyword]: true } : others))
+    })
 
   return {
     mode: 'demo',
@@ -60,13 +62,15 @@ export function createSampleSource(): SampleSource {
       return { items, queryState: '', total: items.length, nextPosition: null }
     },
     message: async (id) => find(id),
-    flag: setKeyword,
-    tag: setKeyword,
-    async membership(action) {
-      const mailboxIds = Object.fromEntries(membershipAfter(find(action.id), action).map((id) => [id, true]))
-      if (Object.keys(mailboxIds).length === 0)
-        throw new Error('A message must remain in at least one folder or label.')
-      return change(action.id, foldersOf(mailboxIds, folders))
+    flag: setKeywords,
+    tag: setKeywords,
+    async membership(actions) {
+      return actions.map((action) => {
+        const mailboxIds = Object.fromEntries(membershipAfter(find(action.id), action).map((id) => [id, true]))
+        if (Object.keys(mailboxIds).length === 0)
+          throw new Error('A message must remain in at least one folder or label.')
+        return change(action.id, foldersOf(mailboxIds, folders))
+      })
     },
     async manageMailbox(action) {
       const managed = managedFolders(folders, rows, action)
@@ -101,13 +105,6 @@ function inMailbox({ id, mailboxIds, star }: MailMessage, folderId: string): boo
   if (folderId === DRAFTS) return Boolean(readSampleTexts().replies[id])
   if (folderId === TRASH) return mailboxIds[TRASH] === true
   return !mailboxIds[TRASH] && (folderId === STARRED ? star : mailboxIds[folderId] === true)
-}
-
-export function membershipAfter({ mailboxIds }: MailMessage, action: MembershipAction): string[] {
-  if (action.kind === 'restore') return action.targetIds
-  const leaves = action.kind === 'remove' ? action.targetId : action.kind === 'move' ? action.sourceId : undefined
-  const kept = Object.keys(mailboxIds).filter((id) => id !== leaves)
-  return action.kind === 'remove' ? kept : [...new Set([...kept, action.targetId])]
 }
 
 function managedFolders(

@@ -7,6 +7,7 @@ export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
   const input = useMail((mail) => mail.searchInput)
   const query = useMail((mail) => mail.query)
   const setQuery = useMail((mail) => mail.setQuery)
+  const searchNow = useMail((mail) => mail.searchNow)
   const searching = useMail((mail) => mail.searching)
   const clear = () => {
     setQuery('')
@@ -24,6 +25,7 @@ export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
         aria-label="Search all mail"
         value={query}
         onChange={(event) => setQuery(event.target.value)}
+        onKeyDown={({ key }) => key === 'Enter' && searchNow()}
       />
       {query && <IconButton name="x" label="Clear search" className="search-clear" onClick={clear} />}
       {onOptions && (

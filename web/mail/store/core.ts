@@ -1,25 +1,32 @@
 import type { RefObject } from 'react'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { MailSource } from '../../api/source.ts'
+import type { MailPage, MailSource } from '../../api/source.ts'
+import { remembered } from '../../lib/remembered.ts'
 import { Store } from '../../lib/store.ts'
 import type { Surroundings } from '../../lib/surroundings.ts'
+import { PagedList } from '../../workspace/paged-list.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
+import type { WaitingChange } from './change-queue.ts'
 import type { MailController } from './record.ts'
+import { rowKey } from './row-order.ts'
+import { type PendingChange, shownRows, withPending } from './shown-mail.ts'
+import { viewKey, watchChanges } from './view.ts'
 
 /** What the store touches of the page. */
 export interface StorePage extends Surroundings {
   /** Tells when a reading or layout preference changed, here or in another tab. */
   onPreferences(run: () => void): () => void
   focusRow(id: string): void
+  /** Makes a change that may take away what the keyboard is on; it goes on beside that then. */
+  keepPlace(change: () => void): void
 }
 
-/** Where a list stands on the server. */
-export interface ListPosition {
-  queryState: string
-  nextPosition: number | null
-  /** The rows no longer follow the server's list: before the next page, all of them are asked for again. */
-  stale?: true
+/** The open message that was marked read and so left the list; its row stays while it is selected. */
+export interface KeptRow {
+  message: MailMessage
+  /** Where it stood. */
+  index: number
 }
 
 type RecordFields =
@@ -31,12 +38,6 @@ type RecordFields =
   | 'grouped'
   | 'mailboxes'
   | 'folderAccounts'
-  | 'rows'
-  | 'total'
-  | 'sourceErrors'
-  | 'loading'
-  | 'loadingMore'
-  | 'error'
   | 'selected'
   | 'mailOpen'
   | 'detailLoading'
@@ -58,14 +59,13 @@ type RecordFields =
 export interface MailState extends Pick<MailController, RecordFields> {
   /** Whether they are those of this source and since the last reload: a list is read only then. */
   foldersLoaded: boolean
-  /** Absent until the first page of the view has come. */
-  list: ListPosition | null
-  /** The open message that was marked read and so left the list; its row stays while it is selected. */
-  keptRow: string | null
+  /** Why they could not load. */
+  folderError: string
+  kept: KeptRow | null
+  pending: readonly PendingChange[]
   /** The selected message with its body. */
   opened?: MailMessage
-  /** Rise to load again. */
-  reloads: number
+  /** Rises to load the message again. */
   detailReloads: number
   preferenceChanges: number
 }
@@ -95,11 +95,27 @@ export class StoreCore extends Store<MailState> {
   readonly readerScroll: RefObject<HTMLElement | null> = { current: null }
   readonly searchInput: RefObject<HTMLInputElement | null> = { current: null }
 
+  /** As the mail server has confirmed it. */
+  readonly list: PagedList<MailMessage, MailPage>
+  /** What waits to be sent. */
+  readonly waiting: WaitingChange[] = []
+  readonly #rows = remembered((listed: MailMessage[], _view: string, ..._seen: unknown[]) =>
+    shownRows(listed, this.state, this.source),
+  )
+  readonly #opened = remembered(withPending<MailMessage | undefined>)
+
   constructor(workspace: Workspace, page: StorePage, state: MailState) {
     const { account, navigation, changes } = workspace
-    super(state, account, navigation, changes)
+    const list = new PagedList<MailMessage, MailPage>(page, {
+      key: rowKey,
+      failures: { first: 'Mail could not load.', more: 'More mail could not load.' },
+      watch: () => watchChanges(this),
+      isMended: (answer, before) => errorsIn(answer) < errorsIn(before),
+    })
+    super(state, account, navigation, changes, list)
     this.workspace = workspace
     this.page = page
+    this.list = list
   }
 
   get source(): MailSource {
@@ -114,8 +130,26 @@ export class StoreCore extends Store<MailState> {
     return this.workspace.navigation.state.section === 'mail'
   }
 
-  /** One change of mail runs at a time. */
+  /** Something runs that other such work must not meet: folders are managed, many messages changed. */
   get busy(): boolean {
-    return this.workspace.changes.isBusy('mail')
+    return this.workspace.changes.isBusy(ALONE)
   }
+
+  /** The rows as the user sees them. */
+  get rows(): MailMessage[] {
+    const { kept, pending, selected, mailboxes } = this.state
+    return this.#rows(this.list.state.rows, viewKey(this.state), kept, pending, selected, mailboxes, this.source)
+  }
+
+  /** The open message as the user sees it. */
+  get opened(): MailMessage | undefined {
+    const { opened, selected, pending, mailboxes } = this.state
+    return this.#opened(opened?.id === selected ? opened : undefined, pending, mailboxes)
+  }
+}
+
+export const ALONE = 'mail alone'
+
+function errorsIn(page?: MailPage): number {
+  return page?.sourceErrors?.length ?? 0
 }

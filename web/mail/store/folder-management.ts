@@ -1,7 +1,7 @@
 import { text } from '../../../shared/json.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
-import { openMessage, runExclusive } from './changes.ts'
+import { runAlone } from './changes.ts'
 import type { StoreCore } from './core.ts'
 import { refreshMailboxes } from './loading.ts'
 import { allowsChanges } from './rights.ts'
@@ -23,7 +23,7 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
   if (!text(label, 255) || /\p{Cc}/u.test(label)) throw new Error('Enter a label name of 1 to 255 characters.')
   const known = core.source.mode === 'demo' ? sampleLabel(core, label) : undefined
   if (known) return known.id
-  return runExclusive(core, async () => {
+  return runAlone(core, async () => {
     const action: FolderAction = { kind: 'create', name: label, parentId: null }
     const id = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
     if (!id) throw new Error('The label could not be confirmed. Retry to check it before creating another.')
@@ -34,7 +34,7 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
 export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
   if (!mailboxManagementEnabled(core) || core.busy)
     throw new Error('Folder management is unavailable while another change is in progress.')
-  await runExclusive(core, () => manage(core, action))
+  await runAlone(core, () => manage(core, action))
   core.workspace.notices.notify(DONE[action.kind], 'nav')
 }
 
@@ -48,7 +48,7 @@ function sampleLabel({ state }: StoreCore, name: string): MailFolder | undefined
 function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { originKey?: DraftScope } {
   const unified = core.source.mode === 'live' ? core.source.unified : undefined
   if (!unified) return {}
-  const originKey = wanted ?? openMessage(core)?.origin?.key
+  const originKey = wanted ?? core.opened?.origin?.key
   if (!unified.folderAccounts().some(({ key, canManage }) => key === originKey && canManage))
     throw new Error('This message account does not permit creating labels.')
   return { originKey }

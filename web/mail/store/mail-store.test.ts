@@ -134,23 +134,19 @@ test('a message read in the list of unread mail stays until another is selected'
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
 })
 
-test('a message that is archived while it is being marked read leaves the list', async () => {
+test('a message that is archived while it is being marked read leaves the list at once, and is both in the end', async () => {
   const server = new TestServer(3, true)
   const { clock, mail, ids } = await openMailbox(server)
   const marking = Promise.withResolvers<void>()
   server.before.flag = () => marking.promise
   mail().select('m2')
   await clock.pass(1)
-  // The answer about the mark comes first, and knows of the move.
-  server.before.membership = async () => {
-    server.change((messages) =>
-      messages.map((one) => (one.id === 'm2' ? { ...one, mailboxIds: { archive: true } } : one)),
-    )
-    marking.resolve()
-    await settled()
-  }
-  await mail().moveToRole('archive')
+  const archived = mail().moveToRole('archive')
   expect([ids(), mail().selected]).toEqual([['m1', 'm3'], null])
+  marking.resolve()
+  await archived
+  expect(server.messages[1]).toMatchObject({ unread: false, mailboxIds: { archive: true } })
+  expect([ids(), mail().total]).toEqual([['m1', 'm3'], 2])
 })
 
 test('an open message follows what happens to it elsewhere, and stays unread when somebody wants it so', async () => {
@@ -162,7 +158,7 @@ test('an open message follows what happens to it elsewhere, and stays unread whe
   await clock.pass(60_000)
   expect(mail().message?.unread).toBe(true)
 
-  await server.source().flag?.({ id: 'm2', keyword: '$flagged', value: true, expectedValue: false })
+  await server.source().flag?.([{ id: 'm2', keyword: '$flagged', value: true, expectedValue: false }])
   await clock.pass(10_000)
   await mail().setFlag('$flagged', false, 'm2')
   expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
@@ -309,19 +305,19 @@ test('many changes wait for a server that takes no more requests, whatever is lo
   )
 })
 
-test('many changes stop when the sign-in has ended', async () => {
-  const server = new TestServer(10)
-  const { mail, notices, undo } = await openMailbox(server)
+test('many changes stop when the sign-in has ended, and none is shown as done', async () => {
+  const server = new TestServer(100)
+  const { mail, ids, notices } = await openMailbox(server)
+  await mail().loadMore()
   let requests = 0
   server.before.membership = () => {
-    if (++requests > 4) throw new ApiError(401, 'SIGNED_OUT', 'Sign in again.')
+    if (++requests > 50) throw new ApiError(401, 'SIGNED_OUT', 'Sign in again.')
   }
   mail().selectLoaded()
   await mail().bulkAction('archive')
-  expect([requests, mail().checked.length]).toEqual([5, 6])
-  expect(notices.state.failure).toMatch(/^6 messages could not be confirmed\. Sign in again\./)
-  await undo()
-  expect([requests, notices.state.undo?.text]).toEqual([6, '4 changes still need undo.'])
+  expect([requests, mail().checked.length, ids().length]).toEqual([51, 50, 50])
+  expect(notices.state.failure).toMatch(/^50 messages could not be confirmed\. Sign in again\./)
+  expect(notices.state.undo?.text).toBe('50 of 100 messages processed.')
 })
 
 test('a tag counts as applied when the server says so, not when a row that may be old shows it', async () => {
@@ -349,17 +345,25 @@ test('a conversation is archived whole, and comes back whole', async () => {
   expect(server.conversations('archive')).toEqual([])
 })
 
-test('a change is refused while another runs, and says so to dialogs', async () => {
-  const server = new TestServer(3)
-  const { mail } = await openMailbox(server)
+test('ten stars pressed in a row are shown at once and all set; a refused one is put back and told', async () => {
+  const server = new TestServer(12)
+  const { mail, ids, notices } = await openMailbox(server)
   const slow = Promise.withResolvers<void>()
   server.before.flag = () => slow.promise
-  const first = mail().setFlag('$flagged', true, 'm1')
-  await expect(mail().organize('add', 'archive')).rejects.toThrow('Wait for the current mail action to finish.')
-  await mail().setFlag('$flagged', true, 'm2')
+  const starred = ids().slice(0, 10)
+  const stars = () =>
+    mail()
+      .rows.filter(({ star }) => star)
+      .map(({ id }) => id)
+  const pressed = starred.map((id) => mail().setFlag('$flagged', true, id))
+  const archived = mail().moveToRole('archive', 'm2')
+  expect([stars(), notices.state.undo]).toEqual([starred.filter((id) => id !== 'm2'), null])
+  server.change((messages) => messages.filter(({ id }) => id !== 'm5'))
   slow.resolve()
-  await first
-  expect(server.messages.map(({ star }) => star)).toEqual([true, false, false])
+  await Promise.all([...pressed, archived])
+  expect(stars()).toEqual(starred.filter((id) => !['m2', 'm5'].includes(id)))
+  expect(notices.state.failure).toBe('This message is no longer available.')
+  expect(server.messages[1]).toMatchObject({ id: 'm2', star: true, mailboxIds: { archive: true } })
 })
 
 test('a new sign-in goes on where the old one was', async () => {

@@ -1,6 +1,7 @@
 import type { MessageFilter, SearchCriteria } from '../../../shared/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
-import type { MailFolder, MailSource } from '../../api/source.ts'
+import type { MailFolder, MailSource, SourceError } from '../../api/source.ts'
+import { remembered } from '../../lib/remembered.ts'
 import { type NavigationMemory, openNavigationMemory } from '../../ui/navigation-memory.ts'
 import { accountSources, preferenceScope } from '../../workspace/account.ts'
 import type { Workspace } from '../../workspace/workspace.ts'
@@ -10,7 +11,7 @@ import * as changes from './changes.ts'
 import { type MailState, StoreCore, type StorePage } from './core.ts'
 import * as folders from './folder-management.ts'
 import * as layout from './layout.ts'
-import { keepLoaded, keepSelection, loadMore, reload } from './loading.ts'
+import { keepLoaded, keepSelection } from './loading.ts'
 import { keepMarkingRead } from './mark-read.ts'
 import { pollMailState } from './polling.ts'
 import * as reading from './reading.ts'
@@ -94,13 +95,9 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
     mailboxes: [],
     folderAccounts: [],
     foldersLoaded: false,
-    rows: [],
-    list: null,
-    keptRow: null,
-    sourceErrors: [],
-    loading: true,
-    loadingMore: false,
-    error: '',
+    folderError: '',
+    kept: null,
+    pending: [],
     selected: null,
     detailLoading: false,
     detailError: '',
@@ -112,7 +109,6 @@ function initialState(source: MailSource, saved: SavedView | undefined): MailSta
     bulkTagsOpen: false,
     tagEditor: null,
     replyOpen: false,
-    reloads: 0,
     detailReloads: 0,
     preferenceChanges: 0,
   }
@@ -152,11 +148,14 @@ function commandsOf(core: StoreCore) {
       reading.deselect(core)
       const words = query.trim().slice(0, LONGEST_SEARCH)
       core.set({ query: words, searchCriteria, filter: 'all' })
+      core.list.hurry()
       core.workspace.navigation.show('mail')
     },
-    retry: () => reload(core),
+    retry: () => core.workspace.account.reload(),
     reset: core.source.mode === 'demo' ? () => resetSample(core) : undefined,
-    loadMore: () => loadMore(core),
+    loadMore: core.list.more,
+    readAhead: core.list.readAhead,
+    searchNow: () => core.list.hurry(),
 
     select: (id: string, open?: boolean) => reading.select(core, id, open),
     deselect: () => reading.deselect(core),
@@ -173,7 +172,7 @@ function commandsOf(core: StoreCore) {
     setFlag: (keyword, value, id) => changes.setFlag(core, keyword, value, id),
     permittedFlag: (message, keyword) => permittedFlag(core, message, keyword),
     moveToRole: (role, id) => changes.moveToRole(core, role, id),
-    canRoleMove: (role, message = changes.openMessage(core)) => canRoleMove(core, role, message),
+    canRoleMove: (role, message = core.opened) => canRoleMove(core, role, message),
     organize: (kind, targetId, sourceId) => changes.organize(core, kind, targetId, sourceId),
     setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
     canTag: (message) => canTag(core, message),
@@ -181,7 +180,7 @@ function commandsOf(core: StoreCore) {
 
     toggleChecked: (id) => bulk.toggleChecked(core, id),
     selectLoaded: () => bulk.selectLoaded(core),
-    clearChecked: () => bulk.setChecked(core, []),
+    clearChecked: () => core.set({ checked: [] }),
     bulkAction: (kind) => bulk.bulkAction(core, kind),
     canBulk: (kind) => bulk.canBulk(core, kind),
     bulkOrganize: (kind, targetId) => bulk.bulkOrganize(core, kind, targetId),
@@ -209,7 +208,8 @@ function sampleFolder({ source, state }: StoreCore, { mailboxIds }: MailMessage)
 function resetSample(core: StoreCore): void {
   if (core.source.mode !== 'demo') return
   core.source.reset()
-  core.set({ folder: 'Inbox', query: '', filter: 'all', reloads: core.state.reloads + 1 })
+  core.set({ folder: 'Inbox', query: '', filter: 'all' })
+  core.workspace.account.reload()
   core.workspace.notices.notify('Sample mailbox reset.')
 }
 
@@ -219,18 +219,18 @@ function derivedFields(core: StoreCore) {
   const ofOrigin = remembered((mailboxes: MailFolder[], origin: string | undefined) =>
     mailboxes.filter(({ originKey }) => originKey === origin),
   )
-  const checkedRows = remembered((rows: MailState['rows'], checked: string[]) => bulk.checkedRows({ rows, checked }))
-  const exportGroups = remembered((_rows: MailState['rows'], _source: MailSource) => bulk.mailExportGroups(core))
-  const bulkMailboxes = remembered((mailboxes: MailFolder[], _rows: MailState['rows']) =>
+  const checkedRows = remembered(bulk.checkedRows)
+  const exportGroups = remembered((_rows: MailMessage[], _source: MailSource) => bulk.mailExportGroups(core))
+  const bulkMailboxes = remembered((mailboxes: MailFolder[], _rows: MailMessage[]) =>
     bulk.bulkOrganizeMailboxes(core, mailboxes),
   )
 
   return () => {
     const { source, state } = core
-    const message = changes.openMessage(core)
+    const message = core.opened
     const owner = ownerSource(core, message)
     const mailboxes = organized(state.mailboxes)
-    const checked = checkedRows(state.rows, state.checked)
+    const checked = checkedRows(core.rows, state.checked)
     const canOrganize = organizationEnabled(core)
     const { mailboxId } = state.searchCriteria
     return {
@@ -246,7 +246,8 @@ function derivedFields(core: StoreCore) {
         ? (state.mailboxes.find(({ id }) => id === mailboxId)?.name ?? 'Unavailable folder')
         : 'All folders',
       viewKey: viewKey(state),
-      hasMore: state.list !== null && state.list.nextPosition !== null,
+      rows: core.rows,
+      ...listFields(core),
       message,
       organizationEnabled: canOrganize,
       organizationMailboxes: mailboxes,
@@ -264,14 +265,18 @@ function derivedFields(core: StoreCore) {
   }
 }
 
-function remembered<Inputs extends unknown[], Result>(compute: (...inputs: Inputs) => Result) {
-  let last: Inputs | undefined
-  let result: Result
-  return (...inputs: Inputs): Result => {
-    if (!last || inputs.some((input, index) => !Object.is(input, last?.[index]))) {
-      last = inputs
-      result = compute(...inputs)
-    }
-    return result
+function listFields({ list, rows, state }: StoreCore) {
+  const { total, position, loading, loadingMore, outdated, error, answer } = list.state
+  const hidden = list.state.rows.length - rows.length + (state.kept ? 1 : 0)
+  const folders = !state.folderError && !state.foldersLoaded
+  return {
+    total: typeof total === 'number' ? Math.max(0, total - hidden) : total,
+    hasMore: position !== null && position.nextPosition !== null,
+    loading: folders || (!state.folderError && state.folder !== '' && loading),
+    loadingMore,
+    outdated,
+    error: state.folderError || error,
+    sourceErrors: answer?.sourceErrors ?? NONE,
   }
 }
+const NONE: SourceError[] = []

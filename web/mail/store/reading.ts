@@ -1,8 +1,8 @@
+import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { listedRows } from './loading.ts'
-import { applyOverlay } from './view.ts'
+import { watchMessage } from './view.ts'
 
 /** Loads the selected message whenever another is selected. */
 export function keepOpened(core: StoreCore): void {
@@ -21,6 +21,7 @@ export function keepOpened(core: StoreCore): void {
       }
     },
   )
+  followRow(core)
   core.effect(
     () => [core.state.selected === null || !core.isShown],
     () => {
@@ -28,6 +29,27 @@ export function keepOpened(core: StoreCore): void {
       return undefined
     },
   )
+}
+
+/** The open message learns from the list what happens to it elsewhere. */
+function followRow(core: StoreCore): void {
+  let last: MailMessage | undefined
+  const rowOfOpened = () => core.list.state.rows.find(({ id }) => id === core.state.opened?.id)
+  core.effect(
+    () => [rowOfOpened()],
+    () => {
+      const row = rowOfOpened()
+      const { opened } = core.state
+      if (row && opened && last?.id === row.id) core.set({ opened: withStateOf(opened, row) })
+      last = row
+      return undefined
+    },
+  )
+}
+
+function withStateOf(message: MailMessage, row: MailMessage): MailMessage {
+  const { keywords, unread, star, isDraft, mailboxIds, folder, labels } = row
+  return { ...message, keywords, unread, star, isDraft, mailboxIds, folder, labels }
 }
 
 export function select(core: StoreCore, id: string, open = true): void {
@@ -51,7 +73,8 @@ export function closeReader(core: StoreCore): void {
 }
 
 export function navigate(core: StoreCore, step: 1 | -1): void {
-  const { rows, selected } = core.state
+  const { rows } = core
+  const { selected } = core.state
   const row = rows[rows.findIndex(({ id }) => id === selected) + step]
   if (row) select(core, row.id)
 }
@@ -68,11 +91,11 @@ export async function expandMessage(core: StoreCore): Promise<void> {
   const load = new AbortController()
   core.bodyLoad = load
   core.set({ bodyLoading: true, bodyError: '' })
-  const asked = new Map(core.confirmed)
+  const correct = watchMessage(core)
   try {
     const message = await core.source.message(opened.id, load.signal, 'expanded')
     if (load.signal.aborted) return
-    core.set({ opened: applyOverlay(core, message, asked), bodyLoading: false })
+    core.set({ opened: correct(message), bodyLoading: false })
   } catch (error) {
     if (load.signal.aborted) return
     core.set({
@@ -98,10 +121,10 @@ export function scrollReaderToTop(core: StoreCore): void {
 }
 
 async function loadMessage(core: StoreCore, id: string, signal: AbortSignal): Promise<void> {
-  const asked = new Map(core.confirmed)
+  const correct = watchMessage(core)
   try {
     const message = await core.source.message(id, signal)
-    if (!signal.aborted) core.set({ opened: applyOverlay(core, message, asked), detailLoading: false })
+    if (!signal.aborted) core.set({ opened: correct(message), detailLoading: false })
   } catch (error) {
     if (!signal.aborted)
       core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false })
@@ -109,6 +132,6 @@ async function loadMessage(core: StoreCore, id: string, signal: AbortSignal): Pr
 }
 
 /** The message that was read out of an unread list leaves it when another one is selected. */
-function withoutKeptRow(state: MailState, selected: string | null): Partial<MailState> {
-  return state.keptRow === selected ? {} : { keptRow: null, rows: listedRows(state) }
+function withoutKeptRow({ kept }: MailState, selected: string | null): Partial<MailState> {
+  return kept && kept.message.id !== selected ? { kept: null } : {}
 }

@@ -62,6 +62,8 @@ interface ViewFields {
   hasMore: boolean
   loading: boolean
   loadingMore: boolean
+  /** The rows are those of the list before, until this one has come. */
+  outdated: boolean
   error: string
   /** The global search input; the shell sets it. */
   searchInput: RefObject<HTMLInputElement | null>
@@ -73,6 +75,10 @@ interface ViewFields {
   /** Loads folders and list again, and keeps the selection. */
   retry(): void
   loadMore(): Promise<void>
+  /** Has the next pages ready before the user arrives there. */
+  readAhead(): void
+  /** Searches for what was typed without waiting for more. */
+  searchNow(): void
 }
 
 interface ReadingFields {

@@ -2,9 +2,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { MailtoFields } from '../../safe-html/mailto.ts'
 import type { QuickReply, ReplyMode } from '../../workspace/hand-overs.ts'
 import { readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.ts'
-import { openMessage } from './changes.ts'
 import type { StoreCore } from './core.ts'
-import { reload } from './loading.ts'
 
 /** An open draft may have been replaced by its next revision when the composer closes. */
 export function keepWritten(core: StoreCore): void {
@@ -15,7 +13,7 @@ export function keepWritten(core: StoreCore): void {
     () => {
       const closed = composing && !navigation.state.composing
       composing = navigation.state.composing
-      if (closed && core.state.opened?.isDraft) reload(core)
+      if (closed && core.state.opened?.isDraft) core.workspace.account.reload()
       else if (closed) core.checkMail()
       return undefined
     },
@@ -37,14 +35,14 @@ export function keepSampleReply(core: StoreCore): void {
 
 export function replyEnabled(core: StoreCore): boolean {
   if (core.source.mode !== 'live') return false
-  return openMessage(core)?.origin?.draftsEnabled ?? core.writingOptions?.draftsEnabled === true
+  return core.opened?.origin?.draftsEnabled ?? core.writingOptions?.draftsEnabled === true
 }
 
 /** Writes to the address of a link in the open message. */
 export function composeEmailLink(core: StoreCore, fields: MailtoFields): void {
   const { handOvers, notices } = core.workspace
   const { write, writeFrom } = handOvers.state
-  const message = openMessage(core)
+  const message = core.opened
   if (!replyEnabled(core) || core.busy) notices.notify('Writing is unavailable for this mailbox.')
   else if (message) writeFrom?.(message.id, fields)
   else write?.(fields)
@@ -52,7 +50,7 @@ export function composeEmailLink(core: StoreCore, fields: MailtoFields): void {
 
 /** Answers the open message. */
 export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
-  const message = openMessage(core)
+  const message = core.opened
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
   if (!message || message.isDraft || !replyEnabled(core) || core.busy) return
   core.workspace.handOvers.state.answer?.({ mode, message, quick })

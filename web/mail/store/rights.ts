@@ -1,6 +1,6 @@
 import type { MailMessage } from '../../api/message.ts'
 import type { MailFolder, MailSource } from '../../api/source.ts'
-import type { MailState, StoreCore } from './core.ts'
+import type { StoreCore } from './core.ts'
 import type { RoleMove } from './record.ts'
 
 /** The account source that holds a message; in the combined inbox each message has its own. */
@@ -30,13 +30,8 @@ export function allowsChanges({ source, writingOptions }: StoreCore): boolean {
   return source.mode === 'demo' || writingOptions?.mailActionsEnabled === true
 }
 
-/** While a list loads no change of its messages begins; one that runs goes on by what it may do. */
-function listLoads({ loading, loadingMore }: MailState): boolean {
-  return loading || loadingMore
-}
-
 export function permittedFlag(core: StoreCore, message: MailMessage, keyword: string): boolean {
-  return !listLoads(core.state) && mayFlag(core, message, keyword)
+  return !core.list.state.outdated && mayFlag(core, message, keyword)
 }
 
 /** Every folder that holds the message must allow the change. */
@@ -50,7 +45,7 @@ export function mayFlag(core: StoreCore, message: MailMessage, keyword: string):
 }
 
 export function canTag(core: StoreCore, message: MailMessage): boolean {
-  return !listLoads(core.state) && mayTag(core, message)
+  return !core.list.state.outdated && mayTag(core, message)
 }
 
 export function mayTag(core: StoreCore, message: MailMessage): boolean {
@@ -59,7 +54,7 @@ export function mayTag(core: StoreCore, message: MailMessage): boolean {
 }
 
 export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessage): boolean {
-  if (!message || listLoads(core.state) || !organizationEnabled(core)) return false
+  if (!message || core.list.state.outdated || !organizationEnabled(core)) return false
   return roleMoveTargets(message, role, core.state.mailboxes) !== null
 }
 

@@ -3,6 +3,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import { readingPreferences } from '../reading-preferences.ts'
 import { savedSearchChanges } from '../search/saved-searches.ts'
+import { keepPlace } from '../workspace-focus.ts'
 import type { StorePage } from './core.ts'
 
 const PREFERENCES = [
@@ -24,6 +25,7 @@ export const storePage: StorePage = {
       for (const end of ends) end()
     }
   },
+  keepPlace,
   focusRow(id) {
     const row = document.querySelector<HTMLElement>(`.${CLASS.messageRow}[data-scroll-id="${CSS.escape(id)}"]`)
     row?.focus()

@@ -1,12 +1,12 @@
 import { onTestFinished } from 'vitest'
-import type { KeywordAction, MessageActionResult } from '../../../shared/organising.ts'
+import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../../shared/organising.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { stateOf } from '../../api/message-state.ts'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource, MailFolder, MailQuery, MailSource } from '../../api/source.ts'
 import { type TestClock, testSurroundings } from '../../lib/test-clock.ts'
 import { Workspace } from '../../workspace/workspace.ts'
-import { membershipAfter } from '../sample/sample-source.ts'
+import { membershipAfter } from '../membership.ts'
 import { createMailStore } from './mail-store.ts'
 
 const PAGE = 50
@@ -14,7 +14,8 @@ const PAGE = 50
 /** The mail store of a page that nobody looks at. */
 export function openMailStore(source: MailSource, clock: TestClock) {
   const workspace = new Workspace(source, testSurroundings(clock))
-  const page = { ...workspace.surroundings, onPreferences: () => () => {}, focusRow: () => {} }
+  const keepPlace = (change: () => void) => change()
+  const page = { ...workspace.surroundings, onPreferences: () => () => {}, focusRow: () => {}, keepPlace }
   const store = createMailStore(workspace, page)
   onTestFinished(workspace.start())
   onTestFinished(store.start())
@@ -70,10 +71,10 @@ export class TestServer {
         this.#answer('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
       page: (query) => this.#answer('page', () => this.#page(query)),
       message: (id) => this.#answer('message', () => this.#find(id)),
-      flag: (action) => this.#answer('flag', () => this.#setKeyword(action)),
-      tag: (action) => this.#answer('tag', () => this.#setKeyword(action)),
-      membership: (action) =>
-        this.#answer('membership', () => {
+      flag: (actions) => this.#each('flag', actions, (action) => this.#setKeyword(action)),
+      tag: (actions) => this.#each('tag', actions, (action) => this.#setKeyword(action)),
+      membership: (actions) =>
+        this.#each('membership', actions, (action) => {
           const places = membershipAfter(this.#find(action.id), action)
           return this.#save(action.id, { mailboxIds: Object.fromEntries(places.map((id) => [id, true])) })
         }),
@@ -84,6 +85,24 @@ export class TestServer {
     this.requests.push(member)
     await this.before[member]?.()
     return structuredClone(work())
+  }
+
+  /** Counts each message as a request, and answers for each, unless the sign-in has ended. */
+  async #each<Action extends { id: string }>(
+    member: string,
+    actions: Action[],
+    work: (action: Action) => MessageActionResult,
+  ): Promise<MessageActionOutcome[]> {
+    const outcomes: MessageActionOutcome[] = []
+    for (const action of actions)
+      outcomes.push(
+        await this.#answer(member, () => work(action)).catch((error) => {
+          const { status = 409, code = 'REFUSED', message } = error
+          if (status === 401) throw error
+          return { id: action.id, status, code, message }
+        }),
+      )
+    return outcomes
   }
 
   #find(id: string): MailMessage {

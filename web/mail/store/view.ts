@@ -2,6 +2,7 @@ import { isSearch } from '../../api/is-search.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf } from '../../api/message-state.ts'
 import type { MailFolder, MailPage, MailQuery, MailSource } from '../../api/source.ts'
+import { reuse } from '../../workspace/merge-first-page.ts'
 import { matchesSearchCriteria } from '../search/search-match.ts'
 import type { MailState, StoreCore } from './core.ts'
 
@@ -40,55 +41,48 @@ function liesInFolder(message: MailMessage, { folder, mailboxes }: MailState, so
 }
 
 /**
- * A list answer may have been asked for before a change to one of its messages was confirmed. `asked` holds what was
- * confirmed by then; what came later is put in, and takes out what no longer belongs.
+ * A list answer may have been asked for before a change to one of its messages was confirmed. What is confirmed from now
+ * on is put into the answer, and takes out what no longer belongs.
  */
-export function applyOverlays(
-  core: StoreCore,
-  page: MailPage,
-  asked: ReadonlyMap<string, Partial<MailMessage>>,
-): MailPage {
-  const items = page.items.flatMap((item) => {
-    const message = applyOverlay(core, item, asked)
-    return message === item || matchesView(message, core.state, core.source) ? [message] : []
-  })
-  const left = page.items.length - items.length
-  return { ...page, items, total: page.total === null ? null : Math.max(0, page.total - left) }
+export function watchChanges(core: StoreCore): (page: MailPage) => MailPage {
+  const correct = watchMessage(core)
+  return (page) => {
+    const items = page.items.flatMap((item) => {
+      const message = correct(item)
+      return message === item || matchesView(message, core.state, core.source) ? [message] : []
+    })
+    const left = page.items.length - items.length
+    return { ...page, items, total: page.total === null ? null : Math.max(0, page.total - left) }
+  }
 }
 
-export function applyOverlay(
-  core: StoreCore,
-  message: MailMessage,
-  asked: ReadonlyMap<string, Partial<MailMessage>>,
-): MailMessage {
-  const change = core.confirmed.get(message.id)
-  return change === undefined || change === asked.get(message.id) ? message : { ...message, ...change }
+/** The same for an answer about one message. */
+export function watchMessage(core: StoreCore): (message: MailMessage) => MailMessage {
+  const asked = new Map(core.confirmed)
+  return (message) => {
+    const change = core.confirmed.get(message.id)
+    return change === undefined || change === asked.get(message.id) ? message : { ...message, ...change }
+  }
 }
 
-/** The readable folders, and the folder to show among them. */
-export function withFolders({ source, state }: StoreCore, answer: MailFolder[]) {
+/** Takes the readable folders, and shows one that is among them. */
+export function takeFolders(core: StoreCore, answer: MailFolder[], changes: Partial<MailState> = {}): void {
+  const { source, state } = core
   const mailboxes = answer.filter(({ myRights }) => myRights.mayReadItems !== false)
   const shown =
     mailboxes.find(({ id }) => id === state.folder) ?? mailboxes.find(({ role }) => role === 'inbox') ?? mailboxes[0]
   const folderAccounts = source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : []
-  const folder = shown?.id ?? ''
-  return { ...withNewNames(state, mailboxes), mailboxes: reuse(state.mailboxes, mailboxes), folder, folderAccounts }
+  const names = new Map(state.mailboxes.map(({ id, name }) => [id, name]))
+  const renamed = mailboxes.some(({ id, name }) => (names.get(id) ?? name) !== name)
+  core.set({ mailboxes: reuse(state.mailboxes, mailboxes), folder: shown?.id ?? '', folderAccounts, ...changes })
+  if (renamed) nameFolders(core)
 }
 
 /** Messages carry the names of their folders. */
-function withNewNames({ mailboxes: held, rows, opened }: MailState, mailboxes: MailFolder[]): Partial<MailState> {
-  const names = new Map(held.map(({ id, name }) => [id, name]))
-  if (mailboxes.every(({ id, name }) => (names.get(id) ?? name) === name)) return {}
-  const named = (message: MailMessage) => ({ ...message, ...foldersOf(message.mailboxIds, mailboxes) })
-  return { rows: reuse(rows, rows.map(named)), opened: opened && named(opened) }
-}
-
-/** Keeps what is equal as the same object, so that nothing renders again for it. */
-export function reuse<T extends { id: string }>(held: T[], fresh: T[]): T[] {
-  const known = new Map(held.map((item) => [item.id, item]))
-  const items = fresh.map((item) => {
-    const same = known.get(item.id)
-    return same && same !== item && JSON.stringify(same) === JSON.stringify(item) ? same : item
-  })
-  return items.length === held.length && items.every((item, index) => item === held[index]) ? held : items
+function nameFolders(core: StoreCore): void {
+  const { state, list } = core
+  const named = (message: MailMessage) => ({ ...message, ...foldersOf(message.mailboxIds, state.mailboxes) })
+  const { rows } = list.state
+  list.set({ rows: reuse(rows, rows.map(named)) })
+  if (state.opened) core.set({ opened: named(state.opened) })
 }

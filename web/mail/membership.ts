@@ -1,0 +1,10 @@
+import type { MembershipAction } from '../../shared/organising.ts'
+import type { MailMessage } from '../api/message.ts'
+
+/** The folders that hold a message after a change. */
+export function membershipAfter({ mailboxIds }: Pick<MailMessage, 'mailboxIds'>, action: MembershipAction): string[] {
+  if (action.kind === 'restore') return action.targetIds
+  const leaves = action.kind === 'remove' ? action.targetId : action.kind === 'move' ? action.sourceId : undefined
+  const kept = Object.keys(mailboxIds).filter((id) => id !== leaves)
+  return action.kind === 'remove' ? kept : [...new Set([...kept, action.targetId])]
+}

@@ -1,0 +1,40 @@
+import type { MailMessage } from '../../api/message.ts'
+import type { MailState, StoreCore } from './core.ts'
+import type { ChangeRequest, Flag, RoleMove } from './record.ts'
+import { membershipsOf, roleMoveTargets } from './rights.ts'
+
+export function hasFlag(message: MailMessage, keyword: Flag): boolean {
+  return keyword === '$seen' ? !message.unread : message.star
+}
+
+export function flagRequest({ id }: MailMessage, keyword: Flag, value: boolean): ChangeRequest {
+  return { member: 'flag', action: { id, keyword, value, expectedValue: !value } }
+}
+
+export function tagRequest({ id, keywords }: MailMessage, keyword: string, value: boolean): ChangeRequest {
+  return { member: 'tag', action: { id, keyword, value, expectedValue: keywords[keyword] === true } }
+}
+
+export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
+  const targetIds = roleMoveTargets(message, role, core.state.mailboxes)
+  if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
+  const expectedMailboxIds = membershipsOf(message)
+  return { member: 'membership', action: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
+}
+
+export function organizeRequest(
+  message: MailMessage,
+  kind: 'move' | 'add' | 'remove',
+  targetId: string,
+  sourceId: string,
+): ChangeRequest {
+  const expected = { id: message.id, expectedMailboxIds: membershipsOf(message), targetId }
+  return { member: 'membership', action: kind === 'move' ? { ...expected, kind, sourceId } : { ...expected, kind } }
+}
+
+/** The folder that a message is moved out of: the one shown, else one with a role, else its first. */
+export function sourceFolderOf({ folder, mailboxes }: MailState, message: MailMessage): string {
+  if (message.mailboxIds[folder]) return folder
+  const holding = mailboxes.filter(({ id }) => message.mailboxIds[id])
+  return (holding.find(({ role }) => role) ?? holding[0])?.id ?? membershipsOf(message)[0] ?? ''
+}

@@ -1,0 +1,276 @@
+import { isListChanged } from '../api/request.ts'
+import { pause } from '../lib/clock.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { Store } from '../lib/store.ts'
+import type { Surroundings } from '../lib/surroundings.ts'
+import {
+  type HeldRows,
+  type ListPage,
+  type ListPosition,
+  mergeFirstPage,
+  type RowKey,
+  reuse,
+  withoutRepeats,
+} from './merge-first-page.ts'
+
+interface ListState<Item, Page> {
+  rows: Item[]
+  /** Null or absent when nobody counts. */
+  total?: number | null
+  /** Null until the first page has come; rows that are there before that are those that were seen last. */
+  position: ListPosition | null
+  loading: boolean
+  /** The rows are those of the list before, until this one has come. */
+  outdated: boolean
+  loadingMore: boolean
+  /** Why the list, or more of it, could not load; the rows stay. */
+  error: string
+  /** The last page, for what it tells beside its rows. */
+  answer?: Page
+}
+
+interface ListOptions<Item, Page> {
+  key?: RowKey<Item>
+  /** What is said when nothing else tells why the first page, or another, could not load. */
+  failures: { first: string; more: string }
+  /** Called when rows are asked for. What it gives puts into the answer what was changed here meanwhile. */
+  watch?(): (answer: Page) => Page
+  /** Something that was missing all over the list is back, so that all rows are asked for again. */
+  isMended?(answer: Page, before?: Page): boolean
+}
+
+export interface Listing<Page> {
+  /** Two with the same name are the same list. */
+  name: string
+  /** The first page, or the one that goes on where another ended. */
+  page(from: { position?: number; queryState?: string }, signal?: AbortSignal): Promise<Page>
+}
+
+/** A page, with what was changed here since it was asked for; nothing when the list has changed on the server. */
+type Answered<Page> = (() => Page) | null
+
+const PAGE_SIZE = 50
+/** A changed list is loaded again up to where it was, and one page further. */
+const MOST_RELOADED = 2000
+const LONGEST_WAIT = 4000
+const MOST_SEEN = 20
+const MOST_AHEAD = 3
+
+const NOTHING = {
+  rows: [],
+  total: undefined,
+  position: null,
+  outdated: false,
+  loadingMore: false,
+  error: '',
+  answer: undefined,
+}
+
+/**
+ * A list that a server gives page by page, and that changes meanwhile: every row appears once, in the server's order,
+ * whatever came or went there.
+ */
+export class PagedList<Item extends { id: string }, Page extends ListPage<Item> = ListPage<Item>> extends Store<
+  ListState<Item, Page>
+> {
+  readonly #surroundings: Surroundings
+  readonly #options: ListOptions<Item, Page>
+  readonly #key: RowKey<Item>
+  #listing: Listing<Page> | null = null
+  #shown = new AbortController()
+  #begin = () => {}
+  /** The first pages of the lists that were shown last. */
+  readonly #seen = new Map<string, () => Page>()
+  /** The pages that were asked for before the user arrived there, by where they begin. */
+  readonly #ahead = new Map<string, Promise<Answered<Page>>>()
+  #readingAhead = false
+
+  constructor(surroundings: Surroundings, options: ListOptions<Item, Page>) {
+    super({ ...NOTHING, loading: true })
+    this.#surroundings = surroundings
+    this.#options = options
+    this.#key = options.key ?? (({ id }) => id)
+  }
+
+  /**
+   * Shows a list from its beginning: at once what was seen of it before, then what the server says now. With a wait,
+   * for words that are still being typed, the rows before stay until then.
+   */
+  open(listing: Listing<Page>, wait = 0): void {
+    this.close()
+    const seen = this.#seen.get(listing.name)?.()
+    const before = wait > 0 && this.state.rows.length > 0 ? { outdated: true, rows: this.state.rows } : undefined
+    this.set({ ...NOTHING, ...before, ...(seen && { outdated: false, rows: seen.items, total: seen.total }) })
+    this.set({ loading: true })
+    this.#listing = listing
+    const { signal } = this.#shown
+    this.#begin = () => {
+      this.#begin = () => {}
+      this.#loadFirst(listing, signal)
+    }
+    if (wait === 0) this.#begin()
+    else this.#surroundings.clock.after(wait, () => signal.aborted || this.#begin())
+  }
+
+  /** Asks at once for a list that waits. */
+  hurry(): void {
+    this.#begin()
+  }
+
+  /** What is still on its way for the list no longer reaches it. */
+  close(): void {
+    this.#remember()
+    this.#shown.abort()
+    this.#shown = new AbortController()
+    this.#begin = () => {}
+    this.#listing = null
+    this.#ahead.clear()
+  }
+
+  /** Loads the next page. */
+  more = async (): Promise<void> => {
+    const { position, loadingMore, rows } = this.state
+    if (!position || position.nextPosition === null || loadingMore) return
+    this.set({ loadingMore: true, error: '' })
+    const isShown = () => this.state.position === position
+    try {
+      const page = position.stale ? null : await this.#page(position)
+      this.#ahead.delete(placeOf(position))
+      if (!isShown()) return
+      if (page) this.#add(page())
+      else await this.reload(rows.length + PAGE_SIZE, isShown)
+    } catch (error) {
+      if (isShown()) this.set({ error: messageOf(error, this.#options.failures.more), loadingMore: false })
+    }
+  }
+
+  /** Has the next pages ready before the user arrives there. */
+  readAhead = async (): Promise<void> => {
+    if (this.#readingAhead) return
+    this.#readingAhead = true
+    const { signal } = this.#shown
+    let from: ListPosition | null = this.state.position
+    for (let pages = 0; from && from.nextPosition !== null && !from.stale && pages < MOST_AHEAD; pages++) {
+      // What fails here is asked for again when it is wanted.
+      const page: Answered<Page> = await this.#page(from).catch(() => null)
+      from = signal.aborted || !page ? null : page()
+    }
+    this.#readingAhead = false
+  }
+
+  /** Puts a fresh first page on the loaded rows. False when something else changed the list meanwhile. */
+  look = async (signal = this.#shown.signal): Promise<boolean> => {
+    const { position } = this.state
+    const isShown = () => !signal.aborted && this.state.position === position && !this.state.loadingMore
+    if (!position || !isShown() || !this.#listing) return false
+    const correct = this.#watch()
+    const answer = await this.#listing.page({}, signal)
+    if (!isShown()) return false
+
+    const { rows, total } = this.state
+    if (this.#options.isMended?.(answer, this.state.answer)) return this.reload(rows.length, isShown)
+    this.#show(mergeFirstPage(this.#key, { rows, total, position }, correct(answer)), answer)
+    return true
+  }
+
+  /** Asks again for as many rows. False when the list changed meanwhile and did not take them. */
+  async reload(length: number, isShown: () => boolean): Promise<boolean> {
+    const correct = this.#watch()
+    const page = await this.#read(length, isShown)
+    if (!isShown()) return false
+    const { items, total, queryState, nextPosition } = correct(page)
+    this.#show({ rows: items, total, position: { queryState, nextPosition } }, page)
+    return true
+  }
+
+  #watch(): (answer: Page) => Page {
+    return this.#options.watch?.() ?? ((answer) => answer)
+  }
+
+  #remember(): void {
+    const { answer, position, rows } = this.state
+    if (!this.#listing || !answer || !position) return
+    const { name } = this.#listing
+    const page = { ...answer, items: rows.slice(0, PAGE_SIZE), total: this.state.total }
+    const correct = this.#watch()
+    this.#seen.delete(name)
+    this.#seen.set(name, () => correct(page))
+    if (this.#seen.size > MOST_SEEN) this.#seen.delete(this.#seen.keys().next().value ?? '')
+  }
+
+  #show({ rows, total, position }: HeldRows<Item>, answer: Page): void {
+    const shown = { loading: false, loadingMore: false, outdated: false, error: '' }
+    this.set({ ...shown, rows: reuse(this.state.rows, rows), total, position, answer })
+  }
+
+  async #loadFirst({ page }: Listing<Page>, signal: AbortSignal): Promise<void> {
+    const correct = this.#watch()
+    try {
+      const answer = await page({}, signal)
+      if (signal.aborted) return
+      const { items, total, queryState, nextPosition } = correct(answer)
+      this.#show({ rows: items, total, position: { queryState, nextPosition } }, answer)
+    } catch (error) {
+      if (signal.aborted) return
+      const { outdated, rows } = this.state
+      const failed = { error: messageOf(error, this.#options.failures.first), loading: false, outdated: false }
+      this.set({ ...failed, rows: outdated ? [] : rows })
+    }
+  }
+
+  #add(page: Page): void {
+    const { items, total, queryState, nextPosition } = page
+    const rows = withoutRepeats(this.#key, this.state.rows, items)
+    // At the end, but not all there: something changed among the earlier rows without a trace.
+    const lacksSome = nextPosition === null && rows.length < Math.min(total ?? 0, MOST_RELOADED)
+    const position: ListPosition = lacksSome
+      ? { queryState, nextPosition: rows.length, stale: true }
+      : { queryState, nextPosition }
+    this.#show({ rows, total, position }, page)
+  }
+
+  /** The page that begins there. Nothing when the list changed on the server since its first page. */
+  #page(from: ListPosition): Promise<Answered<Page>> {
+    const place = placeOf(from)
+    const known = this.#ahead.get(place)
+    if (known) return known
+    const page = this.#ask(from)
+    this.#ahead.set(place, page)
+    page.catch(() => this.#ahead.delete(place))
+    return page
+  }
+
+  async #ask({ nextPosition, queryState }: ListPosition): Promise<Answered<Page>> {
+    const correct = this.#watch()
+    try {
+      const answer = await this.#listing!.page({ position: nextPosition ?? undefined, queryState })
+      return () => correct(answer)
+    } catch (error) {
+      if (isListChanged(error)) return null
+      throw error
+    }
+  }
+
+  /** All pages up to that length as one. When the list changes meanwhile, it waits for an end of that and begins anew. */
+  async #read(length: number, isShown: () => boolean, wait = 1000): Promise<Page> {
+    const listing = this.#listing!
+    let page = await listing.page({})
+    for (let pages = 0; page.nextPosition !== null && page.items.length < length; pages++) {
+      if (!isShown() || pages === MOST_RELOADED / PAGE_SIZE) break
+      const { items } = page
+      try {
+        page = await listing.page({ position: page.nextPosition, queryState: page.queryState })
+      } catch (error) {
+        if (wait > LONGEST_WAIT || !isListChanged(error)) throw error
+        await pause(this.#surroundings.clock, wait, this.lifetime)
+        return this.#read(length, isShown, 2 * wait)
+      }
+      page = { ...page, items: withoutRepeats(this.#key, items, page.items) }
+    }
+    return page
+  }
+}
+
+function placeOf({ queryState, nextPosition }: ListPosition): string {
+  return `${nextPosition} ${queryState}`
+}
