@@ -105,7 +105,7 @@ test('a list that changed keeps what it shows', async () => {
   source.scheduled.mockResolvedValueOnce({ items: [item('b')], queryState: 's', nextPosition: null })
   await getByRole('button', { name: 'Load more' }).click()
   await expect.element(row('Subject b')).toBeVisible()
-  expect(source.scheduled.mock.lastCall).toEqual([{ status: 'pending', position: 1, queryState: 's' }])
+  expect(source.scheduled).toHaveBeenLastCalledWith({ status: 'pending', position: 1, queryState: 's' }, undefined)
   await expect.element(row('Subject a')).toBeVisible()
 })
 

@@ -1,7 +1,7 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
-import type { LiveSource, ScheduledQuery } from '../../api/source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import type { ScheduledQuery } from '../../api/source.ts'
+import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -9,12 +9,13 @@ import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
+import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { scheduledSources } from './scheduled-sources.ts'
 import './scheduled.css'
 
 const CANCELED = 'Delivery canceled. The message is back in Drafts. Edit it to send now or choose a new time.'
-const NEXT_PAGE = 'page'
+const NO_PAGE: ScheduledPage = { items: [], queryState: '', nextPosition: null }
 const sendTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The messages that the mail server holds for later, one account at a time. */
@@ -25,7 +26,14 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const [status, setStatus] = useState<ScheduledQuery['status']>('pending')
   const [refreshes, setRefreshes] = useState(0)
   const source = sources[account]
-  const { page, loading, setPage, ...list } = useScheduledPage(source, status, refreshes)
+  const list = usePagedList<ScheduledItem, ScheduledPage>(
+    {
+      name: JSON.stringify([source?.draftScope, status, refreshes]),
+      page: async (from, signal) => (await source?.scheduled?.({ status, ...from }, signal)) ?? NO_PAGE,
+    },
+    { first: 'Scheduled mail could not load.', more: 'The next page could not load.' },
+  )
+  const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
   const { busy, target, run, ...task } = useTask()
   const [notice, setNotice] = useState('')
   /** The canceled messages, and whether each is a draft again. */
@@ -39,22 +47,12 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
     setNotice('')
     setRestored(new Map())
   }
-  const loadMore = (shown: ScheduledPage) =>
-    run(
-      async () => {
-        const { nextPosition: position, queryState } = shown
-        const next = position !== null && (await source?.scheduled?.({ status, position, queryState }))
-        if (next) setPage({ ...next, items: [...shown.items, ...next.items] })
-      },
-      'The next page could not load.',
-      NEXT_PAGE,
-    )
   const cancel = ({ id, emailId, draftId, sendAt }: ScheduledItem) =>
     run(
       async () => {
         const answer = draftId && (await source?.cancelScheduled?.({ id, emailId, draftId, sendAt }))
         if (!answer) return
-        setPage((now) => now && { ...now, items: now.items.map((item) => (item.id === id ? canceled(item) : item)) })
+        list.set({ rows: list.state.rows.map((item) => (item.id === id ? canceled(item) : item)) })
         setRestored((now) => new Map(now).set(id, answer.restoredDraft))
         setNotice(answer.warning ?? CANCELED)
         shown.reload()
@@ -118,9 +116,9 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
           </select>
         </Field>
       </div>
-      <StatusLine error={task.error || list.error} />
+      <StatusLine error={task.error || error} />
       <StatusLine busy={loading}>{loading ? 'Loading scheduled mail...' : notice}</StatusLine>
-      {page?.items.length === 0 && (
+      {position && rows.length === 0 && (
         <EmptyState
           icon="clock-3"
           title={
@@ -130,9 +128,9 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
           }
         />
       )}
-      {page && page.items.length > 0 && (
+      {rows.length > 0 && (
         <ul>
-          {page.items.map((item) => (
+          {rows.map((item) => (
             <ScheduledRow
               key={item.id}
               item={item}
@@ -145,44 +143,13 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
           ))}
         </ul>
       )}
-      {page && page.nextPosition !== null && (
-        <LoadMore
-          busy={busy && target === NEXT_PAGE}
-          disabled={busy}
-          count={page.items.length}
-          onLoad={() => loadMore(page)}
-        >
+      {position && position.nextPosition !== null && (
+        <LoadMore busy={loadingMore} disabled={busy} count={rows.length} onLoad={list.more}>
           Load more
         </LoadMore>
       )}
     </Dialog>
   )
-}
-
-function useScheduledPage(source: LiveSource | undefined, status: ScheduledQuery['status'], refreshes: number) {
-  const [page, setPage] = useState<ScheduledPage | null>(null)
-  const [loading, setLoading] = useState(true)
-  const [error, setError] = useState('')
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh loads anew
-  useEffect(() => {
-    const cancel = new AbortController()
-    const finish = (show: () => void) => {
-      if (cancel.signal.aborted) return
-      show()
-      setLoading(false)
-    }
-    setLoading(true)
-    setPage(null)
-    setError('')
-    Promise.resolve(source?.scheduled?.({ status }, cancel.signal)).then(
-      (loaded) => finish(() => setPage(loaded ?? null)),
-      (failure) => finish(() => setError(messageOf(failure, 'Scheduled mail could not load.'))),
-    )
-    return () => cancel.abort()
-  }, [source, status, refreshes])
-
-  return { page, loading, error, setPage }
 }
 
 interface ScheduledRowProps {
