@@ -29,7 +29,7 @@ export function storedCard(given: JsonObject): JsonObject {
   const card = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
   const isDerived = !object(card.name) || typeof card.name.full !== 'string'
   const name = storedName(object(card.name) ? card.name : {})
-  const addresses = mapped(card.addresses, ({ components = [], ...address }) => ({
+  const addresses = mapped(withSplitAddresses(card), ({ components = [], ...address }) => ({
     ...address,
     components,
     ...(Array.isArray(components) && components.length > 0 ? { isOrdered: true } : {}),
@@ -77,6 +77,8 @@ function storedExtras(given: unknown, hasDerivedName: boolean): JsonObject | und
   const rows = (Array.isArray(properties) ? properties : [])
     .filter(Array.isArray)
     .map(([name, parameters, , value]) => [String(name).toLowerCase(), parameters, 'unknown', value])
+    // Their order can change with any write.
+    .reverse()
   const converted = {
     ...(object(convertedProperties) ? convertedProperties : {}),
     ...(hasDerivedName ? { 'name/full': { parameters: { derived: 'true' } } } : {}),
@@ -89,12 +91,35 @@ function storedExtras(given: unknown, hasDerivedName: boolean): JsonObject | und
 }
 
 /**
+ * A zone or a place on earth that once stood in a line of its own does so again, as an address of its own, when a card
+ * is written with what tells how it was read.
+ */
+function withSplitAddresses({ addresses, vCard }: JsonObject): JsonObject {
+  const split: JsonObject = {}
+  for (const [id, address] of entriesOf(addresses)) {
+    const rest = { ...address }
+    for (const member of ['timeZone', 'coordinates']) {
+      const isOwnLine = object(convertedOf(vCard)[`addresses/${id}/${member}`]) && Object.keys(rest).length > 1
+      if (!isOwnLine || rest[member] === undefined) continue
+      split[`${id}-${member}`] = { [member]: rest[member] }
+      delete rest[member]
+    }
+    split[id] = rest
+  }
+  return split
+}
+
+function convertedOf(vCard: unknown): JsonObject {
+  return object(vCard) && object(vCard.convertedProperties) ? vCard.convertedProperties : {}
+}
+
+/**
  * A label that a phone wrote is a row of its own, joined to its entry by how the vCard was read. Where a map of entries
  * is replaced and that is not told anew, the labels of the new entries are lost.
  */
 export function withLostLabels(card: JsonObject, patch: JsonObject): JsonObject {
   if ('vCard' in patch) return card
-  const converted = object(card.vCard) && object(card.vCard.convertedProperties) ? card.vCard.convertedProperties : {}
+  const converted = convertedOf(card.vCard)
   const labelled = new Set(
     Object.keys(converted)
       .filter((path) => path.endsWith('/label'))

@@ -3,11 +3,27 @@ import { unescapePointer } from '../protocol/references.ts'
 import { components, nameKinds, ownAddressKinds, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'
+import { differences, versions } from './translations.ts'
 
 /** The first vCard of a file as JSContact, or undefined when it holds none. */
 export function parseVcard(bytes: Buffer): JsonObject | undefined {
-  const lines = firstVcard(bytes)
-  return lines && new CardReader().read(lines)
+  const all = firstVcard(bytes)
+  if (!all) return undefined
+  const { language, lines, others } = versions(all)
+  // Reading takes parameters out of the lines.
+  const read = (version: VcardLine[]) =>
+    new CardReader().read(version.map((line) => ({ ...line, parameters: new Map(line.parameters) })))
+  const card = read(lines)
+  const { vCard: _, ...original } = card
+  const localizations = [...others].map(([other, version]) => {
+    const { vCard: _extras, ...translated } = read(version)
+    return [other, Object.fromEntries(differences(original, translated))]
+  })
+  return {
+    ...(language === undefined ? {} : { language }),
+    ...card,
+    ...(localizations.length > 0 ? { localizations: Object.fromEntries(localizations) } : {}),
+  }
 }
 
 /** Properties with an entry of their own: the map, the member with the value, and what is always said. */
@@ -220,9 +236,14 @@ class CardReader {
     const sortAs = line.parameters.get('sort-as')?.flatMap((value) => value.split(','))
     line.parameters.delete('sort-as')
     const [surname, given] = sortAs ?? []
+    const [phonetic] = line.parameters.get('phonetic') ?? []
+    const [script] = line.parameters.get('script') ?? []
+    for (const used of ['phonetic', 'script']) line.parameters.delete(used)
     this.#card.name = {
       ...name,
       ...components(line, nameKinds),
+      ...(phonetic ? { phoneticSystem: phonetic.toLowerCase() } : {}),
+      ...(script ? { phoneticScript: script } : {}),
       ...(sortAs ? { sortAs: { ...(surname ? { surname } : {}), ...(given ? { given } : {}) } } : {}),
     }
     this.#keepParameters(line, 'name/components')

@@ -104,7 +104,8 @@ class CardWriter {
     else if (member === 'relatedTo') this.#each(member, value, (uri, entry) => this.#addRelated(uri, entry))
     else if (member === 'speakToAs' && object(value)) this.#addSpeakToAs(value)
     else if (member === 'members' && trueKeys(value).length > 0)
-      for (const uid of trueKeys(value).sort()) this.#lines.push({ name: 'member', value: escapedUri(uid) })
+      for (const uid of trueKeys(value).sort())
+        this.#lines.push({ name: 'member', value: isUri(uid) ? escapedUri(uid) : escaped(uid) })
     else if (member === 'keywords' && trueKeys(value).length > 0)
       this.#lines.push({ name: 'categories', value: trueKeys(value).sort().map(escaped).join() })
     else this.#addJson([member], value)
@@ -119,13 +120,15 @@ class CardWriter {
   #addName(): void {
     const name = object(this.#card.name) ? this.#card.name : {}
     const { full, components, isOrdered: _, defaultSeparator: _separator, sortAs: _sort, ...others } = name
+    const { phoneticSystem, phoneticScript, ...rest } = others
     const parts = Array.isArray(components) ? components.filter(object) : []
     const shown = textOf(full) || parts.map(({ value }) => textOf(value)).join(' ')
     this.#lines.push({ name: 'fn', value: escaped(shown) })
     const line = nameLine(name)
-    if (line) this.#lines.push({ name: 'n', ...line })
+    const phonetic = { phonetic: textOf(phoneticSystem) || undefined, script: textOf(phoneticScript) || undefined }
+    if (line) this.#lines.push({ name: 'n', ...line, parameters: { ...phonetic, ...line.parameters } })
     else if (parts.length > 0) this.#addJson(['name', 'components'], components)
-    this.#addRest(['name'], others, line ? components : undefined)
+    this.#addRest(['name'], line ? rest : others, line ? components : undefined)
   }
 
   #addEntry(member: string, id: string, entry: JsonObject, rule: EntryRule): void {
@@ -138,9 +141,11 @@ class CardWriter {
     }
     const isExpertise = kind === 'expertise'
     const told = isExpertise && typeof level === 'string' ? (EXPERTISE[level] ?? level) : textOf(level)
-    const parameters = { level: told || undefined }
+    // A name on a service stands where its address would.
+    const isText = rule.isUri && !isUri(value)
+    const parameters = { level: told || undefined, value: isText ? 'text' : undefined }
     const isTold = !rule.kinds || typeof kind !== 'string' || Object.hasOwn(rule.kinds, kind)
-    this.#add([member, id], name, rule.isUri ? escapedUri(value) : escaped(value), {
+    this.#add([member, id], name, rule.isUri && !isText ? escapedUri(value) : escaped(value), {
       parameters,
       rest: isTold ? others : { ...others, kind },
     })
@@ -199,9 +204,8 @@ class CardWriter {
   }
 
   #addRelated(uri: string, { relation, ...rest }: JsonObject): void {
-    const isUri = /^[a-z][a-z0-9+.-]*:\S*$/i.test(uri)
-    const parameters = { type: trueKeys(relation), value: isUri ? undefined : 'text' }
-    this.#lines.push({ name: 'related', value: isUri ? escapedUri(uri) : escaped(uri), parameters })
+    const parameters = { type: trueKeys(relation), value: isUri(uri) ? undefined : 'text' }
+    this.#lines.push({ name: 'related', value: isUri(uri) ? escapedUri(uri) : escaped(uri), parameters })
     this.#addRest(['relatedTo', uri], rest)
   }
 
@@ -259,14 +263,19 @@ class CardWriter {
   }
 }
 
+function isUri(value: string): boolean {
+  return /^[a-z][a-z0-9+.-]*:\S*$/i.test(value)
+}
+
 /** "2010-06-01T00:00:00Z" without what vCards leave out. */
 function basicTime(time: string): string {
   return escaped(time.replace(/\.\d+/, '').replace(/[-:]/g, ''))
 }
 
 function dateValue(date: unknown): string | undefined {
-  const { '@type': type = 'PartialDate', utc, year, month, day, ...others } = object(date) ? date : {}
+  const { '@type': given, utc, year, month, day, ...others } = object(date) ? date : {}
   if (Object.keys(others).length > 0) return undefined
+  const type = given ?? (utc === undefined ? 'PartialDate' : 'Timestamp')
   if (type === 'Timestamp') return typeof utc === 'string' ? basicTime(utc) : undefined
   if (type !== 'PartialDate') return undefined
   const digits = (value: unknown, length: number) => String(value).padStart(length, '0')
