@@ -22,6 +22,7 @@ import type {
   ContactSummary,
   GroupMembersPage,
   GroupRecipients,
+  RelatedEventsPage,
   RelatedMailPage,
 } from './contacts.ts'
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
@@ -33,6 +34,7 @@ export interface ContactAnswers {
   'contact-photo': ContactPhotoView
   'contact-categories': ContactCategoryPage
   'contact-birthdays': BirthdayPage
+  'contact-related-events': RelatedEventsPage
   'contact-related-mail': RelatedMailPage
   'address-books': { items: AddressBookItem[] }
   'contact-editor': ContactEditorView

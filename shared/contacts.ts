@@ -1,3 +1,4 @@
+import type { EventPage } from './calendar.ts'
 import type { ContactAnniversary } from './contact-dates.ts'
 import type { ContactPostalAddress, ContactStructure } from './contact-structures.ts'
 import type { MailAddress } from './mail.ts'
@@ -206,6 +207,10 @@ export interface RelatedMailPage {
   nextPosition: number | null
   queryState: string | null
   /** Binds later pages to the contact and its addresses. */
+  contactState: string
+}
+
+export interface RelatedEventsPage extends Omit<EventPage, 'tasks'> {
   contactState: string
 }
 

@@ -6,6 +6,6 @@ import { contactTransferRoutes } from './transfer/transfer-routes.ts'
 export function contacts(): Feature {
   return {
     routes: [...contactReadingRoutes, ...contactEditingRoutes, ...contactTransferRoutes],
-    sessionFacts: () => ({ contactMailAvailable: true }),
+    sessionFacts: () => ({ contactMailAvailable: true, contactEventsAvailable: true }),
   }
 }

@@ -6,6 +6,7 @@ import { birthdayPage } from './people/contact-birthdays.ts'
 import { ContactGroups } from './people/contact-groups.ts'
 import { contactPhoto } from './people/contact-photos.ts'
 import { contact, contactDetail } from './people/one-contact.ts'
+import { relatedEvents } from './people/related-events.ts'
 import { relatedMail } from './people/related-mail.ts'
 
 export const contactReadingRoutes: Route[] = [
@@ -45,6 +46,16 @@ export const contactReadingRoutes: Route[] = [
     const { query } = exchange
     return relatedMail(contacts(exchange), given(query, 'id'), given(query, 'mailAccountId'), {
       ...place(query),
+      contactState: query.get('contactState') || undefined,
+    })
+  }),
+  read('api/contact-related-events', [], (exchange) => {
+    const { query } = exchange
+    return relatedEvents(contacts(exchange), given(query, 'id'), given(query, 'calendarAccountId'), {
+      ...place(query),
+      after: given(query, 'after'),
+      before: given(query, 'before'),
+      timeZone: query.get('timeZone') || 'UTC',
       contactState: query.get('contactState') || undefined,
     })
   }),

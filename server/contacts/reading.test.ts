@@ -2,6 +2,7 @@ import { afterAll, describe, expect, test } from 'vitest'
 import type { SeedAddressBook } from '../../mailserver/seed.ts'
 import { startMailServer } from '../../mailserver/server.ts'
 import type { ContactPage } from '../../shared/contacts.ts'
+import type { JsonObject } from '../../shared/json.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
@@ -11,6 +12,7 @@ import { birthdayPage } from './people/contact-birthdays.ts'
 import { ContactGroups } from './people/contact-groups.ts'
 import { contactPhoto } from './people/contact-photos.ts'
 import { contact } from './people/one-contact.ts'
+import { relatedEvents } from './people/related-events.ts'
 import { relatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
 
@@ -70,6 +72,21 @@ const accounts: Record<string, SeedAddressBook[]> = {
     },
   ],
 }
+const meeting = (title: string, address: string, more: JsonObject = {}) => ({
+  '@type': 'Event',
+  uid: title,
+  title,
+  start: '2031-03-04T10:00:00',
+  duration: 'PT1H',
+  timeZone: 'UTC',
+  participants: { p: { name: 'Ida', calendarAddress: `MAILTO:${address}` } },
+  ...more,
+})
+const events = [
+  meeting('With Ida', 'IDA@x.org'),
+  meeting('Cancelled', 'ida@x.org', { status: 'cancelled' }),
+  meeting('With another Ida', 'ida@y.org'),
+]
 const mail = await startMailServer({
   rateLimits: false,
   accounts: Object.entries(accounts).map(([name, addressBooks]) => ({
@@ -77,6 +94,7 @@ const mail = await startMailServer({
     password: 'tavro',
     displayName: name,
     addressBooks,
+    calendars: name === 'friend' ? [{ name: 'Mine', events }] : [],
   })),
 })
 afterAll(() => mail.close())
@@ -252,4 +270,18 @@ test('related mail is what a contact wrote or got, not what only mentions the na
   const changed = { status: 409, code: 'CONTACT_MAIL_CHANGED' }
   await expect(relatedMail(contacts, 'b', contacts.accountId, later)).rejects.toMatchObject(changed)
   expect(await relatedMail(contacts, 'b', contacts.accountId, start)).toMatchObject({ items: [], queryState: null })
+})
+
+test('related events are those in which a contact takes part, and not what was cancelled', async () => {
+  const contacts = await contactsOf('friend')
+  const day = { after: '2031-03-03T00:00:00', before: '2031-03-05T00:00:00', timeZone: 'UTC', position: 0 }
+  const start = { ...day, queryState: undefined, state: undefined, contactState: undefined }
+  const page = await relatedEvents(contacts, 'a', contacts.accountId, start)
+  expect(page.items.map(({ title }) => title)).toEqual(['With Ida'])
+  const { queryState, state, contactState } = page
+  const later = { ...day, before: '2031-03-06T00:00:00', position: 1, queryState, state, contactState }
+  await expect(relatedEvents(contacts, 'a', contacts.accountId, later)).rejects.toMatchObject({
+    status: 409,
+    code: 'CONTACT_EVENTS_CHANGED',
+  })
 })

@@ -6,8 +6,7 @@ import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { guardedWrite } from '../../jmap/method-call.ts'
-import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { createObject, destroyObject, updateObject, type WriteWords, writeOptions } from '../../jmap/object-write.ts'
 import { singleLine } from '../cards/card-rows.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 
@@ -88,16 +87,14 @@ export class AddressBookActions {
     if (ids.length > 0)
       throw notEmpty('This address book contains contacts. Move them to another book before deleting it.')
     const options = { onDestroyRemoveContents: false }
-    await destroyObject(this.#contacts.connection, this.#at(view), id, words, options)
+    await destroyObject(this.#contacts.connection, { ...this.#at(view), options }, id, words)
     return { id }
   }
 
-  async #makeDefault({ id, myRights }: Book, { state }: AddressBookManagerView) {
+  async #makeDefault({ id, myRights }: Book, view: AddressBookManagerView) {
     if (!myRights.mayWrite) throw denied('Choose a writable address book for new contacts.')
-    const { connection, accountId } = this.#contacts
-    const args = { ifInState: state, onSuccessSetIsDefault: id }
-    const call = { method: 'AddressBook/set', accountId, args, using: [CONTACTS], callId: 'default' }
-    await guardedWrite(connection, call, words)
+    const options = { onSuccessSetIsDefault: id }
+    await writeOptions(this.#contacts.connection, { ...this.#at(view), options }, words)
     // The answer does not tell whether it was done.
     const { items } = await this.manager()
     if (!items.some((book) => book.id === id && book.isDefault))

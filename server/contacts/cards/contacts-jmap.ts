@@ -4,10 +4,25 @@ import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { type MethodOutcome, methodOutcome, postMethods } from '../../jmap/method-call.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { refreshRequired } from '../../jmap/paged-read.ts'
+import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 
-type ContactRead = 'AddressBook/get' | 'ContactCard/query' | 'ContactCard/get'
+const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
+const AREA: ReadArea = {
+  methods: { 'AddressBook/get': [CONTACTS], 'ContactCard/query': [CONTACTS], 'ContactCard/get': [CONTACTS] },
+  readOnly: [405, 'READ_ONLY', 'This operation only reads contacts.'],
+  errors: {
+    unsupportedSort: [
+      400,
+      'CONTACT_SORT_UNSUPPORTED',
+      'This server could not apply the requested order. Try a name order or choose an address book.',
+    ],
+    forbidden: [...PERMISSION],
+    accountReadOnly: [...PERMISSION],
+  },
+  failed: [502, 'CONTACTS_FAILED', 'The server could not load contacts.'],
+}
 
 export interface CardQuery {
   filter: JsonObject
@@ -32,6 +47,8 @@ export type StoredCard = JsonObject & { id: string }
 export class ContactsJmap {
   readonly connection: JmapConnection
   readonly accountId: string
+  /** One call that changes nothing. */
+  readonly call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
     const { capabilities, contactAccounts } = connection.session
@@ -40,6 +57,7 @@ export class ContactsJmap {
       throw new Failure(403, 'CONTACTS_UNAVAILABLE', 'Contacts are unavailable for this account.')
     this.connection = connection
     this.accountId = account.id
+    this.call = readCall(connection, account.id, AREA)
   }
 
   /** Refuses an account whose contacts may not be changed. */
@@ -48,23 +66,6 @@ export class ContactsJmap {
     const account = session.contactAccounts.find(({ id }) => id === this.accountId)
     if (server.mailActions !== true || account?.readOnly !== false)
       throw new Failure(403, 'CONTACTS_READ_ONLY', 'Contact changes are not enabled for this connection.')
-  }
-
-  async call(method: ContactRead, args: JsonObject): Promise<JsonObject> {
-    const [answer = {}] = await this.all([method, args])
-    return answer
-  }
-
-  /** Several reads in one request; the first is called "0" where a later one takes its result. */
-  async all(...calls: [ContactRead, JsonObject][]): Promise<JsonObject[]> {
-    const { connection, accountId } = this
-    const methodCalls = calls.map(([method, args], index): [ContactRead, JsonObject, string] => [
-      method,
-      { ...args, accountId },
-      String(index),
-    ])
-    const responses = await postMethods(connection, [CONTACTS], methodCalls)
-    return methodCalls.map(([method, , callId]) => answered(methodOutcome(responses, method, accountId, callId)))
   }
 
   async books(): Promise<AddressBookItem[]> {
@@ -78,14 +79,12 @@ export class ContactsJmap {
     return stateOf(await this.call('ContactCard/get', { ids: [], properties: ['id'] }))
   }
 
-  /** Finds cards and reads them. All goes in one request, and a change in between is refused in the words given. */
+  /** Finds cards and reads them, all in one state: a change in between is refused in the words given. */
   async page({ properties, ...query }: CardQuery, changed: string): Promise<CardPage> {
-    const ids = { resultOf: '1', name: 'ContactCard/query', path: '/ids' }
-    const [before = {}, found = {}, read = {}] = await this.all(
-      ['ContactCard/get', { ids: [], properties: ['id'] }],
-      ['ContactCard/query', { ...query, calculateTotal: true }],
-      ['ContactCard/get', { '#ids': ids, properties }],
-    )
+    const probe = this.call('ContactCard/get', { ids: [], properties: ['id'] })
+    const search = this.call('ContactCard/query', { ...query, calculateTotal: true })
+    const reading = this.call('ContactCard/get', { ids: fromAnswer(search, '/ids'), properties })
+    const [before, found, read] = await Promise.all([probe, search, reading])
     const state = stateOf(before)
     const { queryState, total } = found
     if (!isDistinctList(found.ids) || found.ids.length > query.limit || typeof queryState !== 'string')
@@ -103,20 +102,6 @@ export class ContactsJmap {
     if (answer.state !== state || cards.length !== ids.length) throw refreshRequired(changed)
     return cards
   }
-}
-
-function answered(outcome: MethodOutcome): JsonObject {
-  if (outcome.kind === 'answer') return outcome.args
-  const type = outcome.kind === 'error' ? outcome.type : ''
-  if (type === 'unsupportedSort')
-    throw new Failure(
-      400,
-      'CONTACT_SORT_UNSUPPORTED',
-      'This server could not apply the requested order. Try a name order or choose an address book.',
-    )
-  if (type === 'forbidden' || type === 'accountReadOnly')
-    throw new Failure(403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.')
-  throw new Failure(502, 'CONTACTS_FAILED', 'The server could not load contacts.')
 }
 
 function stateOf({ state }: JsonObject): string {

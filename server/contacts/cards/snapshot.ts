@@ -15,10 +15,10 @@ const UNREADABLE = 'Contact details could not load.'
  * tell it only to those who ask. Without ids just the state.
  */
 export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Promise<ContactSnapshot> {
-  const [answer = {}, preserved = {}] = await contacts.all(
-    ['ContactCard/get', { ids }],
-    ['ContactCard/get', { ids, properties: ['id', 'vCard'] }],
-  )
+  const [answer, preserved] = await Promise.all([
+    contacts.call('ContactCard/get', { ids }),
+    contacts.call('ContactCard/get', { ids, properties: ['id', 'vCard'] }),
+  ])
   const list = foundObjects<StoredCard>(answer, UNREADABLE)
   const { state } = answer
   if (typeof state !== 'string') throw invalidAnswer(UNREADABLE)

@@ -1,10 +1,11 @@
-import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts.ts'
+import type { AddressBookItem, ContactActionResult, ContactEditorView } from '../../../shared/contacts.ts'
 import { type JsonObject, object, text } from '../../../shared/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
 import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
@@ -51,10 +52,12 @@ export class ContactActions {
     // What is wrong in itself is told before anything is read.
     if (action.id === undefined) desiredFields(action, undefined)
     const id = action.id ?? (await this.#createdEarlier(action.uid))
+    // Both travel in one request.
+    const books = underWay(this.#contacts.books())
     const { state, list } = await contactSnapshot(this.#contacts, id === undefined ? [] : [id])
     const card = list.find((each) => each.id === id)
     if (!card) {
-      if (action.id === undefined) return this.#create(action, state)
+      if (action.id === undefined) return this.#create(action, state, await books)
       if (action.kind === 'delete') return { id: action.id, unchanged: true }
       throw changed()
     }
@@ -63,7 +66,7 @@ export class ContactActions {
     const isCurrent = action.id !== undefined && contactFingerprint(card) === action.revision
     if (action.kind === 'delete') {
       if (!isCurrent) throw changed()
-      await this.#permit(card, {})
+      checkBooks(await books, card, {})
       return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, words))
     }
     const wanted = isCurrent ? desiredPatch(action, card) : repeatedPatch(action, card)
@@ -72,15 +75,15 @@ export class ContactActions {
     const isThere = isCurrent ? isSameCard : isKeptAs
     if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
-    await this.#permit(card, patch)
+    checkBooks(await books, card, patch)
     const change = withPreservedVcard(changes(patch, card), card)
     return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, words))
   }
 
-  async #create(action: CheckedAction & { uid?: unknown }, state: string): Promise<ContactActionResult> {
+  async #create(action: CheckedAction & { uid?: unknown }, state: string, books: AddressBookItem[]) {
     const fields = Object.entries(desiredFields(action, undefined)).filter(([, value]) => value !== null)
     const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...Object.fromEntries(fields) }
-    await this.#permit({}, card)
+    checkBooks(books, {}, card)
     return this.#written(createObject(this.#contacts.connection, this.#at(state), card, words))
   }
 
@@ -102,14 +105,6 @@ export class ContactActions {
     return { ...patch, media: { ...patch.media, [String(id)]: stored } }
   }
 
-  /** Every address book that holds the card, before or after, has to allow it. */
-  async #permit(card: JsonObject, patch: JsonObject): Promise<void> {
-    const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(object(ids) ? ids : {}))
-    const books = await this.#contacts.books()
-    if (!held.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
-      throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
-  }
-
   #at(state: string) {
     return { type: 'ContactCard', using: [CONTACTS], accountId: this.#contacts.accountId, state }
   }
@@ -118,6 +113,13 @@ export class ContactActions {
     const { id } = await write
     return { id }
   }
+}
+
+/** Every address book that holds the card, before or after, has to allow a change. */
+function checkBooks(books: AddressBookItem[], card: JsonObject, patch: JsonObject): void {
+  const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(object(ids) ? ids : {}))
+  if (!held.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
+    throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
 }
 
 /** Without what the card has already: what is not written cannot be spoilt on the way. */

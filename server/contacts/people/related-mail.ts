@@ -3,7 +3,8 @@ import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { callMethod } from '../../jmap/method-call.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { revisionOf } from '../../jmap/revision.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { usableAddress } from './contact-addresses.ts'
@@ -13,6 +14,14 @@ const LONGEST_LIST = 10_000_000
 const HEADERS = ['from', 'to', 'cc', 'bcc'] as const
 const PROPERTIES = ['id', 'subject', 'receivedAt', 'hasAttachment', ...HEADERS]
 const UNREADABLE = 'Related mail could not load.'
+
+const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
+const MAIL_AREA: ReadArea = {
+  methods: { 'Email/query': [MAIL], 'Email/get': [MAIL] },
+  readOnly: [405, 'READ_ONLY', 'This operation only reads mail.'],
+  errors: { forbidden: [...PERMISSION], accountReadOnly: [...PERMISSION] },
+  failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
+}
 
 interface Place {
   position: number
@@ -39,7 +48,8 @@ export async function relatedMail(
   if (position > 0 && contactState !== now) throw changed()
   if (addresses.length === 0) return { items: [], nextPosition: null, queryState: null, contactState: now }
 
-  const found = await mailCall(contacts, mailAccountId, 'Email/query', {
+  const call = readCall(contacts.connection, mailAccountId, MAIL_AREA)
+  const search = call('Email/query', {
     // The mail server finds parts of names and addresses too: what it finds is sifted below.
     filter: {
       operator: 'OR',
@@ -50,12 +60,13 @@ export async function relatedMail(
     position,
     limit: batchSize,
   })
+  const reading = call('Email/get', { ids: fromAnswer(search, '/ids'), properties: PROPERTIES })
+  const [found, answer] = await Promise.all([search, reading])
   const { ids } = found
   if (!isIdList(ids) || ids.length > batchSize || typeof found.queryState !== 'string') throw invalidAnswer(UNREADABLE)
   // Past the end some servers answer an empty page at the beginning.
   if (found.position !== position && ids.length > 0) throw invalidAnswer(UNREADABLE)
   if (position > 0 && found.queryState !== queryState) throw changed()
-  const answer = await mailCall(contacts, mailAccountId, 'Email/get', { ids, properties: PROPERTIES })
   const messages = inOrder(ids, foundObjects(answer, UNREADABLE))
   return {
     items: messages.filter((message) => isWith(message, addresses)).map(relatedMessage),
@@ -69,14 +80,6 @@ export async function relatedMail(
 export function contactAddresses({ emails }: ContactSummary): string[] {
   const usable = emails.map(({ address }) => address.toLowerCase()).filter(usableAddress)
   return [...new Set(usable)].sort()
-}
-
-async function mailCall({ connection }: ContactsJmap, accountId: string, method: string, args: JsonObject) {
-  const outcome = await callMethod(connection, { method, accountId, args, using: [MAIL], callId: 'related' })
-  if (outcome.kind === 'answer') return outcome.args
-  if (outcome.kind === 'error' && ['forbidden', 'accountReadOnly'].includes(outcome.type))
-    throw new Failure(403, 'PERMISSION_DENIED', 'This account does not permit that read operation.')
-  throw new Failure(502, 'METHOD_FAILED', 'The mail server could not complete this read operation.')
 }
 
 function isWith(message: JsonObject, addresses: string[]): boolean {
