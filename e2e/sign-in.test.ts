@@ -95,6 +95,37 @@ test('three sign-ins by OAuth, two of them at a slow token endpoint when the ser
   await once(second, 'exit')
 })
 
+test('a second server on the same directory says so and stops; a killed one hinders nobody', async () => {
+  const folder = directory()
+  const port = await freePort()
+  const servers = [testServer(`${mail.url}/jmap/session`)]
+  writeFileSync(
+    join(folder, 'config.json'),
+    JSON.stringify({ publicUrl: `http://127.0.0.1:${port}/`, development: true, servers }),
+  )
+  const first = await startProcess(folder, port)
+  const second = spawnServer(folder, await freePort(), 'pipe')
+  const said = second.stderr!.toArray()
+  expect((await once(second, 'exit'))[0]).toBe(1)
+  expect(String(await said)).toContain('Another Tavro server is using')
+  first.kill('SIGKILL')
+  await once(first, 'exit')
+  await startProcess(folder, port)
+})
+
+test('a clock that jumps ahead for one request signs nobody out', async () => {
+  let ahead = 0
+  const tavro = await start([testServer(`${mail.url}/jmap/session`)], { now: () => Date.now() + ahead })
+  const client = new Client(tavro.url)
+  await client.signIn(ada.login, ada.password)
+  const status = async (time: number) => {
+    ahead = time
+    return (await client.get('api/connections')).status
+  }
+  const year = 31_536_000_000
+  expect([await status(year), await status(0), await status(year), await status(year)]).toEqual([200, 200, 200, 401])
+})
+
 test('ten requests with a token about to expire renew it once; a refused renewal signs out', async () => {
   const oauth = await registerClient(mail)
   const tavro = await start([testServer(`${mail.url}/jmap/session`, { oauth })])
@@ -230,6 +261,13 @@ async function freePort(): Promise<number> {
 }
 
 async function startProcess(folder: string, at: number): Promise<ChildProcess> {
+  const child = spawnServer(folder, at, 'inherit')
+  const [line] = await once(child.stdout!, 'data')
+  expect(String(line)).toBe(`Tavro server listening on 127.0.0.1:${at}\n`)
+  return child
+}
+
+function spawnServer(folder: string, at: number, errors: 'inherit' | 'pipe'): ChildProcess {
   const child = spawn(process.execPath, [join(import.meta.dirname, '../server/main.ts')], {
     env: {
       ...process.env,
@@ -237,10 +275,8 @@ async function startProcess(folder: string, at: number): Promise<ChildProcess> {
       TAVRO_SESSION_DIR: join(folder, 'sessions'),
       PORT: String(at),
     },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', errors],
   })
   onTestFinished(() => void child.kill())
-  const [line] = await once(child.stdout!, 'data')
-  expect(String(line)).toBe(`Tavro server listening on 127.0.0.1:${at}\n`)
   return child
 }

@@ -2,10 +2,12 @@ import { readFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import { createApplication, createHttpServer } from './app.ts'
+import { holdDirectory } from './vault/directory-lock.ts'
 
 const { TAVRO_CONFIG, TAVRO_STATIC, TAVRO_SESSION_DIR, TAVRO_HOST, PORT } = process.env
 if (!TAVRO_CONFIG) throw new Error('Set TAVRO_CONFIG to a private JSON config file.')
 
+if (TAVRO_SESSION_DIR) holdDirectory(TAVRO_SESSION_DIR)
 const application = createApplication(JSON.parse(readFileSync(TAVRO_CONFIG, 'utf8')), {
   staticDir: TAVRO_STATIC ? resolve(TAVRO_STATIC) : resolve(import.meta.dirname, '../web/dist'),
   sessionDirectory: TAVRO_SESSION_DIR || undefined,

@@ -4,12 +4,15 @@ import { join } from 'node:path'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import { startMailServer } from '../mailserver/server.ts'
 import { createApplication, createHttpServer } from '../server/app.ts'
+import { holdDirectory } from '../server/vault/directory-lock.ts'
 import { buildPage } from './build.ts'
 
 const root = join(import.meta.dirname, '..')
 const PORT = 8080
 const MAIL_PORT = 8081
 
+const sessionDirectory = join(root, '.dev/sessions')
+holdDirectory(sessionDirectory)
 await buildPage()
 const accounts = sampleAccounts(new Date())
 // A steady port keeps remembered sign-ins valid from one start to the next.
@@ -35,7 +38,7 @@ const application = createApplication(
       },
     ],
   },
-  { staticDir: join(root, 'web/dist'), sessionDirectory: join(root, '.dev/sessions') },
+  { staticDir: join(root, 'web/dist'), sessionDirectory },
 )
 const server = createHttpServer(application.handler)
 server.listen(port, '127.0.0.1', () => {

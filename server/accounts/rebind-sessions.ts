@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AppConfig } from '../config.ts'
 import { openVault } from '../vault/vault.ts'
-import { savedRows, sessionsFile } from './session-store.ts'
+import { SignInFiles } from './session-store.ts'
 
 /**
  * Moves the remembered sign-ins to a configuration that only adds to the previous one.
@@ -17,11 +17,13 @@ export function rebindSessionStore(
   const vault = openVault(directory, key)
   if (!onlyAdds(previous, next, adopting))
     throw new Error('Existing mail server policy cannot change during an additive migration.')
-  const target = sessionsFile(vault, next)
-  if (savedRows(target)) return
-  const rows = savedRows(sessionsFile(vault, previous))
-  if (!rows) throw new Error('Saved sign-in could not be migrated. The existing vault was not changed.')
-  target.write(rows)
+  const from = new SignInFiles(vault, previous)
+  const to = new SignInFiles(vault, next)
+  from.takeOverList()
+  const rows = from.all()
+  if (rows.length === 0 && to.all().length === 0 && !to.isEmpty())
+    throw new Error('Saved sign-in could not be migrated. The existing vault was not changed.')
+  for (const row of rows) to.of(row.id).write(row)
 }
 
 /** Whether the next configuration is the previous one with more servers and, when adopted, a first provider policy. */

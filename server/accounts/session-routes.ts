@@ -1,7 +1,8 @@
+import { isDeepStrictEqual } from 'node:util'
 import { connectionCookie, cookie, setCookie } from '../http/cookies.ts'
 import { csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { hasCurrentForm } from '../jmap/discovery.ts'
+import { hasCurrentForm, savedDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { publicSession } from './public-session.ts'
 
@@ -26,9 +27,10 @@ async function refreshDiscovery({ app, session, query }: SignedInExchange): Prom
   if (!outdated && query.get('refresh') !== '1') return
   try {
     const fresh = await app.sessions.discover(session.server, await app.sessions.authorization(session))
+    if (isDeepStrictEqual(savedDiscovery(session.jmap), savedDiscovery(fresh))) return
     // Into the same object: services key caches on it.
     Object.assign(session.jmap, fresh)
-    app.sessions.persist()
+    app.sessions.persist(session)
   } catch (error) {
     // An outage of the mail server does not end a sign-in that is still good.
     if (outdated || !(error instanceof Failure) || error.status < 500) throw error

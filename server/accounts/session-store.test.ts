@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -6,6 +7,7 @@ import { validateConfig } from '../config.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import type { SignInSession } from '../session-types.ts'
 import { openVault } from '../vault/vault.ts'
+import { VaultFile } from '../vault/vault-file.ts'
 import { rebindSessionStore } from './rebind-sessions.ts'
 import { sessionStore } from './session-store.ts'
 
@@ -32,7 +34,10 @@ function vault({ settings = config, suppliedKey }: { settings?: typeof config; s
   const store = sessionStore(opened, settings, now, (_, username) =>
     username === 'allowed' ? customServer : undefined,
   )
-  return { ...opened, ...store }
+  const saveAll = (sessions: [string, SignInSession][]) => {
+    for (const [id, session] of sessions) store.save(id, session)
+  }
+  return { ...opened, ...store, saveAll }
 }
 
 const customServer = { ...config.servers[0]!, id: 'custom-1', custom: true, ...endpoints() }
@@ -53,51 +58,62 @@ const id = (letter: string) => letter.repeat(43)
 
 test('what is remembered comes back, without what services hung on it and without a secret in the clear', () => {
   const jmap = { username: 'allowed' } as JmapDiscovery
-  const sessions = new Map([
+  vault().saveAll([
     [id('a'), signIn()],
-    [id('b'), signIn({ remember: false })],
     [id('c'), signIn({ expires: 1000 })],
     [id('d'), signIn({ server: customServer, jmap })],
     [id('e'), signIn({ server: customServer })],
   ])
-  vault().save(sessions)
   const loaded = vault().load()
-  expect([...loaded.keys()]).toEqual([id('a'), id('d')])
+  expect([...loaded.keys()].sort()).toEqual([id('a'), id('d')])
   expect(loaded.get(id('a'))).toEqual({ ...signIn(), jmap: { username: 'ada' } })
-  expect(readFileSync(join(directory, 'sessions')).includes('ada')).toBe(false)
-  expect(statSync(join(directory, 'sessions')).mode & 0o777).toBe(0o600)
+  const files = readdirSync(join(directory, 'sign-ins')).map((name) => join(directory, 'sign-ins', name))
+  expect(files).toHaveLength(2)
+  for (const file of files) {
+    expect(`${file}${readFileSync(file)}`).not.toMatch(/ada|aaa/)
+    expect(statSync(file).mode & 0o777).toBe(0o600)
+  }
   expect(statSync(directory).mode & 0o777).toBe(0o700)
 })
 
-test('another configuration or a damaged file means no sign-ins', () => {
-  vault().save(new Map([[id('a'), signIn()]]))
+test('another configuration or a damaged file means no sign-ins, until the old one is back', () => {
+  vault().saveAll([[id('a'), signIn()]])
   expect(vault({ settings: larger }).load().size).toBe(0)
-  writeFileSync(join(directory, 'sessions'), 'short')
-  expect(vault().load().size).toBe(0)
+  writeFileSync(join(directory, 'sign-ins', 'damaged'), 'short')
+  expect(vault().load().size).toBe(1)
 })
 
-test('a file that cannot be read stops the start, or the next save would replace it', () => {
+test('the list that all sign-ins once stood in is taken over', () => {
+  const { store } = vault()
+  const binding = hash('sha256', JSON.stringify(config), 'buffer')
+  const { server, remember, ...saved } = signIn({ jmap: { username: 'ada' } as JmapDiscovery })
+  const row = { ...saved, remember, serverId: server.id }
+  store('sessions', (path, given) => new VaultFile(path, given, binding)).write([[id('a'), row]])
+  expect(vault().load().size).toBe(1)
+  expect(vault().load().get(id('a'))).toEqual({ ...saved, remember, server })
+  expect(existsSync(join(directory, 'sessions'))).toBe(false)
+})
+
+test('a file that cannot be read stops the start', () => {
   mkdirSync(join(directory, 'sessions'))
   expect(() => vault({ suppliedKey: key }).load()).toThrow('EISDIR')
-})
-
-test('a failed save keeps the old file', () => {
-  vault().save(new Map([[id('a'), signIn()]]))
-  mkdirSync(join(directory, 'sessions.tmp'))
-  expect(() => vault().save(new Map())).toThrow()
-  expect(vault().load().size).toBe(1)
 })
 
 describe('the key', () => {
   test('is never made anew while something encrypted exists', () => {
     mkdirSync(join(directory, 'templates'))
+    writeFileSync(join(directory, 'key'), '')
+    const file = join(directory, 'templates', 'file')
+    writeFileSync(file, 'encrypted')
     expect(() => vault()).toThrow('Session vault key is missing')
+    rmSync(file)
+    expect(() => vault()).not.toThrow()
     writeFileSync(join(directory, 'key'), 'short')
     expect(() => vault()).toThrow('Invalid session vault key')
   })
 
   test('may be supplied, and then never touches the disk', () => {
-    vault({ suppliedKey: key }).save(new Map())
+    vault({ suppliedKey: key }).save(id('a'), signIn())
     expect(existsSync(join(directory, 'key'))).toBe(false)
     expect(() => vault({ suppliedKey: Buffer.alloc(31) })).toThrow('Invalid supplied session vault key')
   })
@@ -110,11 +126,9 @@ describe('the key', () => {
 
 describe('a configuration that grows', () => {
   test('takes the remembered sign-ins along, once', () => {
-    vault({ suppliedKey: key }).save(new Map([[id('a'), signIn()]]))
+    vault({ suppliedKey: key }).save(id('a'), signIn())
     rebindSessionStore(directory, config, larger, key)
-    const moved = readFileSync(join(directory, 'sessions'))
     rebindSessionStore(directory, config, larger, key)
-    expect(readFileSync(join(directory, 'sessions'))).toEqual(moved)
     expect(vault({ settings: larger, suppliedKey: key }).load().size).toBe(1)
   })
 

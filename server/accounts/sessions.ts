@@ -17,6 +17,8 @@ const MOST_CONNECTIONS = 10
 const REMEMBERED_SECONDS = 2_592_000
 const SIGN_IN_MS = 28_800_000
 const REFRESH_AHEAD_MS = 30_000
+/** Milliseconds by which two clocks can differ between requests. */
+const CLOCK_JUMP = 60_000
 const ADDED_SELECTOR = /^[\w-]{22}$/
 
 export interface ParentConnection {
@@ -45,11 +47,16 @@ interface Surroundings {
 /** The signed-in connections: who they are, how they prove themselves upstream, and when they end. */
 export class Sessions {
   readonly #around: Surroundings
-  #table: Map<string, SignInSession>
+  readonly #table: Map<string, SignInSession>
   #closed = false
+  #lastSeen: { clock: number; steady: number }
+  /** That of the running request, as `prune` believes it. */
+  #time: number
 
   constructor(around: Surroundings) {
     this.#around = around
+    this.#time = around.now()
+    this.#lastSeen = { clock: this.#time, steady: performance.now() }
     this.#table = around.store?.load() ?? new Map()
   }
 
@@ -71,7 +78,7 @@ export class Sessions {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
       if (name !== base && !ADDED_SELECTOR.test(selector)) continue
       const session = this.get(id)
-      if (session && session.expires > this.#around.now() && session.connectionId === selector)
+      if (session && session.expires > this.#time && session.connectionId === selector)
         live.push({ id, selector, session })
     }
     return live.slice(0, MOST_CONNECTIONS)
@@ -93,11 +100,9 @@ export class Sessions {
       connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
     }
     const id = token()
-    this.#change((table) => {
-      if (replaced) table.delete(replaced.id)
-      table.set(id, session)
-    })
-    if (replaced) stopStreams(replaced.session)
+    if (remember) store?.save(id, session)
+    if (replaced) this.forget(replaced.id)
+    this.#table.set(id, session)
     const name = connectionCookie(config, session.connectionId)
     setCookie(response, cookie(config, name, id, remember ? REMEMBERED_SECONDS : undefined))
     return session
@@ -107,23 +112,30 @@ export class Sessions {
   forget(id: string): void {
     const session = this.get(id)
     if (!session) return
-    this.#change((table) => table.delete(id))
+    if (session.remember) this.#around.store?.remove(id)
+    this.#table.delete(id)
     stopStreams(session)
   }
 
   prune(): void {
     if (this.#closed) return
-    const ended = [...this.#table].filter(([, session]) => session.expires <= this.#around.now())
-    for (const [id, session] of ended) {
-      stopStreams(session)
-      this.#table.delete(id)
-    }
-    if (ended.length) this.persist()
+    this.#time = this.#believedTime()
+    for (const [id, session] of this.#table) if (session.expires <= this.#time) this.forget(id)
   }
 
-  /** Writes the remembered sign-ins; after `close` as they stood then, with what their requests still renewed. */
-  persist(): void {
-    this.#around.store?.save(this.#table)
+  /** Stores what changed of a remembered sign-in, also after `close`: its last requests may still renew a token. */
+  persist(session: SignInSession): void {
+    const id = session.remember && [...this.#table].find(([, each]) => each === session)?.[0]
+    if (id) this.#around.store?.save(id, session)
+  }
+
+  /** The time of this request. A clock that jumps ahead counts once another request has seen it too. */
+  #believedTime(): number {
+    const seen = { clock: this.#around.now(), steady: performance.now() }
+    const last = this.#lastSeen
+    this.#lastSeen = seen
+    const jump = seen.clock - last.clock - (seen.steady - last.steady)
+    return jump > CLOCK_JUMP ? Math.min(this.#time, seen.clock) : seen.clock
   }
 
   /** The Authorization value of this moment; a token about to expire is renewed first, once for all who ask. */
@@ -169,19 +181,6 @@ export class Sessions {
     return replaced
   }
 
-  /** Changes the table, or leaves it as it was when the change cannot be saved. */
-  #change(change: (table: Map<string, SignInSession>) => void): void {
-    const before = this.#table
-    this.#table = new Map(before)
-    change(this.#table)
-    try {
-      this.persist()
-    } catch (error) {
-      this.#table = before
-      throw error
-    }
-  }
-
   async #renew(session: SignInSession, refresh: string): Promise<void> {
     const { fetcher, now } = this.#around
     const { token: endpoint } = await metadata(session.server, fetcher)
@@ -192,7 +191,7 @@ export class Sessions {
       fetcher,
     )
     session.auth = oauthTokens(answer, now(), refresh)
-    this.persist()
+    this.persist(session)
   }
 }
 

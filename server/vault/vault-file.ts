@@ -34,6 +34,10 @@ export class VaultFile {
     }
   }
 
+  delete(): void {
+    rmSync(this.#path, { force: true })
+  }
+
   write(content: unknown): void {
     replaceFile(this.#path, seal(this.#key, this.#binding, Buffer.from(JSON.stringify(content))))
   }
@@ -54,13 +58,15 @@ function open(key: Buffer, binding: Uint8Array, file: Uint8Array): Buffer {
 }
 
 /** A reader, or a restart after a crash, finds the old content or the new, never a part. */
-function replaceFile(path: string, content: Uint8Array): void {
+export function replaceFile(path: string, content: Uint8Array): void {
   const temporary = `${path}.tmp`
   try {
     writeFileSync(temporary, content, { mode: 0o600, flush: true })
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
+    // Users are only told that something failed: the operator has to learn that the disk is full.
+    console.error(`Tavro could not store a file: ${(error as NodeJS.ErrnoException).code}`)
     throw error
   }
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from './vault-file.ts'
 
 const KEY_BYTES = 32
 /**
@@ -8,6 +9,7 @@ const KEY_BYTES = 32
  * a key that is missing is never made anew while one of them still has something.
  */
 const ENCRYPTED = [
+  'sign-ins',
   'sessions',
   'templates',
   'mail-imports',
@@ -38,13 +40,19 @@ function suppliedCopy(key: Buffer): Buffer {
   return Buffer.from(key)
 }
 
+/** A first start on a full disk can leave an empty key; nothing was ever encrypted with that. */
 function ownKey(directory: string): Buffer {
   const path = join(directory, 'key')
-  if (!existsSync(path)) {
-    if (ENCRYPTED.some((name) => existsSync(join(directory, name)))) throw new Error('Session vault key is missing')
-    writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600, flag: 'wx', flush: true })
+  if (!holdsSomething(path)) {
+    if (ENCRYPTED.some((name) => holdsSomething(join(directory, name)))) throw new Error('Session vault key is missing')
+    replaceFile(path, randomBytes(KEY_BYTES))
   }
   const key = readFileSync(path)
   if (key.length !== KEY_BYTES) throw new Error('Invalid session vault key')
   return key
+}
+
+function holdsSomething(path: string): boolean {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found !== undefined && (found.isDirectory() ? readdirSync(path).length > 0 : found.size > 0)
 }
