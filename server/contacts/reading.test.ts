@@ -121,6 +121,21 @@ describe('the contact list', () => {
     expect(names(await contactPage(contacts, { ...wholeList, bookId: 'b' }))).toEqual(['Ann Reed'])
   })
 
+  test('waits for a contact that the mail server does not sort yet', async () => {
+    const contacts = await contactsOf('few')
+    const { server, session, authorization } = contacts.connection
+    let isLate = true
+    const withLateIndex = new JmapConnection(server, session, authorization, async (url, init) => {
+      const answer = await (await fetch(url, init)).json()
+      const sorted = answer.methodResponses[1]?.[1]
+      if (isLate) Object.assign(sorted, { total: sorted.total - 1 })
+      isLate = false
+      return Response.json(answer)
+    })
+    const page = await contactPage(new ContactsJmap(withLateIndex, contacts.accountId), { ...wholeList, bookId: 'a' })
+    expect([isLate, page.total]).toEqual([false, 3])
+  })
+
   test.each([
     [{ sort: 'name' }, ['Ann Reed', 'Bo 2', 'Bo 10', 'Zoë Ångström']],
     [{ sort: 'surname-desc' }, ['Ann Reed', 'Zoë Ångström', 'Bo 10', 'Bo 2']],

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { AddressBookItem } from '../../../shared/contacts.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { foundObjects, inOrder, invalidAnswer } from '../../jmap/answers.ts'
@@ -23,6 +24,10 @@ const AREA: ReadArea = {
   },
   failed: [502, 'CONTACTS_FAILED', 'The server could not load contacts.'],
 }
+
+/** Some mail servers sort by an index that learns of a new card a moment after it was saved. */
+const INDEX_DELAY = 50
+const MOST_TRIES = 3
 
 export interface CardQuery {
   filter: JsonObject
@@ -80,18 +85,29 @@ export class ContactsJmap {
   }
 
   /** Finds cards and reads them, all in one state: a change in between is refused in the words given. */
-  async page({ properties, ...query }: CardQuery, changed: string): Promise<CardPage> {
+  async page(query: CardQuery, changed: string): Promise<CardPage> {
+    for (let tries = 1; ; tries++) {
+      const { isLate, ...page } = await this.#page(query, changed)
+      if (!isLate || tries === MOST_TRIES) return page
+      await sleep(INDEX_DELAY)
+    }
+  }
+
+  async #page({ properties, ...query }: CardQuery, changed: string): Promise<CardPage & { isLate: boolean }> {
+    const { filter, sort } = query
     const probe = this.call('ContactCard/get', { ids: [], properties: ['id'] })
     const search = this.call('ContactCard/query', { ...query, calculateTotal: true })
     const reading = this.call('ContactCard/get', { ids: fromAnswer(search, '/ids'), properties })
-    const [before, found, read] = await Promise.all([probe, search, reading])
+    const counting = sort && this.call('ContactCard/query', { filter, limit: 1, calculateTotal: true })
+    const [before, found, read, counted] = await Promise.all([probe, search, reading, counting])
     const state = stateOf(before)
     const { queryState, total } = found
     if (!isDistinctList(found.ids) || found.ids.length > query.limit || typeof queryState !== 'string')
       throw invalidAnswer('Invalid contacts list.')
     const cards = inOrder(found.ids, foundObjects<StoredCard>(read, 'Invalid contact details.'))
     if (read.state !== state || cards.length !== found.ids.length) throw refreshRequired(changed)
-    return { cards, state, queryState, total: whole(total) ? total : null }
+    const isLate = whole(total) && whole(counted?.total) && counted.total > total
+    return { cards, state, queryState, total: whole(total) ? total : null, isLate }
   }
 
   /** Certain cards, as long as they all are there and the contacts are in this state. */

@@ -76,13 +76,15 @@ export class ContactActions {
     if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
     checkBooks(await books, card, patch)
-    const change = withPreservedVcard(changes(patch, card), card)
+    const change = { ...withPreservedVcard(changes(patch, card), card), updated: timeNow() }
     return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, words))
   }
 
   async #create(action: CheckedAction & { uid?: unknown }, state: string, books: AddressBookItem[]) {
     const fields = Object.entries(desiredFields(action, undefined)).filter(([, value]) => value !== null)
-    const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...Object.fromEntries(fields) }
+    const now = timeNow()
+    const times = { created: now, updated: now }
+    const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...times, ...Object.fromEntries(fields) }
     checkBooks(books, {}, card)
     return this.#written(createObject(this.#contacts.connection, this.#at(state), card, words))
   }
@@ -113,6 +115,11 @@ export class ContactActions {
     const { id } = await write
     return { id }
   }
+}
+
+/** Mail servers do not note when a card was changed, and lists begin with the newest. */
+function timeNow(): string {
+  return new Date().toISOString().replace(/\.\d+/, '')
 }
 
 /** Every address book that holds the card, before or after, has to allow a change. */

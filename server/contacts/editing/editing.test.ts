@@ -68,6 +68,7 @@ describe('a lost answer', () => {
     expect(content(id)).toMatchObject({
       name: { full: 'Ann Reed', components: [{ kind: 'given', value: 'Ann' }, { kind: 'surname' }] },
       media: { p1: { kind: 'photo', uri: png } },
+      updated: expect.stringMatching(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ$/),
     })
     await expect(actions.save({ ...action, name: 'Ann Other' })).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
   })

@@ -27,8 +27,8 @@ export interface ContactDirectory {
   /** How many have been read, of how many. */
   scanned: number
   total: number | null
-  /** The newest first. */
-  items: ContactSummary[]
+  /** The newest first, once all are there. */
+  items: { summary: ContactSummary; updated: string }[]
   ready: boolean
   bytes: number
   /** The read that is going on. */
@@ -112,13 +112,13 @@ export function forgetDirectory(directory: ContactDirectory): void {
 
 async function readPages(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
   const limit = contacts.connection.session.batchSize
-  const sort = [{ property: 'updated', isAscending: false }]
+  const properties = [...SUMMARY_PROPERTIES, 'updated']
   for (let pages = 0; pages < PAGES_AT_ONCE && !directory.ready; pages++) {
     const { scanned: position } = directory
-    const page = await contacts.page({ filter, sort, position, limit, properties: SUMMARY_PROPERTIES }, listChanged)
+    const page = await contacts.page({ filter, position, limit, properties }, listChanged)
     if (position > 0 && (page.state !== directory.state || page.queryState !== directory.queryState))
       throw refreshRequired(listChanged)
-    const items = page.cards.map(contactSummary)
+    const items = page.cards.map((card) => ({ summary: contactSummary(card), updated: String(card.updated ?? '') }))
     directory.state = page.state
     directory.queryState = page.queryState
     directory.total = page.total
@@ -135,20 +135,24 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
     directory.ready = items.length === 0 || (page.total !== null && directory.scanned >= page.total)
   }
   const { ready, total, scanned, items } = directory
-  const isWhole = (total ?? scanned) === scanned && new Set(items.map(({ id }) => id)).size === scanned
-  if (ready && !isWhole) throw refreshRequired(listChanged)
+  if (!ready) return
+  const isWhole = (total ?? scanned) === scanned && new Set(items.map(({ summary }) => summary.id)).size === scanned
+  if (!isWhole) throw refreshRequired(listChanged)
+  items.sort((a, b) => (a.updated < b.updated ? 1 : a.updated > b.updated ? -1 : 0))
 }
 
 /** Lets go of what was not used for longest, but never of what somebody waits for. */
 function makeRoom(needed: ContactDirectory, newView?: ContactView): void {
   const oldest = <Item extends { touched: number }>(items: Item[]) => items.sort((a, b) => a.touched - b.touched)[0]
   const busy = () => new Failure(429, 'CONTACT_VIEW_BUSY', 'Other contact lists are still loading. Try again shortly.')
-  const views = () => [...directories].flatMap((directory) => [...directory.views.values()])
+  // Those of one sign-in: others have lists of their own, however many people there are.
+  const own = () => [...directories].filter(({ owner }) => owner === needed.owner)
+  const views = () => own().flatMap((directory) => [...directory.views.values()])
   const bytes = () => [...directories].reduce((total, directory) => total + directory.bytes, 0)
   while (views().length > MOST_VIEWS) {
     const view = oldest(views().filter((each) => each !== newView && !each.busy))
     if (!view) throw busy()
-    for (const directory of directories) directory.views.delete(view.id)
+    for (const directory of own()) directory.views.delete(view.id)
   }
   while (bytes() > MOST_BYTES_IN_ALL) {
     const directory = oldest([...directories].filter((each) => each !== needed && !isInUse(each)))

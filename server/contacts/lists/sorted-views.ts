@@ -67,7 +67,7 @@ async function openView(contacts: ContactsJmap, options: SortedListOptions) {
 function arranged({ items }: ContactDirectory, options: SortedListOptions) {
   const matches = contactSearch(options.query)
   return inContactOrder(
-    items.filter((item) => isListed(item, options) && matches(item)),
+    items.map(({ summary }) => summary).filter((item) => isListed(item, options) && matches(item)),
     options.sort,
   )
 }
