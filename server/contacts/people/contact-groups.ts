@@ -95,20 +95,20 @@ export class ContactGroups {
 
   /** All cards with these uids, those of the group's own account first. */
   async #resolve(uids: string[]): Promise<{ matches: Map<string, Match[]>; unavailable: string[] }> {
-    const matches = new Map<string, Match[]>()
     const unavailable: string[] = []
-    for (const accountId of uids.length > 0 ? this.#accounts() : []) {
-      try {
-        for (const card of await cardsWith(new ContactsJmap(this.#contacts.connection, accountId), uids)) {
-          const uid = String(card.uid)
-          if (uids.includes(uid)) matches.set(uid, [...(matches.get(uid) ?? []), { accountId, card }])
+    const found = await Promise.all(
+      this.#accounts().map(async (accountId) => {
+        try {
+          const cards = await cardsWith(new ContactsJmap(this.#contacts.connection, accountId), uids)
+          return cards.map((card) => ({ accountId, card }))
+        } catch (error) {
+          if (!(error instanceof Failure) || error.code !== 'PERMISSION_DENIED') throw error
+          unavailable.push(accountId)
+          return []
         }
-      } catch (error) {
-        if (!(error instanceof Failure) || error.code !== 'PERMISSION_DENIED') throw error
-        unavailable.push(accountId)
-      }
-    }
-    return { matches, unavailable }
+      }),
+    )
+    return { matches: Map.groupBy(found.flat(), ({ card }) => String(card.uid)), unavailable }
   }
 
   #accounts(): string[] {
