@@ -61,13 +61,16 @@ function painted(seed: number): Buffer {
   const rows = Buffer.alloc(size * (size * 3 + 1))
   for (let y = 0; y < size; y++) {
     for (let x = 0; x < size; x++) {
-      const place = y * (size * 3 + 1) + 1 + x * 3
-      for (let part = 0; part < 3; part++) {
-        rows[place + part] = shapes.reduce(
-          (below, shape) => below + coverOf(shape, x, y) * (shape[4][part]! - below),
-          ground[part]!,
-        )
+      let [red, green, blue] = ground
+      for (const shape of shapes) {
+        const cover = coverOf(shape, x, y)
+        if (cover === 0) continue
+        const [shapeRed, shapeGreen, shapeBlue] = shape[4]
+        red += cover * (shapeRed - red)
+        green += cover * (shapeGreen - green)
+        blue += cover * (shapeBlue - blue)
       }
+      rows.set([red, green, blue], y * (size * 3 + 1) + 1 + x * 3)
     }
   }
   return rows
