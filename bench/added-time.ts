@@ -10,11 +10,18 @@ const RUNS = 201
 /** What somebody waits for, again and again. */
 type Work = () => Promise<void>
 
-/** How many times longer each work takes through the local API than the calls to the mail server that it makes. */
+interface Added {
+  /** How many times longer the work takes through the local API than the calls to the mail server that it makes. */
+  time: number
+  /** How many calls that are. */
+  calls: number
+}
+
+/** What the local API adds to each work. */
 export async function addedTime(
   mail: GreatMailServer,
   prepare: (client: Client, session: PublicSession) => Promise<Work[]>,
-): Promise<number[]> {
+): Promise<Added[]> {
   const requests: [url: string, init: RequestInit][] = []
   const noting: Fetcher = (url, init) => {
     requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
@@ -22,7 +29,7 @@ export async function addedTime(
   }
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: noting })
   const client = new Client(tavro.url, { keepAlive: true })
-  const added: number[] = []
+  const added: Added[] = []
   for (const work of await prepare(client, await client.signIn(user.login, user.password))) {
     requests.length = 0
     await work()
@@ -31,7 +38,7 @@ export async function addedTime(
       for (const [url, init] of calls) await (await fetch(url, init)).json()
     }
     await ratio(WARM_UP, work, readDirectly)
-    added.push(await ratio(RUNS, work, readDirectly))
+    added.push({ time: await ratio(RUNS, work, readDirectly), calls: calls.length })
   }
   await tavro.close()
   await mail.close()

@@ -1,55 +1,37 @@
-import { Client, startTavro, testServer } from '../e2e/tavro.ts'
-import type { Fetcher } from '../server/jmap/protocol.ts'
 import type { EventPage } from '../shared/calendar.ts'
-import { busyWeek, startGreatMailServer, user } from './mail-server.ts'
-import { ratio } from './ratio.ts'
+import { addedTime } from './added-time.ts'
+import { busyWeek, startGreatMailServer } from './mail-server.ts'
 import type { Measurement } from './run.ts'
 
 const EVENTS = 5000
 const SHOWN = 200
-const MOST_REQUESTS = 4
-const WARM_UP = 20
-const RUNS = 61
 
 /** What the local API adds to a busy week of a great calendar. */
 export async function calendarWeek(): Promise<Measurement[]> {
   const mail = await startGreatMailServer({ events: EVENTS })
-  const requests: [url: string, init: RequestInit][] = []
-  const noting: Fetcher = (url, init) => {
-    requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
-    return fetch(url, init)
-  }
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: noting })
-  const client = new Client(tavro.url, { keepAlive: true })
-  const { primaryCalendarAccountId: accountId } = await client.signIn(user.login, user.password)
-  const range = { after: `${busyWeek}T00:00:00`, before: '2030-03-11T00:00:00', timeZone: 'Europe/Berlin' }
-  const readWeek = async () => {
-    let [shown, position]: [number, number | null] = [0, 0]
-    let page: EventPage | undefined
-    while (position !== null) {
-      const place: Record<string, string> = page
-        ? { position: String(position), state: page.state, queryState: page.queryState }
-        : {}
-      page = (await client.get<EventPage>('api/calendar-events', { accountId: accountId!, ...range, ...place })).body
-      shown += page.items.length
-      position = page.nextPosition
+  const [week] = await addedTime(mail, async (client, { primaryCalendarAccountId }) => {
+    const before = `${Temporal.PlainDate.from(busyWeek).add({ weeks: 1 })}T00:00:00`
+    const range = { after: `${busyWeek}T00:00:00`, before, timeZone: 'Europe/Berlin' }
+    const read = async (place: Record<string, string> = {}): Promise<EventPage> => {
+      const query = { accountId: primaryCalendarAccountId!, ...range, ...place }
+      return (await client.get<EventPage>('api/calendar-events', query)).body
     }
-    if (shown < SHOWN) throw new Error(`A week of ${shown} events`)
-  }
-
-  requests.length = 0
-  await readWeek()
-  const calls = requests.slice()
-  const readDirectly = async () => {
-    for (const [url, init] of calls) await (await fetch(url, init)).json()
-  }
-  await ratio(WARM_UP, readWeek, readDirectly)
-  const added = await ratio(RUNS, readWeek, readDirectly)
-  await tavro.close()
-  await mail.close()
-  const week = `a week with ${SHOWN} occurrences out of ${EVENTS} events`
+    return [
+      async () => {
+        let page = await read()
+        let shown = page.items.length
+        while (page.nextPosition !== null) {
+          const { nextPosition, state, queryState } = page
+          page = await read({ position: String(nextPosition), state, queryState })
+          shown += page.items.length
+        }
+        if (shown < SHOWN) throw new Error(`A week of ${shown} events`)
+      },
+    ]
+  })
+  const name = `a week with ${SHOWN} occurrences out of 5,000 events`
   return [
-    { name: `${week}: requests to the mail server`, ratio: calls.length, most: MOST_REQUESTS },
-    { name: `${week}, over the same calls made directly`, ratio: added, most: 1.25 },
+    { name: `${name}: requests to the mail server`, ratio: week!.calls, most: 4 },
+    { name: `${name}, over the same calls made directly`, ratio: week!.time, most: 1.25 },
   ]
 }

@@ -17,6 +17,10 @@ export async function folderPage(): Promise<Measurement[]> {
     ]
   })
   return [
-    { name: 'a page of a folder of 100,000 messages, over the same calls made directly', ratio: added!, most: 1.25 },
+    {
+      name: 'a page of a folder of 100,000 messages, over the same calls made directly',
+      ratio: added!.time,
+      most: 1.25,
+    },
   ]
 }

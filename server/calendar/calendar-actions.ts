@@ -13,6 +13,8 @@ import { inZone } from './local-time.ts'
 
 const MOST_PAGES = 20
 const PAGE = 200
+/** In days; some servers list no more than a year. */
+const LONGEST_SPAN = 350
 
 /** The whole events as the mail server shows them, in one state of the account. */
 export interface Snapshot {
@@ -129,19 +131,19 @@ export class CalendarActions {
    * in its list of dates, and forgets it with the next write, whatever that changes.
    */
   async onOneClock(series: JsonObject, state: string): Promise<JsonObject> {
-    const overrides = overridesOf(series)
-    const starts = Object.entries(overrides)
-      .filter(([, patch]) => !patch.excluded && Object.keys(patch).length > 0)
-      .flatMap(([date, { start }]) => [date, String(start ?? date)])
-      .sort()
-    const [first, last = first] = [starts[0], starts.at(-1)]
-    if (!this.calendars.legacy || !series.timeZone || !first || !last) return series
+    if (!this.calendars.legacy || !series.timeZone) return series
     const zone = String(series.timeZone)
+    const overrides = overridesOf(series)
+    const days = Object.entries(overrides)
+      .filter(([, patch]) => !patch.excluded && Object.keys(patch).length > 0)
+      .map(([date, { start }]) => String(start ?? date).slice(0, 10))
     const placed = { ...overrides }
-    for await (const date of this.#dates(series, [first.slice(0, 10), last.slice(0, 10)], zone, state)) {
-      const patch = overrideAt(series, date.recurrenceId)
-      if (!patch || !date.timeZone || date.timeZone === zone) continue
-      placed[String(date.recurrenceId)] = { ...patch, start: inZone(date.start, String(date.timeZone), zone) }
+    for (const span of yearsOf(days)) {
+      for await (const date of this.#dates(series, span, zone, state)) {
+        const patch = overrideAt(series, date.recurrenceId)
+        if (!patch || !date.timeZone || date.timeZone === zone) continue
+        placed[String(date.recurrenceId)] = { ...patch, start: inZone(date.start, String(date.timeZone), zone) }
+      }
     }
     return { ...series, recurrenceOverrides: placed }
   }
@@ -176,6 +178,17 @@ export class CalendarActions {
       if (whole(found.total) && position >= found.total) return
     }
   }
+}
+
+/** The spans in which days lie, each within what a mail server lists at once. */
+function yearsOf(days: string[]): [first: string, last: string][] {
+  const spans: [string, string][] = []
+  for (const day of days.sort()) {
+    const span = spans.at(-1)
+    if (span && day <= Temporal.PlainDate.from(span[0]).add({ days: LONGEST_SPAN }).toString()) span[1] = day
+    else spans.push([day, day])
+  }
+  return spans
 }
 
 /** Whether somebody else may be the one who decides on an event. */

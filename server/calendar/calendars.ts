@@ -60,6 +60,9 @@ const EVENT_PROPERTIES = [
   ...['descriptionContentType', 'locations', 'participants', 'freeBusyStatus', 'alerts', 'sequence'],
 ]
 
+/** What only the details of an event show; in a long list it would weigh more than all the rest. */
+const DETAILS = ['links', 'description', 'descriptionContentType', 'alerts']
+
 /** Events, tasks and dates of series, as one state of the account has them. */
 export interface EventRead {
   state: string
@@ -118,9 +121,14 @@ export class CalendarsJmap {
     }
   }
 
-  /** Reads events by their ids, which may also lie in the answer to a query (`fromAnswer`). */
-  async readEvents(ids: unknown, timeZone = 'UTC'): Promise<EventRead> {
-    const properties = [...EVENT_PROPERTIES, ...(this.legacy ? [] : ['useDefaultAlerts'])]
+  /**
+   * Reads events by their ids, which may also lie in the answer to a query (`fromAnswer`); `listed` leaves out what only
+   * their details show.
+   */
+  async readEvents(ids: unknown, timeZone = 'UTC', { listed = false } = {}): Promise<EventRead> {
+    const properties = listed
+      ? EVENT_PROPERTIES.filter((name) => !DETAILS.includes(name))
+      : [...EVENT_PROPERTIES, ...(this.legacy ? [] : ['useDefaultAlerts'])]
     const read = await this.call('CalendarEvent/get', { ids, properties, timeZone })
     const rows = foundObjects(read, 'Event details could not load.')
     const state = stateOf(read, 'Event details could not load.')
@@ -137,7 +145,7 @@ export class CalendarsJmap {
     const isKnown = ({ id, baseEventId, uid }: JsonObject) =>
       !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid
     if (!rows.every(isKnown)) throw eventsChanged()
-    return { state, ...repairedDates({ rows, sources, timeZone, standsAlone: this.legacy }) }
+    return { state, ...repairedDates({ rows, sources, properties, timeZone, standsAlone: this.legacy }) }
   }
 
   /** Gives tasks that are only due the rule that some servers tell in another place. */

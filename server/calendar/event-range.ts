@@ -35,7 +35,7 @@ export async function listEvents(
     calculateTotal: true,
     sort: [{ property: 'start', isAscending: true }],
   })
-  const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone)
+  const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone, { listed: true })
   const [earlier, found, read] = await Promise.all([probe, search, reading])
   if (!isIdList(found.ids) || !text(found.queryState)) throw invalidAnswer('The event list could not load.')
 
@@ -99,26 +99,22 @@ function widened(after: string, before: string): { after: string; before: string
   return { after: moved(after, -2), before: moved(before, 2) }
 }
 
-type Moment = Pick<Temporal.ZonedDateTime, 'epochMilliseconds'>
-
-/**
- * Tells whether an event or a task is within a range on the clock of a zone. What cannot be read is shown, not lost.
- */
+/** Tells whether an event or a task is within a range on the clock of a zone. What cannot be read is shown, not lost. */
 export function overlapsRange(after: string, before: string, zone: string): (event: JsonObject) => boolean {
-  const bounds = (place: string): [Moment, Moment] => [placed(after, place), placed(before, place)]
-  // All-day and floating events follow the clock wherever one is: they are compared as if all of it were in UTC.
-  const [onClock, inZone] = [bounds('UTC'), bounds(zone)]
-  const overlaps = ({ start, duration: length, timeZone, showWithoutTime }: JsonObject) => {
+  const bounds = (place: string) => [after, before].map((time) => placed(time, place).epochMilliseconds)
+  const [first = 0, last = 0] = bounds(zone)
+  const [firstHere = 0] = bounds('UTC')
+  const overlaps = ({ start, duration, timeZone, showWithoutTime }: JsonObject) => {
     try {
       // A length below zero is somebody's mistake; the page shows such an event among those that it cannot place.
-      if (String(length).startsWith('-')) return true
+      if (String(duration).startsWith('-')) return true
+      // All-day and floating events follow the clock wherever one is. Times on one clock compare as texts.
       const isLocal = showWithoutTime === true || !timeZone
+      if ((isLocal || timeZone === zone) && isLocalTime(start) && start >= after) return start < before
       const begin = placed(start, isLocal ? 'UTC' : String(timeZone))
-      const [first, last] = isLocal ? onClock : inZone
-      if (begin.epochMilliseconds >= first.epochMilliseconds) return begin.epochMilliseconds < last.epochMilliseconds
-      // Most events begin within the range; only for others does it matter how long they are.
-      const duration = Temporal.Duration.from(String(length || 'PT0S'))
-      return begin.add(duration).epochMilliseconds > first.epochMilliseconds
+      const from = isLocal ? firstHere : first
+      if (begin.epochMilliseconds >= from) return begin.epochMilliseconds < last
+      return begin.add(String(duration || 'PT0S')).epochMilliseconds > from
     } catch {
       return true
     }

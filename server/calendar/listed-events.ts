@@ -12,6 +12,8 @@ export interface ListedDates {
   rows: JsonObject[]
   /** The events and series that the rows are dates of, by id. */
   sources: ReadonlyMap<string, JsonObject>
+  /** What was asked for of both. */
+  properties: readonly string[]
   /** The zone in which the rows were asked for. */
   timeZone: string
   /** The server keeps each exception as an event of its own (`dateOfSeries`). */
@@ -40,11 +42,12 @@ export function repairedDates(listed: ListedDates): { list: JsonObject[]; supers
   return { list, supersededIds }
 }
 
-function repaired(row: JsonObject, source: JsonObject, { timeZone, standsAlone }: ListedDates): JsonObject | undefined {
+function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): JsonObject | undefined {
+  const { timeZone, standsAlone, properties } = listed
   const patch = overrideAt(source, row.recurrenceId)
   const isTask = source['@type'] === 'Task'
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
-    return isSuperseded(row, source, patch) ? undefined : wholeException(row, source, patch)
+    return isSuperseded(row, source, patch, properties) ? undefined : wholeException(row, source, patch)
   }
   if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules)))
     return taskOccurrence(source, row, timeZone, standsAlone) ?? unverifiedOccurrence(source, row)
@@ -108,12 +111,17 @@ const TELLING = [
 ]
 
 /** Whether a row is the date as the series has it, which is listed beside its exception. */
-function isSuperseded(row: JsonObject, source: JsonObject, patch: OverridePatch): boolean {
+function isSuperseded(
+  row: JsonObject,
+  source: JsonObject,
+  patch: OverridePatch,
+  properties: readonly string[],
+): boolean {
   const version = ({ sequence }: JsonObject) => Number(sequence ?? 0)
   if (version(patch) !== version(source)) return version(row) === version(source)
   const inherited = { ...source, start: row.recurrenceId }
   const effective = dateOfSeries(source, String(row.recurrenceId), patch, true)
-  const changed = TELLING.filter((name) => name in patch).flatMap((name) => {
+  const changed = TELLING.filter((name) => name in patch && properties.includes(name)).flatMap((name) => {
     const [before, after, shown] = [inherited, effective, row].map((event) => comparable(event, name))
     return before === undefined || after === undefined || before === after ? [] : [{ before, shown }]
   })
