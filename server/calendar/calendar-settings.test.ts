@@ -50,6 +50,7 @@ describe.each(servers)('$name: reminders', ({ mail, connection, accountId, put }
   })
 
   test('of one date stay with that date', async () => {
+    Object.assign(mail.faults.switches, { dropsAlertOnlyExceptions: true, hidesDefaultAlertFlag: true })
     await put({ title: 'Daily', start: '2032-06-01T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 } })
     const second = (await day('2032-06-01', 3))[1]!
     const { id, uid, recurrenceId } = second
