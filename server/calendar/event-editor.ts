@@ -45,9 +45,9 @@ const isChangeOf = record<Change>({
   kind: oneOf('save', 'delete'),
   id: optional(isCalendarId),
   uid: isCalendarId,
-  revision: optional(isRevision),
+  revision: isAnything as Check<string | undefined>,
   scope: oneOf('series', 'occurrence'),
-  selectionId: optional(isCalendarId),
+  selectionId: isAnything as Check<string | undefined>,
   recurrenceId: isAnything as Check<string | undefined>,
   notifyParticipants: isAnything,
   reminder: isAnything,
@@ -59,8 +59,8 @@ const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 function isChange(action: unknown): action is Change & JsonObject {
   if (!isChangeOf(action)) return false
   const { kind, id, uid, revision, scope, selectionId, recurrenceId } = action
-  if (scope === 'occurrence' && !(selectionId && isLocalTime(recurrenceId))) return false
-  return id ? revision !== undefined : kind === 'save' && NEW_UID.test(uid)
+  if (scope === 'occurrence' && !(isCalendarId(selectionId) && isLocalTime(recurrenceId))) return false
+  return id ? isRevision(revision) : kind === 'save' && NEW_UID.test(uid)
 }
 
 /** What is compared after a change; the mail server may add to the other members. */

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import type { EventAttachment } from '../../shared/calendar.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { eventAttachments } from './calendar-links.ts'
+
+const server: ServerEntry = {
+  id: 'mail',
+  sessionUrl: '',
+  allowedOrigins: ['https://mail.example'],
+  allowLoopbackHttp: false,
+}
+const managed = 'https://mail.example/dav/file/a%40b/.attachments'
+const id = '0123456789abcdef0123456789abcdef'
+
+test.each<[string, object, Partial<EventAttachment> | undefined]>([
+  [
+    'a file of the event',
+    { href: `${managed}/${id}/plan%20b.txt`, size: 8 },
+    { name: 'plan b.txt', managedId: id, internal: true, url: null, size: 8 },
+  ],
+  [
+    'another file of the user',
+    { href: `${managed}/${id.toUpperCase()}/a` },
+    { managedId: null, internal: true, url: null },
+  ],
+  [
+    'the same path elsewhere',
+    { href: `https://evil.example/dav/file/a/.attachments/${id}/a` },
+    { managedId: null, internal: false },
+  ],
+  [
+    'a titled link',
+    { href: 'http://x.example', title: ' Plan ', rel: 'Enclosure' },
+    { name: 'Plan', url: 'http://x.example/' },
+  ],
+  ['a link without a path', { href: 'https://x.example' }, { name: 'x.example', size: null, contentType: '' }],
+  ['a page about it', { href: 'https://x.example/a', rel: 'alternate' }, undefined],
+  ['a script', { href: 'javascript:alert(1)' }, undefined],
+  ['a relative address', { href: '/a' }, undefined],
+])('%s', (_, link, expected) => {
+  const [found] = eventAttachments({ links: { l: link } }, server)
+  if (expected) expect(found).toMatchObject({ id: 'l', ...expected })
+  else expect(found).toBeUndefined()
+})
