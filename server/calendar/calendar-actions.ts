@@ -8,8 +8,11 @@ import { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
 import type { WriteWords, Written } from '../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../jmap/read-call.ts'
+import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
+import { same } from './event-changes.ts'
 import { inZone } from './local-time.ts'
+import { exceptionsAfter } from './series-exceptions.ts'
 
 const MOST_PAGES = 20
 const PAGE = 200
@@ -44,10 +47,6 @@ const IDENTITIES: ReadArea = {
 /** A calendar address in the one form in which addresses are compared. */
 export function address(value: unknown): string {
   return typeof value === 'string' ? value.replace(/^mailto:/i, '').toLowerCase() : ''
-}
-
-export function participantsOf({ participants }: JsonObject): JsonObject[] {
-  return object(participants) ? Object.values(participants).filter(object) : []
 }
 
 export function memberIds(event: JsonObject | undefined): string[] {
@@ -124,6 +123,16 @@ export class CalendarActions {
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
     const own = (await this.identities()).map(({ calendarAddress }) => address(calendarAddress))
     return owners.map(participantAddress).some((owner) => owner !== '' && own.includes(owner))
+  }
+
+  /**
+   * A change of a series, with what it means for its exceptions where they stand alone: what they have in common with
+   * the series stays in common.
+   */
+  async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
+    if (!this.calendars.legacy || !series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
+    const recurrenceOverrides = exceptionsAfter(await this.onOneClock(series, state), patch)
+    return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
 
   /**

@@ -52,6 +52,10 @@ export function repeats({ recurrenceRule, recurrenceRules, recurrenceOverrides }
   return Boolean(recurrenceRule) || filled(recurrenceRules) || filled(recurrenceOverrides)
 }
 
+export function participantsOf({ participants }: JsonObject): JsonObject[] {
+  return objects(participants)
+}
+
 export function eventSummary(event: JsonObject): EventSummary {
   return {
     id: String(event.id),
@@ -89,7 +93,7 @@ export function taskSummary(task: JsonObject): TaskSummary {
 
 export function eventDetail(event: JsonObject, server: ServerEntry): EventDetail {
   const { description } = event
-  const participants = objects(event.participants)
+  const participants = participantsOf(event)
   return {
     ...eventSummary(event),
     attachments: eventAttachments(event, server),

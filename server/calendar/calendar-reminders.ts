@@ -93,7 +93,9 @@ export class CalendarReminders {
     if (eventFingerprint(base) !== revision) throw changed()
     if (!this.#actions.ownReminders) throw noReminders()
 
-    const patch = isDate ? await this.#exception(base, shown, fields, snapshot) : fields
+    const patch = isDate
+      ? await this.#exception(base, shown, fields, snapshot)
+      : await this.#actions.withExceptions(base, fields, snapshot)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await updateObject(connection, written, id, patch, WORDS)
     await this.#verify(base, shown, { fields, patch, isDate })

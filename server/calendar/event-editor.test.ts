@@ -124,7 +124,9 @@ describe.each(servers)('$name', (family) => {
     expect(await save(unchanged)).toEqual({ id, unchanged: true })
     expect(writes()).toBe(before)
 
-    await save(edited(await open((await week())[0]!, 'series'), { title: 'Lecture' }))
+    await save(
+      edited(await open((await week())[0]!, 'series'), { title: 'Lecture', reminder: { mode: 'before', minutes: 5 } }),
+    )
     await save(edited(await open((await week())[2]!), { reminder: { mode: 'none' } }))
     const last = await open((await week())[3]!)
     await save({ ...edited(last, {}), kind: 'delete' })
@@ -139,8 +141,8 @@ describe.each(servers)('$name', (family) => {
     ])
     const details = await Promise.all(found.map((one) => new CalendarsJmap(connection, accountId).event(one.id)))
     expect(details.map(({ reminderSummary }) => reminderSummary.label)).toEqual([
-      '10 minutes before',
-      '10 minutes before',
+      '5 minutes before',
+      '5 minutes before',
       'No reminder',
     ])
     expect(details.map(({ description }) => description)).toEqual(['Slides', 'Slides', 'Slides'])

@@ -14,17 +14,16 @@ import {
   eventUncertain,
   memberIds,
   participantAddress,
-  participantsOf,
   type Snapshot,
 } from './calendar-actions.ts'
 import { noDefaults, noReminders } from './calendar-alerts.ts'
 import { areGuestsStored, attendeePatch } from './calendar-attendees.ts'
-import { repeats } from './calendar-records.ts'
+import { participantsOf, repeats } from './calendar-records.ts'
 import { isCalendarId } from './calendars.ts'
 import { differences, eventFingerprint, same } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
 import { isLocalTime } from './local-time.ts'
-import { exceptionsAfter, exceptionWith } from './series-exceptions.ts'
+import { exceptionWith } from './series-exceptions.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
 interface Change {
@@ -182,15 +181,10 @@ export class EventEditor {
     await this.#actions.rights(base, memberIds(desired))
     this.#permitReminders(patch, base)
     const options = this.#notifying(action, base, desired)
-    return this.#update(action, base, await this.#withExceptions(base, patch, snapshot), { snapshot, options })
-  }
-
-  /** What a series and its exceptions have in common stays in common, where the exceptions stand alone. */
-  async #withExceptions(base: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
-    if (!this.#actions.calendars.legacy || !base.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
-    const series = await this.#actions.onOneClock(base, state)
-    const recurrenceOverrides = exceptionsAfter(series, patch)
-    return same(recurrenceOverrides, base.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
+    return this.#update(action, base, await this.#actions.withExceptions(base, patch, snapshot), {
+      snapshot,
+      options,
+    })
   }
 
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -225,8 +219,6 @@ export class EventEditor {
     if (OF_WHOLE_SERIES.some((name) => name in fields))
       throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
-    if (kind === 'save' && calendars.legacy && (base.showWithoutTime === true || desired.showWithoutTime === true))
-      throw new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', 'This server does not preserve all-day event exceptions.')
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
     this.#permitReminders(fields, date)
     const options = this.#notifying(action, base, desired)

@@ -1,6 +1,7 @@
 import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { participantsOf } from './calendar-actions.ts'
+import { Failure } from '../jmap/failure.ts'
+import { participantsOf } from './calendar-records.ts'
 import { same } from './event-changes.ts'
 import { inZone } from './local-time.ts'
 import { dateOfSeries, isComplete, isOfSeries, ownMembers } from './series-dates.ts'
@@ -19,6 +20,9 @@ export function exceptionWith(
   const recurrenceId = String(date.recurrenceId)
   const patch = overrideAt(series, recurrenceId)
   if (!standsAlone) return mergeOverride(patch, fields)
+  // Such a server would show this one date in place of the whole series.
+  if (series.showWithoutTime === true || fields.showWithoutTime === true)
+    throw new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', 'This server does not preserve all-day event exceptions.')
 
   const { start, timeZone } = { ...date, ...fields }
   const { participants, organizerCalendarAddress, sequence } = series
