@@ -193,7 +193,8 @@ export interface EventEditorView {
   fields: EventEditorFields & { reminderDefaultsAvailable: boolean }
 }
 
-interface EventTarget {
+/** Which event, or which date of a series, a change is about. */
+export interface EventTarget {
   /** Missing for a new event. */
   id?: string
   /** For a new event "urn:uuid:" and a UUID made by the page, so that a repeated request finds it. */

@@ -1,4 +1,4 @@
-import type { EventActionResult, EventEditorView, EventScope } from '../../shared/calendar.ts'
+import type { EventActionResult, EventEditorView, EventTarget } from '../../shared/calendar.ts'
 import { overrideAt, withoutOccurrenceReminders } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../shared/record.ts'
@@ -26,14 +26,8 @@ import { isLocalTime } from './local-time.ts'
 import { exceptionWith } from './series-exceptions.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
-interface Change {
+interface Change extends Omit<EventTarget, 'notifyParticipants'> {
   kind: 'save' | 'delete'
-  id?: string
-  uid: string
-  revision?: string
-  scope: EventScope
-  selectionId?: string
-  recurrenceId?: string
   notifyParticipants: unknown
   reminder: unknown
   attendees: unknown
