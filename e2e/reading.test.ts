@@ -129,7 +129,7 @@ test('2,500 folders load in order, and not when one is made meanwhile', async ()
 
   mail.seen.length = 0
   const loading = read('api/mailboxes')
-  while (mail.seen.length < 20) await turn()
+  while (mail.seen.length < 4) await turn()
   mail.account(cleo.login).mailboxAt('A new one')
   expect(await loading).toMatchObject({ status: 409, code: 'REFRESH_REQUIRED' })
 })

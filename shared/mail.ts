@@ -45,10 +45,12 @@ export interface MessageSummary {
   /** On a page folded into conversations: how many messages this one has, in any folder. */
   threadSize?: number
   /** The conversation's other messages in the viewed folder, newest first. */
-  threadMembers?: MessageSummary[]
+  threadMembers?: ThreadMember[]
   /** Some members were not read because the conversations of the page are too long. */
   threadMembersIncomplete?: true
 }
+
+export type ThreadMember = Pick<MessageSummary, 'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt'>
 
 export interface MessagePage {
   items: MessageSummary[]

@@ -1,6 +1,5 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
-import { JmapConnection } from '../jmap/connection.ts'
 import { CalendarAvailability } from './calendar-availability.ts'
 import { CalendarManagement } from './calendar-management.ts'
 import { CalendarReminders } from './calendar-reminders.ts'
@@ -37,34 +36,34 @@ export const calendarRoutes: Route[] = [
     const expected = { uid: query.get('uid') ?? undefined, recurrenceId: query.get('recurrenceId') ?? undefined }
     return { ...(await calendars(exchange).event(query.get('id'), expected)), attachmentsWritable: false }
   }),
-  read('api/calendar-editor', [], ({ service, query }) =>
-    new EventEditor(new JmapConnection(...service), query.get('accountId')).editor(query.get('id'), {
+  read('api/calendar-editor', [], ({ mailServer, query }) =>
+    new EventEditor(mailServer, query.get('accountId')).editor(query.get('id'), {
       uid: query.get('uid') ?? '',
       recurrenceId: query.get('recurrenceId') ?? '',
       scope: query.get('scope') ?? '',
     }),
   ),
-  write('api/calendar-event-action', changing('the calendar', EVENT_LIMIT), ({ service, body }) =>
-    new EventEditor(new JmapConnection(...service), body.accountId).save(body.action),
+  write('api/calendar-event-action', changing('the calendar', EVENT_LIMIT), ({ mailServer, body }) =>
+    new EventEditor(mailServer, body.accountId).save(body.action),
   ),
-  read('api/calendar-reminders', [], ({ service, query }) =>
-    new CalendarReminders(new JmapConnection(...service), query.get('accountId')).reminders(query.get('id'), {
+  read('api/calendar-reminders', [], ({ mailServer, query }) =>
+    new CalendarReminders(mailServer, query.get('accountId')).reminders(query.get('id'), {
       uid: query.get('uid'),
       recurrenceId: query.get('recurrenceId') || null,
       scope: query.get('scope'),
     }),
   ),
-  write('api/calendar-reminders-save', changing('reminders'), ({ service, body }) =>
-    new CalendarReminders(new JmapConnection(...service), body.accountId).saveReminders(body.action),
+  write('api/calendar-reminders-save', changing('reminders'), ({ mailServer, body }) =>
+    new CalendarReminders(mailServer, body.accountId).saveReminders(body.action),
   ),
-  read('api/calendar-manager', [], ({ service, query }) =>
-    new CalendarManagement(new JmapConnection(...service), query.get('accountId')).manager(),
+  read('api/calendar-manager', [], ({ mailServer, query }) =>
+    new CalendarManagement(mailServer, query.get('accountId')).manager(),
   ),
-  write('api/calendar-manage', changing('calendar settings'), ({ service, body }) =>
-    new CalendarManagement(new JmapConnection(...service), body.accountId).manage(body.action),
+  write('api/calendar-manage', changing('calendar settings'), ({ mailServer, body }) =>
+    new CalendarManagement(mailServer, body.accountId).manage(body.action),
   ),
-  read('api/calendar-availability', [], ({ service, query }) =>
-    new CalendarAvailability(new JmapConnection(...service), query.get('accountId')).check({
+  read('api/calendar-availability', [], ({ mailServer, query }) =>
+    new CalendarAvailability(mailServer, query.get('accountId')).check({
       email: query.get('email'),
       utcStart: query.get('utcStart'),
       utcEnd: query.get('utcEnd'),
@@ -72,6 +71,6 @@ export const calendarRoutes: Route[] = [
   ),
 ]
 
-function calendars({ service, query }: SignedInExchange): CalendarsJmap {
-  return new CalendarsJmap(new JmapConnection(...service), query.get('accountId'))
+function calendars({ mailServer, query }: SignedInExchange): CalendarsJmap {
+  return new CalendarsJmap(mailServer, query.get('accountId'))
 }

@@ -153,7 +153,7 @@ describe('availability', () => {
       mayReadItems: true,
     })
     await put({ title: 'Secret', start: '2034-01-02T10:00:00' }, ben)
-    const after = new JmapConnection(...(await serviceFor(mail, anna)))
+    const after = await serviceFor(mail, anna)
     const found = await new CalendarAvailability(after, accountId).check({ email: ben.login, ...range })
     expect(found).toMatchObject({ status: 'busy', periods: [{ utcStart: '2034-01-02T09:00:00Z' }] })
     expect(JSON.stringify(found)).not.toContain('Secret')

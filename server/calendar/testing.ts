@@ -1,6 +1,6 @@
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { JmapConnection } from '../jmap/connection.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
 import { serviceFor, type TestUser } from '../jmap/testing.ts'
 
 export const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
@@ -27,7 +27,7 @@ let count = 0
 
 async function family(metadata: boolean): Promise<Family> {
   const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false, metadata })
-  const connection = new JmapConnection(...(await serviceFor(mail, anna)))
+  const connection = await serviceFor(mail, anna)
   const set = async (args: JsonObject, user: TestUser = anna) => {
     const accountId = mail.account(user.login).id
     const using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']

@@ -1,5 +1,4 @@
 import { type Route, read, type SignedInExchange } from '../http/route.ts'
-import { JmapConnection } from '../jmap/connection.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
 import { categoryPage, contactPage } from './lists/contact-list.ts'
 import { birthdayPage } from './people/contact-birthdays.ts'
@@ -69,8 +68,8 @@ export const contactReadingRoutes: Route[] = [
   ),
 ]
 
-function contacts({ service, query }: SignedInExchange): ContactsJmap {
-  return new ContactsJmap(new JmapConnection(...service), query.get('accountId'))
+function contacts({ mailServer, query }: SignedInExchange): ContactsJmap {
+  return new ContactsJmap(mailServer, query.get('accountId'))
 }
 
 function given(query: URLSearchParams, name: string): string {

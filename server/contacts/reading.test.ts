@@ -101,7 +101,7 @@ afterAll(() => mail.close())
 
 async function contactsOf(name: string): Promise<ContactsJmap> {
   const service = await serviceFor(mail, { login: `${name}@tavro.test`, password: 'tavro' })
-  return new ContactsJmap(new JmapConnection(...service), mail.account(`${name}@tavro.test`).id)
+  return new ContactsJmap(service, mail.account(`${name}@tavro.test`).id)
 }
 const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
 const names = ({ items }: ContactPage) => items.map(({ name }) => name)

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { AppContext } from '../app-context.ts'
-import type { ServiceArguments } from '../jmap/connection.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
 import type { SignInSession } from '../session-types.ts'
 
 /** One request on its way to a reply, with what the application keeps between requests. */
@@ -21,7 +21,8 @@ export interface Exchange<Body = JsonObject> {
 export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
   connection: SelectedConnection
   session: SignInSession
-  service: ServiceArguments
+  /** The way to the connection's mail server, for which services are made. */
+  mailServer: JmapConnection
 }
 
 export interface SelectedConnection {

@@ -1,5 +1,6 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
+import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json } from './reply.ts'
@@ -57,7 +58,12 @@ async function runSignedIn(routes: Route[], exchange: Exchange, connection: Sele
     ...exchange,
     connection,
     session,
-    service: [session.server, session.jmap, () => app.sessions.authorization(session), app.fetcher],
+    mailServer: new JmapConnection(
+      session.server,
+      session.jmap,
+      () => app.sessions.authorization(session),
+      app.fetcher,
+    ),
   })
 }
 

@@ -8,10 +8,10 @@ import type {
   ShareResult,
   ShareRights,
 } from '../../shared/sharing.ts'
-import { outcomeOf } from './answers.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
-import { callMethod, guardedWrite } from './method-call.ts'
+import { callMethod } from './method-call.ts'
+import { updateObject } from './object-write.ts'
 import { isRevision, revisionOf } from './revision.ts'
 import { principalId, ShareDirectory, searchWords, unknownPerson } from './share-directory.ts'
 
@@ -184,37 +184,28 @@ export class AccessLists {
 
   async #write({ id, state }: Shared, access: AccessList): Promise<void> {
     const { type, using, code } = this.#kind
-    const uncertain = () =>
-      new Failure(
-        409,
-        `${code}_SHARING_UNCERTAIN`,
-        'The change could not be confirmed. Retry the same action to check its result.',
-      )
-    const answer = await guardedWrite(
+    await updateObject(
       this.#connection,
-      {
-        method: `${type}/set`,
-        accountId: this.#accountId,
-        args: {
-          ifInState: state,
-          update: { [id]: { shareWith: access.size > 0 ? Object.fromEntries(access) : null } },
-        },
-        using,
-        callId: 'share',
-      },
+      { type, using, accountId: this.#accountId, state },
+      id,
+      { shareWith: access.size > 0 ? Object.fromEntries(access) : null },
       {
         changed: () => this.#changed(),
-        lost: uncertain,
+        lost: () =>
+          new Failure(
+            409,
+            `${code}_SHARING_UNCERTAIN`,
+            'The change could not be confirmed. Retry the same action to check its result.',
+          ),
+        rejected: () =>
+          new Failure(
+            409,
+            `${code}_SHARING_REJECTED`,
+            'The server rejected this access change. Refresh and check your permissions.',
+          ),
         refused: (error) => (REFUSALS.includes(error) ? this.#lost() : undefined),
       },
     )
-    if (outcomeOf(answer, 'notUpdated', id))
-      throw new Failure(
-        409,
-        `${code}_SHARING_REJECTED`,
-        'The server rejected this access change. Refresh and check your permissions.',
-      )
-    if (!outcomeOf(answer, 'updated', id)) throw uncertain()
   }
 
   #action(input: unknown): ShareAction {

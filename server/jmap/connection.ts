@@ -3,10 +3,7 @@ import type { JmapDiscovery } from './discovery.ts'
 import type { Reading } from './joint-reads.ts'
 import type { Fetcher } from './protocol.ts'
 
-/** What every service is constructed with: `new ReadOnlyJmap(...service)`. */
-export type ServiceArguments = ConstructorParameters<typeof JmapConnection>
-
-/** A signed-in user's way to a mail server. Every service extends it, built for a single request. */
+/** A signed-in user's way to a mail server, for the time of one request of the page. Services are made for it. */
 export class JmapConnection {
   readonly server: ServerEntry
   readonly session: JmapDiscovery

@@ -32,21 +32,22 @@ export interface WholeListOptions {
 }
 
 /** Reads a list to its end, page after page, as long as it stays the same. */
-export async function* wholeList(
-  readPage: (position: number) => Promise<ListPage>,
+export async function wholeList<Page extends ListPage>(
+  readPage: (position: number) => Promise<Page>,
   { most, changed, tooLong }: WholeListOptions,
-): AsyncGenerator<string[], void> {
+): Promise<Page[]> {
+  const pages: Page[] = []
   let state: string | undefined
   let before = 0
   for (let position = 0; position < most; ) {
     const page = await readPage(position)
     // Cyrus gives each page a state of its own, which the page keeps until something in it changes.
     if (state !== undefined && page.state !== state && (await readPage(before)).state !== state) throw changed()
-    if (page.ids.length === 0) return
-    yield page.ids
+    if (page.ids.length === 0) return pages
+    pages.push(page)
     before = position
     position += page.ids.length
-    if (whole(page.total) && position >= page.total) return
+    if (whole(page.total) && position >= page.total) return pages
     state = typeof page.state === 'string' ? page.state : undefined
   }
   throw tooLong()

@@ -1,20 +1,20 @@
 import type { MailServer } from '../../mailserver/server.ts'
 import type { ServerEntry } from '../config-types.ts'
-import type { ServiceArguments } from './connection.ts'
-import { parseSession } from './discovery.ts'
-import { basicAuthorization, fetchJson } from './protocol.ts'
+import { JmapConnection } from './connection.ts'
+import { type JmapDiscovery, parseSession } from './discovery.ts'
+import { basicAuthorization, type Fetcher, fetchJson } from './protocol.ts'
 
 export interface TestUser {
   login: string
   password: string
 }
 
-/** What a service of a user of the development mail server is constructed with. */
+/** The way of a user to the development mail server. */
 export async function serviceFor(
   mail: MailServer,
   { login, password }: TestUser,
   settings: Partial<ServerEntry> = {},
-): Promise<ServiceArguments> {
+): Promise<JmapConnection> {
   const entry: ServerEntry = {
     id: 'mail',
     sessionUrl: `${mail.url}/jmap/session`,
@@ -28,5 +28,18 @@ export async function serviceFor(
   }
   const authorization = basicAuthorization(login, password)
   const session = parseSession(entry, await fetchJson(entry, entry.sessionUrl, { headers: { authorization } }))
-  return [entry, session, async () => authorization, fetch]
+  return new JmapConnection(entry, session, async () => authorization, fetch)
+}
+
+/** The same way with other settings of the server, or another fetcher. */
+export function changedConnection(
+  { server, session, authorization, fetcher }: JmapConnection,
+  change: { settings?: Partial<ServerEntry>; session?: JmapDiscovery; fetcher?: Fetcher },
+): JmapConnection {
+  return new JmapConnection(
+    { ...server, ...change.settings },
+    change.session ?? session,
+    authorization,
+    change.fetcher ?? fetcher,
+  )
 }

@@ -1,7 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startMailServer } from '../../mailserver/server.ts'
 import { MAIL } from './capabilities.ts'
-import { JmapConnection } from './connection.ts'
 import { callMethod } from './method-call.ts'
 import { serviceFor } from './testing.ts'
 import { inTurn } from './turns.ts'
@@ -25,7 +24,7 @@ test('a request that finds the mail server busy with other programs of the user 
   const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
   const mail = await startMailServer({ accounts: [anna] })
   onTestFinished(() => mail.close())
-  const connection = new JmapConnection(...(await serviceFor(mail, anna)))
+  const connection = await serviceFor(mail, anna)
   mail.faults.switches.mostRequests = 0
   setTimeout(() => mail.faults.clear(), 100)
   const call = { method: 'Mailbox/get', accountId: mail.account(anna.login).id, using: [MAIL], callId: 'test' }

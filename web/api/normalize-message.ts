@@ -1,5 +1,5 @@
 import { whole } from '../../shared/json.ts'
-import type { MailAddress, MailFilePart, MessageRecord, MessageSummary } from '../../shared/mail.ts'
+import type { MailAddress, MailFilePart, MessageRecord, MessageSummary, ThreadMember } from '../../shared/mail.ts'
 import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { contentIdOf } from '../safe-html/content-id.ts'
@@ -10,8 +10,8 @@ import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
 import type { MailFolder } from './source.ts'
 
-/** A message as the local API gives it: a list row has no body. */
-type Email = MessageSummary & Partial<MessageRecord>
+/** A message as the local API gives it: a list row has no body, another message of its conversation not even a subject. */
+type Email = ThreadMember & Partial<MessageSummary & MessageRecord>
 
 const MOST_THREAD_MEMBERS = 500
 
@@ -54,7 +54,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     ...stateOf(keywords),
     ...foldersOf(email.mailboxIds, mailboxes),
     files: files.filter((part) => standsInBody(part) || !inline.includes(part)).map(fileRecord),
-    hasAttachment: email.hasAttachment || bodyMedia.size > 0,
+    hasAttachment: email.hasAttachment === true || bodyMedia.size > 0,
     forwardAttachments: files.flatMap((part) => forwardAttachment(email.id, part)),
     inlineImages: inline.map(({ cid, partId }) => ({ cid: cid ?? '', partId: partId ?? '' })),
     ...(email.calendarParts && { calendarParts: email.calendarParts }),

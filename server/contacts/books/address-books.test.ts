@@ -1,7 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { ShareDetail } from '../../../shared/sharing.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { person } from '../testing.ts'
 import { AddressBookActions } from './address-book-actions.ts'
@@ -16,7 +15,7 @@ type Login = Record<'login' | 'password' | 'displayName', string>
 
 const mail = await startMailServer({ accounts: [anna, ben, cleo], rateLimits: false })
 const { contacts, id: accountId } = mail.account(anna.login)
-const connectionOf = async (user: Login) => new JmapConnection(...(await serviceFor(mail, user)))
+const connectionOf = async (user: Login) => await serviceFor(mail, user)
 const own = await connectionOf(anna)
 const books = new AddressBookActions(own, accountId)
 beforeEach(() => mail.faults.clear())

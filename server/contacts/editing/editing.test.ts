@@ -2,8 +2,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { ContactEditorView } from '../../../shared/contacts.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactActions } from './contact-actions.ts'
 
@@ -11,7 +10,7 @@ const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' 
 const mail = await startMailServer({ accounts: [anna, { ...anna, login: 'ben@tavro.test' }], rateLimits: false })
 const service = await serviceFor(mail, anna)
 const { contacts, id: accountId } = mail.account(anna.login)
-const actions = new ContactActions(new JmapConnection(...service), accountId)
+const actions = new ContactActions(service, accountId)
 beforeEach(() => {
   mail.faults.clear()
   mail.faults.switches.shuffleMembers = true
@@ -200,8 +199,7 @@ describe('an edit', () => {
 
   test('is refused for what it has no fields for, and where changes are off', async () => {
     await expect(opened({ uid: 'l', kind: 'location' })).rejects.toMatchObject({ code: 'CONTACT_KIND' })
-    const [server, ...others] = service
-    const off = new JmapConnection({ ...server, mailActions: false }, ...others)
+    const off = changedConnection(service, { settings: { mailActions: false } })
     expect(() => new ContactActions(off, accountId)).toThrow(expect.objectContaining({ code: 'CONTACTS_READ_ONLY' }))
   })
 })

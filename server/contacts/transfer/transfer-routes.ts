@@ -1,6 +1,5 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, write } from '../../http/route.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
 import { ContactImport } from './contact-import.ts'
@@ -10,16 +9,16 @@ const FILE_LIMIT = 26_214_400
 const transferring = [originCheck, csrf('Reconnect before transferring contacts.'), body(FILE_LIMIT)]
 
 export const contactTransferRoutes: Route[] = [
-  write('api/contact-import-file', transferring, ({ service, body }) =>
-    new ContactImport(new JmapConnection(...service), body.accountId).prepare(body.format, body.text),
+  write('api/contact-import-file', transferring, ({ mailServer, body }) =>
+    new ContactImport(mailServer, body.accountId).prepare(body.format, body.text),
   ),
-  write('api/contact-import-preview', transferring, ({ service, body }) =>
-    new ContactImport(new JmapConnection(...service), body.accountId).preview(body.records),
+  write('api/contact-import-preview', transferring, ({ mailServer, body }) =>
+    new ContactImport(mailServer, body.accountId).preview(body.records),
   ),
-  write('api/contact-import-entry', transferring, ({ service, body }) =>
-    new ContactImport(new JmapConnection(...service), body.accountId).import(body.action),
+  write('api/contact-import-entry', transferring, ({ mailServer, body }) =>
+    new ContactImport(mailServer, body.accountId).import(body.action),
   ),
-  write('api/contact-export', transferring, ({ service, body }) =>
-    exportPage(new ContactsJmap(new JmapConnection(...service), body.accountId), body.options),
+  write('api/contact-export', transferring, ({ mailServer, body }) =>
+    exportPage(new ContactsJmap(mailServer, body.accountId), body.options),
   ),
 ]

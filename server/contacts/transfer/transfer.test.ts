@@ -5,7 +5,6 @@ import { storedCard } from '../../../mailserver/store/stored-card.ts'
 import { parseVcard } from '../../../mailserver/vcard/parse.ts'
 import type { ContactPreviewItem } from '../../../shared/contact-files.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { person } from '../testing.ts'
@@ -17,7 +16,7 @@ import { contactVCard } from './contact-vcard.ts'
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
 const { contacts: stored, id: accountId } = mail.account(anna.login)
-const connection = new JmapConnection(...(await serviceFor(mail, anna)))
+const connection = await serviceFor(mail, anna)
 const files = new ContactImport(connection, accountId)
 const contacts = new ContactsJmap(connection, accountId)
 beforeEach(() => mail.faults.clear())

@@ -9,7 +9,7 @@ import { isId } from '../../jmap/ids.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { shownAttachments } from '../reading/message-record.ts'
-import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { type DigestedFile, type DraftFile, fileInfo, fileList, invalidImage } from './draft-file-list.ts'
 
@@ -38,23 +38,22 @@ interface FileMemory {
 const memories = new WeakMap<JmapDiscovery, FileMemory>()
 
 /** The files of drafts: takes uploads, and proves that what a draft names is the user's to send. */
-export class DraftFiles extends ReadOnlyJmap {
-  /** Refuses an account in which no drafts can be written. */
-  enabled(accountId: unknown): asserts accountId is string {
-    if (this.mailAccount(accountId).readOnly || this.server.drafts !== true)
-      throw new Failure(403, 'DRAFTS_DISABLED', 'Draft saving is not enabled for this connection.')
+export class DraftFiles {
+  readonly #mail: ReadOnlyJmap
+
+  constructor(mail: ReadOnlyJmap) {
+    this.#mail = mail
   }
 
   async upload(
-    accountId: string,
     name: unknown,
     type: unknown,
     bytes: Buffer<ArrayBuffer>,
-    options?: WritingOptions,
+    { draftsEnabled, uploadsEnabled, limits }: WritingOptions,
   ): Promise<DraftUpload> {
-    this.enabled(accountId)
-    const { draftsEnabled, uploadsEnabled, limits } = options ?? (await this.writingOptions(accountId))
-    const { uploadUrl } = this.session
+    const { connection, account } = this.#mail
+    const { uploadUrl } = connection.session
+    const accountId = account.id
     if (!draftsEnabled || !uploadsEnabled || !uploadUrl)
       throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are not available for this connection.')
     if (bytes.length > limits.uploadBytes)
@@ -65,7 +64,7 @@ export class DraftFiles extends ReadOnlyJmap {
       throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
 
     const url = fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.')
-    const stored = await uploadBlob(this, url, { accountId, type: given.type, bytes })
+    const stored = await uploadBlob(connection, url, { accountId, type: given.type, bytes })
     if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
@@ -74,7 +73,7 @@ export class DraftFiles extends ReadOnlyJmap {
   }
 
   /** The files that a draft names, each proven to be an upload of this connection or a part of the account's mail. */
-  async resolveFiles(accountId: string, values: unknown, { limits }: WritingOptions): Promise<DigestedFile[]> {
+  async resolve(values: unknown, { limits }: WritingOptions): Promise<DigestedFile[]> {
     const files = fileList(values)
     if (files.reduce((sum, { size }) => sum + size, 0) > limits.attachmentsBytes)
       throw new Failure(
@@ -87,8 +86,8 @@ export class DraftFiles extends ReadOnlyJmap {
     for (const [index, file] of files.entries()) {
       const { uploadId, sourceId, partId } = (values as DraftAttachment[])[index]!
       const evidence = isId(uploadId)
-        ? this.#granted(accountId, uploadId, file)
-        : await this.#found(accountId, { ...file, sourceId, partId }, sources)
+        ? this.#granted(uploadId, file)
+        : await this.#found({ ...file, sourceId, partId }, sources)
       if (file.cid && !evidence.inlineSafe)
         throw invalidImage('The image bytes do not match a supported raster format. Attach the file normally instead.')
       resolved.push({ ...file, contentDigest: evidence.contentDigest })
@@ -97,14 +96,14 @@ export class DraftFiles extends ReadOnlyJmap {
   }
 
   /** What is in a part of a message; read from the mail server once for a sign-in. */
-  async fileEvidence(accountId: string, file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
+  async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
     const { blobId, size, type, sourceId, partId } = file
     const { draftFileEvidence } = this.#memory()
-    const key = JSON.stringify([accountId, blobId, size, type])
+    const key = JSON.stringify([this.#mail.account.id, blobId, size, type])
     const known = draftFileEvidence.get(key)
     if (known) return known
 
-    const { bytes } = await this.attachment(accountId, sourceId, partId)
+    const { bytes } = await this.#mail.attachment(sourceId, partId)
     if (bytes.length !== size) throw changed('An attachment did not preserve its complete contents.')
     const read = evidenceOf(type, bytes)
     const [oldest] = draftFileEvidence.keys()
@@ -113,35 +112,35 @@ export class DraftFiles extends ReadOnlyJmap {
     return read
   }
 
-  #granted(accountId: string, uploadId: string, file: DraftFile): FileEvidence {
+  #granted(uploadId: string, file: DraftFile): FileEvidence {
     const grant = this.#memory().draftUploads.get(uploadId)
-    if (grant?.accountId !== accountId || !sameFile(file, grant)) throw unavailable()
+    if (grant?.accountId !== this.#mail.account.id || !sameFile(file, grant)) throw unavailable()
     return grant
   }
 
   async #found(
-    accountId: string,
     file: DraftFile & { sourceId?: unknown; partId?: unknown },
     sources: Map<string, MailFilePart[]>,
   ): Promise<FileEvidence> {
     const { sourceId, partId } = file
     if (!isId(sourceId) || !isId(partId)) throw unavailable()
-    const parts = sources.get(sourceId) ?? (await this.#files(accountId, sourceId))
+    const parts = sources.get(sourceId) ?? (await this.#files(sourceId))
     sources.set(sourceId, parts)
     if (!parts.some((part) => part.partId === partId && sameFile(file, part))) throw unavailable()
-    return this.fileEvidence(accountId, { ...file, sourceId, partId })
+    return this.evidence({ ...file, sourceId, partId })
   }
 
   /** The files of a message as it has them, and as the page lists them: an invitation without a name has one there. */
-  async #files(accountId: string, sourceId: string): Promise<MailFilePart[]> {
-    const email = (await this.email(accountId, sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
+  async #files(sourceId: string): Promise<MailFilePart[]> {
+    const email = (await this.#mail.email(sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
     const files = messageFiles(email)
     return [...files, ...shownAttachments({ ...email, attachments: files })]
   }
 
   #memory(): FileMemory {
-    const memory = memories.get(this.session) ?? { draftUploads: new Map(), draftFileEvidence: new Map() }
-    memories.set(this.session, memory)
+    const { session } = this.#mail.connection
+    const memory = memories.get(session) ?? { draftUploads: new Map(), draftFileEvidence: new Map() }
+    memories.set(session, memory)
     return memory
   }
 }

@@ -4,9 +4,11 @@ import type { WritingOptions } from '../../../shared/mail.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { foundObject, outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
 import { DraftFiles, unavailable } from './draft-files.ts'
 import { type DraftInput, type DraftPlace, draftInput, draftPlace } from './draft-input.ts'
@@ -39,34 +41,48 @@ export interface RevisionMarks {
 }
 
 /** Keeps drafts on the mail server. Every save writes a new revision before the earlier one goes. */
-export class DraftJmap extends DraftFiles {
-  revisions(accountId: string, draftId: string, operationId?: string): Promise<Revisions> {
-    return draftRevisions(this, accountId, draftId, operationId)
+export class DraftJmap {
+  readonly mail: ReadOnlyJmap
+  readonly files: DraftFiles
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.mail = new ReadOnlyJmap(connection, accountId)
+    this.files = new DraftFiles(this.mail)
+  }
+
+  /** Refuses an account in which no drafts can be written. */
+  enabled(): void {
+    if (this.mail.account.readOnly || this.mail.connection.server.drafts !== true)
+      throw new Failure(403, 'DRAFTS_DISABLED', 'Draft saving is not enabled for this connection.')
+  }
+
+  revisions(draftId: string, operationId?: string): Promise<Revisions> {
+    return draftRevisions(this.mail, draftId, operationId)
   }
 
   /** Reads one revision. A message that is not as it was saved is refused, and left alone. */
-  async record(accountId: string, id: unknown): Promise<{ email: StoredDraft; state: string }> {
+  async record(id: unknown): Promise<{ email: StoredDraft; state: string }> {
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid draft.')
-    const answer = await this.call('Email/get', accountId, { ids: [id], ...STORED_DRAFT })
+    const answer = await this.mail.call('Email/get', { ids: [id], ...STORED_DRAFT })
     const state = emailState(answer)
     const email = foundObject(answer, id)
     if (!email)
       throw draftChanged(
         'This draft changed or was removed in another session. Your current text is still in this tab.',
       )
-    return { email: storedDraft(email, await this.#files(accountId, id, email)), state }
+    return { email: storedDraft(email, await this.#files(id, email)), state }
   }
 
-  async load(accountId: unknown, id: unknown): Promise<DraftRecord> {
-    this.enabled(accountId)
-    const { email } = await this.record(accountId, id)
-    return draftRecord(email, await this.writingOptions(accountId))
+  async load(id: unknown): Promise<DraftRecord> {
+    this.enabled()
+    const { email } = await this.record(id)
+    return draftRecord(email, await this.mail.writingOptions())
   }
 
   /** How a revision is marked now; nothing when it is gone or belongs to another draft. */
-  async marks(accountId: string, id: string, draftId: string): Promise<RevisionMarks | undefined> {
+  async marks(id: string, draftId: string): Promise<RevisionMarks | undefined> {
     const properties = ['id', 'keywords', 'mailboxIds', draftIdHeader]
-    const answer = await this.call('Email/get', accountId, { ids: [id], properties })
+    const answer = await this.mail.call('Email/get', { ids: [id], properties })
     const state = emailState(answer)
     const email = foundObject(answer, id)
     if (email?.[draftIdHeader] !== draftId) return undefined
@@ -74,12 +90,12 @@ export class DraftJmap extends DraftFiles {
   }
 
   /** The one write of drafts. It is never repeated here: who lost the answer reads before writing again. */
-  async set(accountId: string, args: JsonObject): Promise<JsonObject> {
-    this.enabled(accountId)
+  async set(args: JsonObject): Promise<JsonObject> {
+    this.enabled()
     const lost = () =>
       saveUncertain('The save could not be confirmed. Retry to check the server before saving another copy.')
-    const call = { method: 'Email/set', accountId, args, using: [MAIL], callId: 'draft' }
-    const answer = guardedWrite(this, call, {
+    const call = { method: 'Email/set', accountId: this.mail.account.id, args, using: [MAIL], callId: 'draft' }
+    const answer = guardedWrite(this.mail.connection, call, {
       changed: () =>
         draftChanged('Mail changed during the save. Your current text is still in this tab; retry to check the draft.'),
       lost,
@@ -91,26 +107,26 @@ export class DraftJmap extends DraftFiles {
   }
 
   /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
-  async save(accountId: unknown, input: unknown): Promise<SavedDraft> {
-    this.enabled(accountId)
+  async save(input: unknown): Promise<SavedDraft> {
+    this.enabled()
     const draft = draftInput(input)
-    const options = await this.writingOptions(accountId)
+    const options = await this.mail.writingOptions()
     const place = draftPlace(draft, options)
 
-    const { ids, state } = await this.revisions(accountId, draft.draftId, draft.operationId)
+    const { ids, state } = await this.revisions(draft.draftId, draft.operationId)
     const [earlier, ...others] = ids
     if (others.length > 0)
       throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
-    if (earlier !== undefined) return this.#recovered(accountId, earlier, draft, place)
+    if (earlier !== undefined) return this.#recovered(earlier, draft, place)
 
     if (draft.id !== undefined) {
-      const replaced = await this.record(accountId, draft.id)
+      const replaced = await this.record(draft.id)
       if (replaced.state !== state) throw draftChanged('Drafts changed during the save. Retry to check again.')
       checkReplaceable(replaced.email, draft, place)
     }
-    const files = await this.resolveFiles(accountId, draft.attachments, options)
+    const files = await this.files.resolve(draft.attachments, options)
     const message = draftMessage(draft, place, files)
-    const answer = await this.set(accountId, { ifInState: state, create: { [NEXT]: message } })
+    const answer = await this.set({ ifInState: state, create: { [NEXT]: message } })
     const refusal = outcomeOf(answer, 'notCreated', NEXT)?.value
     // Mail servers keep uploads for an hour or so when no message has them.
     if (object(refusal) && refusal.type === 'blobNotFound') throw unavailable()
@@ -122,18 +138,18 @@ export class DraftJmap extends DraftFiles {
         'The server could not save this draft. Your current text is still in this tab.',
       )
 
-    const record = await this.#readBack(accountId, created.id, options)
+    const record = await this.#readBack(created.id, options)
     if (!savedAsWritten(record, draft, place, files))
       throw saveUncertain(
         'The server did not preserve the message contents or delivery options. The earlier draft has been kept.',
       )
     // Only now, and in a request of its own: a request can be carried out in part.
-    const alone = draft.id === undefined || (await this.#remove(accountId, draft, answer.newState))
+    const alone = draft.id === undefined || (await this.#remove(draft, answer.newState))
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
   /** The files of a stored draft, with their bytes compared to what was saved. */
-  async #files(accountId: string, sourceId: string, email: JsonObject): Promise<StoredDraftFile[]> {
+  async #files(sourceId: string, email: JsonObject): Promise<StoredDraftFile[]> {
     const parts = draftParts(email)
     try {
       const files = storedFiles(email, parts)
@@ -141,7 +157,7 @@ export class DraftJmap extends DraftFiles {
       if (saved === undefined) return files
       const digested: DigestedFile[] = []
       for (const file of files) {
-        const { contentDigest, inlineSafe } = await this.fileEvidence(accountId, { ...file, sourceId })
+        const { contentDigest, inlineSafe } = await this.files.evidence({ ...file, sourceId })
         if (file.cid && !inlineSafe) throw filesChanged()
         digested.push({ ...file, contentDigest })
       }
@@ -153,8 +169,8 @@ export class DraftJmap extends DraftFiles {
   }
 
   /** What an earlier attempt with the same operation id has saved. */
-  async #recovered(accountId: string, id: string, draft: DraftInput, place: DraftPlace): Promise<SavedDraft> {
-    const record = await this.load(accountId, id).catch((error: unknown) => {
+  async #recovered(id: string, draft: DraftInput, place: DraftPlace): Promise<SavedDraft> {
+    const record = await this.load(id).catch((error: unknown) => {
       if (!passing(error)) throw error
       throw saveUncertain(
         'The saved attachment contents could not be checked. Retry this same save when the server is available.',
@@ -173,9 +189,9 @@ export class DraftJmap extends DraftFiles {
     }
   }
 
-  async #readBack(accountId: string, id: string, options: WritingOptions): Promise<DraftRecord> {
+  async #readBack(id: string, options: WritingOptions): Promise<DraftRecord> {
     try {
-      return draftRecord((await this.record(accountId, id)).email, options)
+      return draftRecord((await this.record(id)).email, options)
     } catch {
       throw saveUncertain('The draft was created but could not be verified. Retry to recover it.')
     }
@@ -185,15 +201,15 @@ export class DraftJmap extends DraftFiles {
    * Removes the revision that a new one has replaced; false when it is still there. Two revisions cannot be sent, so
    * mail that arrives meanwhile or a lost answer is no reason to give up: what matters is how the revision stands now.
    */
-  async #remove(accountId: string, draft: DraftInput, newState: unknown): Promise<boolean> {
+  async #remove(draft: DraftInput, newState: unknown): Promise<boolean> {
     const id = String(draft.id)
     let state = newState
     for (let tries = 0; tries < MOST_REMOVALS && typeof state === 'string'; tries++) {
       try {
-        const { destroyed } = await this.set(accountId, { ifInState: state, destroy: [id] })
+        const { destroyed } = await this.set({ ifInState: state, destroy: [id] })
         return Array.isArray(destroyed) && destroyed.includes(id)
       } catch {
-        const now = await this.marks(accountId, id, draft.draftId).catch(() => null)
+        const now = await this.marks(id, draft.draftId).catch(() => null)
         if (now === undefined) return true
         if (!now?.keywords.includes('$draft') || now.keywords.includes(SEND_PENDING)) return false
         state = now.state

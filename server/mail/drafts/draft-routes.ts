@@ -12,8 +12,8 @@ const DRAFT_LIMIT = 1_048_576
 export function draftRoutes(): Route[] {
   const draftLock = lockedAccounts()
   return [
-    read('api/draft', [], ({ service, query }) =>
-      new DraftJmap(...service).load(query.get('accountId'), query.get('id')),
+    read('api/draft', [], ({ mailServer, query }) =>
+      new DraftJmap(mailServer, query.get('accountId')).load(query.get('id')),
     ),
     write(
       'api/draft-save',
@@ -24,7 +24,7 @@ export function draftRoutes(): Route[] {
         draftsOf(({ body }) => body.accountId),
         draftLock,
       ],
-      ({ service, body }) => new DraftJmap(...service).save(body.accountId, body.draft),
+      ({ mailServer, body }) => new DraftJmap(mailServer, body.accountId).save(body.draft),
     ),
     write(
       'api/draft-upload',
@@ -37,14 +37,14 @@ export function draftRoutes(): Route[] {
       ],
       uploadFile,
     ),
-    write('api/send', [originCheck, csrf('Reconnect before sending.'), body()], ({ service, body, app }) =>
-      new SubmissionJmap(...service).send(body.accountId, body.draft, app.now()),
+    write('api/send', [originCheck, csrf('Reconnect before sending.'), body()], ({ mailServer, body, app }) =>
+      new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
     ),
-    read('api/send-status', [], ({ service, query, app }) =>
-      new SubmissionJmap(...service).status(query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
+    read('api/send-status', [], ({ mailServer, query, app }) =>
+      new SubmissionJmap(mailServer, query.get('accountId')).status(query.get('id'), query.get('draftId'), app.now()),
     ),
-    read('api/scheduled', [], ({ service, query }) =>
-      new ScheduledJmap(...service).list(query.get('accountId'), {
+    read('api/scheduled', [], ({ mailServer, query }) =>
+      new ScheduledJmap(mailServer, query.get('accountId')).list({
         status: query.get('status') ?? undefined,
         position: Number(query.get('position') ?? 0),
         queryState: query.get('queryState') || undefined,
@@ -53,15 +53,14 @@ export function draftRoutes(): Route[] {
     write(
       'api/scheduled-cancel',
       [originCheck, csrf('Reconnect before canceling scheduled delivery.'), body()],
-      ({ service, body }) => new ScheduledJmap(...service).cancel(body.accountId, body.action),
+      ({ mailServer, body }) => new ScheduledJmap(mailServer, body.accountId).cancel(body.action),
     ),
   ]
 }
 
 function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
   return (exchange) => {
-    const drafts: DraftJmap = new DraftJmap(...exchange.service)
-    drafts.enabled(account(exchange))
+    new DraftJmap(exchange.mailServer, account(exchange)).enabled()
   }
 }
 
@@ -76,14 +75,13 @@ function lockedAccounts(): Guard<SignedInExchange> {
   }
 }
 
-async function uploadFile({ service, query, request }: SignedInExchange) {
-  const accountId = query.get('accountId') ?? ''
-  const drafts = new DraftJmap(...service)
-  const options = await drafts.writingOptions(accountId)
+async function uploadFile({ mailServer, query, request }: SignedInExchange) {
+  const { mail, files } = new DraftJmap(mailServer, query.get('accountId'))
+  const options = await mail.writingOptions()
   if (!options.draftsEnabled || !options.uploadsEnabled)
     throw new Failure(403, 'UPLOAD_DISABLED', 'File uploads are unavailable for this connection.')
   const tooLarge = () => new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
   const bytes = await readFileBody(request, options.limits.uploadBytes, tooLarge)
   const type = query.get('type') || 'application/octet-stream'
-  return drafts.upload(accountId, query.get('name'), type, bytes, options)
+  return files.upload(query.get('name'), type, bytes, options)
 }

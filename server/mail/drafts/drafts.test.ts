@@ -3,7 +3,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { DraftSaveInput } from '../../../shared/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
@@ -13,7 +13,7 @@ const PNG = bytes('89504e470d0a1a0a', 'hex')
 const mail = await startMailServer({ accounts: [anna], rateLimits: false })
 const service = await serviceFor(mail, anna)
 const accountId = mail.account(anna.login).id
-const options = await drafts().writingOptions(accountId)
+const options = await drafts().mail.writingOptions()
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
@@ -22,16 +22,20 @@ function bytes(text: string, encoding?: BufferEncoding): Buffer<ArrayBuffer> {
 }
 
 function drafts(): DraftJmap {
-  return new DraftJmap(...service)
+  return new DraftJmap(service, accountId)
 }
 
 /** Lets something happen just before the requests that contain a text, as often as there are events. */
 function meanwhile(text: string, ...events: (() => void)[]): DraftJmap {
-  const [server, session, authorization] = service
-  return new DraftJmap(server, session, authorization, (url, init) => {
-    if (String(init.body).includes(text)) events.shift()?.()
-    return fetch(url, init)
-  })
+  return new DraftJmap(
+    changedConnection(service, {
+      fetcher: (url, init) => {
+        if (String(init.body).includes(text)) events.shift()?.()
+        return fetch(url, init)
+      },
+    }),
+    accountId,
+  )
 }
 
 function written(change: Partial<DraftSaveInput> = {}): DraftSaveInput {
@@ -52,7 +56,7 @@ const again = (draft: DraftSaveInput, change: Partial<DraftSaveInput> = {}) => (
   operationId: randomUUID(),
   ...change,
 })
-const save = (draft: DraftSaveInput) => drafts().save(accountId, draft)
+const save = (draft: DraftSaveInput) => drafts().save(draft)
 const writes = () => mail.seen.filter(({ at }) => at === 'Email/set').length
 const stored = ({ draftId }: DraftSaveInput) =>
   mail
@@ -162,10 +166,10 @@ describe('saving', () => {
     const first = written()
     const { id } = await save(first)
     const second = again(first, { id })
-    await expect(meanwhile('"create"', news).save(accountId, second)).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
+    await expect(meanwhile('"create"', news).save(second)).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
     expect(stored(first)).toHaveLength(1)
 
-    const saved = await meanwhile('"destroy"', news, news, news).save(accountId, second)
+    const saved = await meanwhile('"destroy"', news, news, news).save(second)
     expect(saved.warning).toBeUndefined()
     expect(stored(first).map((message) => message.id)).toEqual([saved.id])
   })
@@ -174,7 +178,7 @@ describe('saving', () => {
     const first = written()
     const { id } = await save(first)
     const second = again(first, { id })
-    const saved = await meanwhile('"destroy"', () => mark(id, SEND_PENDING)).save(accountId, second)
+    const saved = await meanwhile('"destroy"', () => mark(id, SEND_PENDING)).save(second)
     expect(saved.warning).toBe('Saved. The earlier revision was kept in Drafts.')
     expect(stored(first)).toHaveLength(2)
     await expect(save(again(first, { id }))).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
@@ -200,13 +204,13 @@ describe('stored drafts', () => {
     ['with formatting that nobody could edit', (source) => source.replace('<p>', '<p id="x">'), 'UNSUPPORTED_DRAFT'],
     ['from somebody else', (source) => source.replace(/^From:.*$/m, 'From: <ben@tavro.test>'), 'DRAFT_PERMISSION'],
   ])('%s are left alone', async (_, change, code) => {
-    const file = await drafts().upload(accountId, 'list.txt', 'text/plain', bytes('Frogs'))
+    const file = await drafts().files.upload('list.txt', 'text/plain', bytes('Frogs'), options)
     const { id } = await save(written({ html: '<p>Frogs</p>', attachments: [file] }))
     const source = mail.account(anna.login).messages.get(id)!.source.toString('latin1')
     const changed = mail.deliver(anna.login, Buffer.from(change(source), 'latin1'), 'Drafts')
     expect(changed.source.toString('latin1')).not.toBe(source)
     mark(changed.id, '$draft')
-    await expect(drafts().load(accountId, changed.id)).rejects.toMatchObject({ code })
+    await expect(drafts().load(changed.id)).rejects.toMatchObject({ code })
   })
 
   test('that are also kept elsewhere cannot be edited', async () => {
@@ -214,13 +218,13 @@ describe('stored drafts', () => {
     const account = mail.account(anna.login)
     const message = account.messages.get(id)!
     account.messages.update(message, new Set([...message.mailboxIds, account.mailboxAt('Label').id]), message.keywords)
-    await expect(drafts().load(accountId, id)).rejects.toMatchObject({ code: 'DRAFT_PERMISSION' })
+    await expect(drafts().load(id)).rejects.toMatchObject({ code: 'DRAFT_PERMISSION' })
   })
 })
 
 describe('files of drafts', () => {
   const upload = (name: string, type: string, content: Buffer<ArrayBuffer>) =>
-    drafts().upload(accountId, name, type, content)
+    drafts().files.upload(name, type, content, options)
 
   test.each([
     ['letter.eml', 'message/rfc822', 'From: a@b.test\n\nLine ends that a mail server would change\n'],
@@ -230,7 +234,7 @@ describe('files of drafts', () => {
   ])('%s of the type %s comes back unchanged', async (name, type, content) => {
     const saved = await save(written({ attachments: [await upload(name, type, bytes(content))] }))
     const [file] = saved.attachments
-    const kept = await drafts().attachment(accountId, saved.id, file!.partId!)
+    const kept = await drafts().mail.attachment(saved.id, file!.partId!)
     expect(kept.bytes.toString()).toBe(content)
   })
 
@@ -242,12 +246,12 @@ describe('files of drafts', () => {
       anna.login,
       `From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/alternative; boundary=x\r\n\r\n${body}--x--\r\n`,
     )
-    const [shown] = shownAttachments(await drafts().message(accountId, invitation.id))
+    const [shown] = shownAttachments(await drafts().mail.message(invitation.id))
     const { partId, blobId, name, type, size } = shown!
     const file = { sourceId: invitation.id, partId: partId!, blobId: blobId!, name: name!, type: type!, size: size! }
     const saved = await save(written({ attachments: [file] }))
     expect(saved.attachments).toMatchObject([{ name: 'Invitation.ics', type: 'text/calendar' }])
-    const kept = await drafts().attachment(accountId, saved.id, saved.attachments[0]!.partId!)
+    const kept = await drafts().mail.attachment(saved.id, saved.attachments[0]!.partId!)
     expect(kept.bytes.toString()).toBe(event)
   })
 

@@ -1,17 +1,24 @@
-import { type JsonObject, line, object, whole } from '../../../shared/json.ts'
+import { type JsonObject, line, whole } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/organising.ts'
 import { isAbsent, nullable, optional, variants } from '../../../shared/record.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { guardedWrite } from '../../jmap/method-call.ts'
-import { MailActions } from './mail-actions.ts'
+import {
+  type Confirmed,
+  createObject,
+  destroyObject,
+  updateObject,
+  type WriteWords,
+  type Written,
+} from '../../jmap/object-write.ts'
+import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { organisableMail } from './organisable-mail.ts'
 
 const LONGEST_NAME = 255
-/** Names the new folder in the request that creates it. */
-const NEW = 'folder'
+const KEEPING_MAIL = { onDestroyRemoveEmails: false }
 
 const placement = { name: isFolderName, parentId: nullable(isId) }
 const asShown = { id: isId, expectedName: isFolderName, expectedParentId: nullable(isId), sortOrder: isAbsent }
@@ -21,48 +28,33 @@ const isMailboxAction = variants<MailboxAction>({
   delete: asShown,
 })
 
+const words: WriteWords = { changed, lost: uncertain, rejected }
+
 type Placement = Pick<Mailbox, 'name' | 'parentId'>
 
 /** Creates, renames, moves and deletes folders; never deletes mail. */
-export class MailboxActions extends MailActions {
-  async manage(accountId: unknown, action: unknown): Promise<MailboxActionResult> {
-    this.enabled(accountId)
+export class MailboxActions {
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#mail = organisableMail(connection, accountId)
+  }
+
+  async manage(action: unknown): Promise<MailboxActionResult> {
     if (!isMailboxAction(action))
       throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
-    const { folders, state } = await this.#folders(accountId)
+    const { items: folders, state } = await this.#mail.folders()
+    if (state === undefined) throw changed()
     const plan = planned(action, folders)
     if ('done' in plan) return { id: plan.done, unchanged: true }
-
-    const answer = await guardedWrite(
-      this,
-      {
-        method: 'Mailbox/set',
-        accountId,
-        args: { ifInState: state, onDestroyRemoveEmails: false, ...plan.write },
-        using: [MAIL],
-        callId: 'folder',
-      },
-      { changed, lost: uncertain },
-    )
-    return { id: confirmed(action, answer) }
-  }
-
-  /** The folder list together with the one state that it belongs to. */
-  async #folders(accountId: string): Promise<{ folders: Mailbox[]; state: string }> {
-    const state = await this.#state(accountId)
-    const { items } = await this.mailboxes(accountId)
-    if (typeof state !== 'string' || (await this.#state(accountId)) !== state) throw changed()
-    return { folders: items, state }
-  }
-
-  async #state(accountId: string): Promise<unknown> {
-    const { state } = await this.call('Mailbox/get', accountId, { ids: [], properties: ['id'] })
-    return state
+    const { connection, account } = this.#mail
+    const { id } = await plan.write(connection, { type: 'Mailbox', using: [MAIL], accountId: account.id, state })
+    return { id }
   }
 }
 
-/** What a set call has to do, or the id of the folder that is as wanted already. */
-type Plan = { write: JsonObject } | { done: string }
+/** What has to be written, or the id of the folder that is as wanted already. */
+type Plan = { write: (connection: JmapConnection, folders: Written) => Promise<Confirmed> } | { done: string }
 
 function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   if (action.kind === 'create') return creation(action, folders)
@@ -79,10 +71,11 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   }
   if (action.kind === 'delete') {
     checkDeletion(current, folders)
-    return { write: { destroy: [id] } }
+    return { write: (connection, written) => destroyObject(connection, written, id, words, KEEPING_MAIL) }
   }
   checkPlacement(action, folders, current)
-  return placed ? { done: id } : { write: { update: { [id]: desired(action) } } }
+  if (placed) return { done: id }
+  return { write: (connection, written) => updateObject(connection, written, id, { ...desired(action) }, words) }
 }
 
 function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]): Plan {
@@ -94,7 +87,7 @@ function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]
   if (twin) throw taken()
   const { sortOrder } = action
   const folder = { name, parentId, role: null, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
-  return { write: { create: { [NEW]: folder } } }
+  return { write: (connection, written) => createObject(connection, written, folder, words) }
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {
@@ -148,23 +141,6 @@ function desired({ name, parentId }: Placement): Placement {
   return { name: name.trim().normalize(), parentId }
 }
 
-function confirmed(action: MailboxAction, answer: JsonObject): string {
-  const key = action.kind === 'create' ? NEW : action.id
-  const refusal =
-    outcomeOf(answer, 'notCreated', key) ??
-    outcomeOf(answer, 'notUpdated', key) ??
-    outcomeOf(answer, 'notDestroyed', key)
-  if (refusal) throw rejected(refusal.value)
-
-  if (action.kind === 'create') {
-    const created = outcomeOf(answer, 'created', key)?.value
-    if (object(created) && isId(created.id)) return created.id
-  }
-  if (action.kind === 'update' && outcomeOf(answer, 'updated', key)) return key
-  if (action.kind === 'delete' && Array.isArray(answer.destroyed) && answer.destroyed.includes(key)) return key
-  throw uncertain()
-}
-
 function isFolderName(value: unknown): value is string {
   return line(value, LONGEST_NAME) && value.trim() !== ''
 }
@@ -189,8 +165,8 @@ function taken(): Failure {
   return new Failure(409, 'MAILBOX_EXISTS', 'A folder with this name already exists in that location.')
 }
 
-function rejected(error: unknown): Failure {
-  const filled = object(error) && (error.type === 'mailboxHasEmail' || error.type === 'mailboxHasChild')
+function rejected({ type }: JsonObject): Failure {
+  const filled = type === 'mailboxHasEmail' || type === 'mailboxHasChild'
   return new Failure(
     409,
     'MAILBOX_REJECTED',

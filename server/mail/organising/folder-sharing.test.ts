@@ -3,9 +3,9 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { mailboxRights } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { ShareDetail } from '../../../shared/sharing.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { MailboxSharing } from './folder-sharing.ts'
+import { mailboxSharing } from './folder-sharing.ts'
 
 const [anna, ben, cleo] = ['anna', 'ben', 'cleo'].map((name) => ({
   login: `${name}@tavro.test`,
@@ -20,7 +20,7 @@ const accountId = mail.account(anna!.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-const sharing = () => new MailboxSharing(...service)
+const sharing = () => mailboxSharing(service, accountId)
 const folder = (path: string) => mail.account(anna!.login).mailboxAt(path)
 const principal = (user = ben!) => mail.account(user.login).id
 const readers = (path: string) => [...folder(path).shareWith].map(([id]) => id)
@@ -32,41 +32,41 @@ function rights(detail: ShareDetail, ...granted: string[]) {
 
 test('a shared folder opens to the person for what was granted', async () => {
   const { id } = folder('Recipes')
-  const { items } = await sharing().search(accountId, id, ` ${ben!.login} `)
+  const { items } = await sharing().search(id, ` ${ben!.login} `)
   expect(items).toEqual([{ id: principal(), name: ben!.login, email: ben!.login, type: 'individual' }])
 
-  const before = await sharing().detail(accountId, id)
+  const before = await sharing().detail(id)
   expect(before).toMatchObject({ name: 'Recipes', entries: [], directoryNotice: '' })
   const grant = { id, revision: before.revision, principalId: principal(), rights: rights(before, 'mayReadItems') }
-  expect(await sharing().save(accountId, grant)).toEqual({ id })
-  expect(await sharing().save(accountId, grant)).toEqual({ id, unchanged: true })
-  const { items: seen } = await new ReadOnlyJmap(...(await serviceFor(mail, ben!))).mailboxes(accountId)
+  expect(await sharing().save(grant)).toEqual({ id })
+  expect(await sharing().save(grant)).toEqual({ id, unchanged: true })
+  const { items: seen } = await new ReadOnlyJmap(await serviceFor(mail, ben!), accountId).mailboxes()
   expect(seen).toMatchObject([{ name: 'Recipes', myRights: { mayReadItems: true, mayAddItems: false } }])
 
-  const after = await sharing().detail(accountId, id)
+  const after = await sharing().detail(id)
   expect(after.entries).toMatchObject([{ id: principal(), person: { email: ben!.login } }])
   const removal = { id, revision: after.revision, principalId: principal(), rights: null }
-  await expect(sharing().save(accountId, { ...removal, revision: before.revision })).rejects.toMatchObject({
+  await expect(sharing().save({ ...removal, revision: before.revision })).rejects.toMatchObject({
     code: 'MAILBOX_SHARING_CHANGED',
   })
-  await sharing().save(accountId, removal)
+  await sharing().save(removal)
   expect(readers('Recipes')).toEqual([])
-  expect(await sharing().save(accountId, removal)).toEqual({ id, unchanged: true })
+  expect(await sharing().save(removal)).toEqual({ id, unchanged: true })
 })
 
 test('a lost answer is settled by the same request', async () => {
   const { id } = folder('Trips')
-  const detail = await sharing().detail(accountId, id)
+  const detail = await sharing().detail(id)
   const grant = { id, revision: detail.revision, principalId: principal(), rights: rights(detail, 'mayReadItems') }
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
-  await expect(sharing().save(accountId, grant)).rejects.toMatchObject({ code: 'MAILBOX_SHARING_UNCERTAIN' })
-  expect(await sharing().save(accountId, grant)).toEqual({ id, unchanged: true })
+  await expect(sharing().save(grant)).rejects.toMatchObject({ code: 'MAILBOX_SHARING_UNCERTAIN' })
+  expect(await sharing().save(grant)).toEqual({ id, unchanged: true })
   expect(readers('Trips')).toEqual([principal()])
 })
 
 test('requests that are not sound change nothing', async () => {
   const { id } = folder('Private')
-  const detail = await sharing().detail(accountId, id)
+  const detail = await sharing().detail(id)
   const { mayReadItems, ...incomplete } = rights(detail, 'mayReadItems')
   const grant = { id, revision: detail.revision, principalId: principal(), rights: { mayReadItems, ...incomplete } }
   for (const [change, code] of [
@@ -79,21 +79,21 @@ test('requests that are not sound change nothing', async () => {
     [{ principalId: 'nobody' }, 'MAILBOX_SHARING_PERMISSION'],
     [{ id: 'gone' }, 'MAILBOX_SHARING_CHANGED'],
   ] as const)
-    await expect(sharing().save(accountId, { ...grant, ...change }), code).rejects.toMatchObject({ code })
-  await expect(sharing().search(accountId, id, ' b ')).rejects.toMatchObject({ code: 'INVALID_MAILBOX_SHARING' })
+    await expect(sharing().save({ ...grant, ...change }), code).rejects.toMatchObject({ code })
+  await expect(sharing().search(id, ' b ')).rejects.toMatchObject({ code: 'INVALID_MAILBOX_SHARING' })
   expect(readers('Private')).toEqual([])
 })
 
 describe('without a directory', () => {
   test('listed people can still be managed, new ones not added', async () => {
     const { id } = folder('Old list')
-    const open = await sharing().detail(accountId, id)
+    const open = await sharing().detail(id)
     const grant = { id, revision: open.revision, principalId: principal(), rights: rights(open, 'mayReadItems') }
-    await sharing().save(accountId, grant)
+    await sharing().save(grant)
 
-    const [server, session, ...rest] = service
-    const closed = new MailboxSharing(server, { ...session, principalAccounts: [] }, ...rest)
-    const detail = await closed.detail(accountId, id)
+    const session = { ...service.session, principalAccounts: [] }
+    const closed = mailboxSharing(changedConnection(service, { session }), accountId)
+    const detail = await closed.detail(id)
     expect(detail.directoryNotice).toBe(
       'This connection does not provide a directory for sharing. Existing access can still be removed.',
     )
@@ -104,10 +104,10 @@ describe('without a directory', () => {
       type: 'unknown',
     })
     const next = { ...grant, revision: detail.revision }
-    await expect(closed.save(accountId, { ...next, principalId: principal(cleo) })).rejects.toMatchObject({
+    await expect(closed.save({ ...next, principalId: principal(cleo) })).rejects.toMatchObject({
       code: 'MAILBOX_DIRECTORY_UNAVAILABLE',
     })
-    expect(await closed.save(accountId, { ...next, rights: null })).toEqual({ id })
+    expect(await closed.save({ ...next, rights: null })).toEqual({ id })
     expect(readers('Old list')).toEqual([])
   })
 })

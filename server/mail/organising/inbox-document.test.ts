@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { ImageTrust, imageTrustRules } from './image-trust.ts'
 import { keepsPrivateDocuments } from './inbox-document.ts'
 import { TagCatalog, tagCatalog } from './tag-catalog.ts'
@@ -12,56 +12,55 @@ const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-const tags = () => new TagCatalog(...service)
+const tags = () => new TagCatalog(service, accountId)
 const tag = (keyword: string, more = {}) => ({ keyword, name: keyword, color: '#aabbcc', ...more })
 
 test('tags are kept for all devices until they are removed', async () => {
-  const empty = await tags().read(accountId)
+  const empty = await tags().read()
   expect(empty.tags).toBeNull()
   const given = [tag('trip', { name: ' Trip ', color: '#ABCDEF', hidden: false }), tag('sea', { parent: 'trip' })]
-  const saved = await tags().save(accountId, { revision: empty.revision, tags: given })
+  const saved = await tags().save({ revision: empty.revision, tags: given })
   expect(saved.tags).toEqual([{ keyword: 'trip', name: 'Trip', color: '#abcdef' }, tag('sea', { parent: 'trip' })])
-  expect(await tags().read(accountId)).toEqual(saved)
-  expect(await tags().save(accountId, { revision: empty.revision, tags: given })).toEqual({ ...saved, unchanged: true })
+  expect(await tags().read()).toEqual(saved)
+  expect(await tags().save({ revision: empty.revision, tags: given })).toEqual({ ...saved, unchanged: true })
 
   const turned = { revision: empty.revision, tags: saved.tags!.toReversed() }
-  await expect(tags().save(accountId, turned)).rejects.toMatchObject({ code: 'TAG_CATALOG_CHANGED' })
-  expect(await tags().save(accountId, { revision: saved.revision, tags: null })).toEqual(empty)
+  await expect(tags().save(turned)).rejects.toMatchObject({ code: 'TAG_CATALOG_CHANGED' })
+  expect(await tags().save({ revision: saved.revision, tags: null })).toEqual(empty)
 })
 
 test('a lost answer is settled by saving again', async () => {
-  const { revision } = await tags().read(accountId)
+  const { revision } = await tags().read()
   const action = { revision, tags: [tag('lost')] }
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
-  await expect(tags().save(accountId, action)).rejects.toMatchObject({ code: 'TAG_CATALOG_UNCERTAIN' })
-  expect(await tags().save(accountId, action)).toMatchObject({ unchanged: true })
+  await expect(tags().save(action)).rejects.toMatchObject({ code: 'TAG_CATALOG_UNCERTAIN' })
+  expect(await tags().save(action)).toMatchObject({ unchanged: true })
 })
 
 test('a document of a later version is neither read nor overwritten', async () => {
   const inbox = mail.account(anna.login).mailboxAt('Inbox')
   const metadata = new Map<string, unknown>([['app.tavro.image-trust', { version: 2 }]])
   inbox.privateMetadata.set(accountId, metadata)
-  const trust = new ImageTrust(...service)
-  await expect(trust.read(accountId)).rejects.toMatchObject({ code: 'IMAGE_TRUST_VERSION' })
-  const save = trust.save(accountId, { revision: '0'.repeat(64), rules: null })
+  const trust = new ImageTrust(service, accountId)
+  await expect(trust.read()).rejects.toMatchObject({ code: 'IMAGE_TRUST_VERSION' })
+  const save = trust.save({ revision: '0'.repeat(64), rules: null })
   await expect(save).rejects.toMatchObject({ code: 'IMAGE_TRUST_VERSION' })
   expect(metadata.get('app.tavro.image-trust')).toEqual({ version: 2 })
 })
 
 test('what grows beyond its limit in its stored form is refused, not locked in', async () => {
-  const { revision } = await tags().read(accountId)
+  const { revision } = await tags().read()
   // Each of these letters becomes two in the stored form.
   const long = { revision, tags: [tag('long', { name: '\u0958'.repeat(60) })] }
-  await expect(tags().save(accountId, long)).rejects.toMatchObject({ status: 400, code: 'INVALID_TAG_CATALOG' })
-  expect(await tags().read(accountId)).toMatchObject({ revision })
+  await expect(tags().save(long)).rejects.toMatchObject({ status: 400, code: 'INVALID_TAG_CATALOG' })
+  expect(await tags().read()).toMatchObject({ revision })
 })
 
 test('an account without private documents is told so', async () => {
-  const [server, session, ...rest] = service
-  const plain = { ...session, capabilities: [] }
-  expect(keepsPrivateDocuments(session, accountId)).toBe(true)
+  const plain = { ...service.session, capabilities: [] }
+  expect(keepsPrivateDocuments(service.session, accountId)).toBe(true)
   expect(keepsPrivateDocuments(plain, accountId)).toBe(false)
-  await expect(new TagCatalog(server, plain, ...rest).read(accountId)).rejects.toMatchObject({
+  await expect(new TagCatalog(changedConnection(service, { session: plain }), accountId).read()).rejects.toMatchObject({
     code: 'TAG_CATALOG_UNAVAILABLE',
   })
 })

@@ -1,10 +1,10 @@
 import { type JsonObject, object, text } from '../../../shared/json.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
 import { MAIL, METADATA } from '../../jmap/capabilities.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { callMethod, guardedWrite, type MethodCall } from '../../jmap/method-call.ts'
+import { callMethod } from '../../jmap/method-call.ts'
+import { updateObject } from '../../jmap/object-write.ts'
 import { isRevision, revisionOf } from '../../jmap/revision.ts'
 
 const VERSION = 1
@@ -48,16 +48,23 @@ export function keepsPrivateDocuments(session: JmapDiscovery, accountId: unknown
 }
 
 /** Keeps a document in the private metadata of the account's Inbox, replaced whole by each save. */
-export abstract class InboxDocument<Name extends string, Content> extends JmapConnection {
+export abstract class InboxDocument<Name extends string, Content> {
   protected abstract readonly kind: DocumentKind<Name, Content>
+  readonly #connection: JmapConnection
+  readonly #accountId: unknown
 
-  async read(accountId: unknown): Promise<Document<Name, Content>> {
-    this.#supported(accountId)
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#connection = connection
+    this.#accountId = accountId
+  }
+
+  async read(): Promise<Document<Name, Content>> {
+    const accountId = this.#supported()
     return this.#answer(await this.#snapshot(accountId))
   }
 
-  async save(accountId: unknown, input: unknown): Promise<Document<Name, Content>> {
-    this.#supported(accountId)
+  async save(input: unknown): Promise<Document<Name, Content>> {
+    const accountId = this.#supported()
     this.#writable(accountId)
     const { revision, content } = this.#action(input)
     const before = await this.#snapshot(accountId)
@@ -71,14 +78,18 @@ export abstract class InboxDocument<Name extends string, Content> extends JmapCo
     return this.#answer(after)
   }
 
-  #supported(accountId: unknown): asserts accountId is string {
-    if (!keepsPrivateDocuments(this.session, accountId))
+  #supported(): string {
+    const { session } = this.#connection
+    const account = session.accounts.find(({ id }) => id === this.#accountId)
+    if (!account || !keepsPrivateDocuments(session, account.id))
       throw this.#unavailable(`This account does not support synced ${this.kind.name}.`)
+    return account.id
   }
 
   #writable(accountId: string): void {
-    const readOnly = this.session.accounts.find(({ id }) => id === accountId)?.readOnly
-    if (this.server.mailActions !== true || readOnly)
+    const { server, session } = this.#connection
+    const readOnly = session.accounts.find(({ id }) => id === accountId)?.readOnly
+    if (server.mailActions !== true || readOnly)
       throw new Failure(403, 'ACTIONS_DISABLED', 'Changes are disabled for this connection.')
   }
 
@@ -120,9 +131,10 @@ export abstract class InboxDocument<Name extends string, Content> extends JmapCo
   }
 
   async #get(accountId: string, args: JsonObject): Promise<JsonObject> {
-    const outcome = await callMethod(this, this.#call('Mailbox/get', accountId, args))
+    const { callId, name } = this.kind
+    const call = { method: 'Mailbox/get', accountId, args, using: [MAIL, METADATA], callId }
+    const outcome = await callMethod(this.#connection, call)
     if (outcome.kind === 'answer') return outcome.args
-    const { name } = this.kind
     throw this.#failed(
       outcome.kind === 'error' ? `The server could not read or save ${name}.` : `The server returned invalid ${name}.`,
     )
@@ -131,26 +143,20 @@ export abstract class InboxDocument<Name extends string, Content> extends JmapCo
   async #write(accountId: string, { inboxId, state }: Snapshot<Content>, content: Content | null): Promise<void> {
     const { name, namespace, stored } = this.kind
     const document = content === null ? null : { version: VERSION, ...stored(content) }
-    const answer = await guardedWrite(
-      this,
-      this.#call('Mailbox/set', accountId, {
-        ifInState: state,
-        update: { [inboxId]: { [`privateMetadata/${namespace}`]: document } },
-      }),
+    const rejected = () => new Failure(403, this.#code('REJECTED'), `The server rejected this change to ${name}.`)
+    await updateObject(
+      this.#connection,
+      { type: 'Mailbox', using: [MAIL, METADATA], accountId, state },
+      inboxId,
+      { [`privateMetadata/${namespace}`]: document },
       {
         changed: () => this.#changed(),
         lost: () =>
           new Failure(409, this.#code('UNCERTAIN'), `Saving could not be confirmed. Reload ${name} before retrying.`),
+        rejected: ({ type }) => (type === 'stateMismatch' ? this.#changed() : rejected()),
+        unnamed: rejected,
       },
     )
-    if (outcomeOf(answer, 'updated', inboxId)) return
-    const refusal = outcomeOf(answer, 'notUpdated', inboxId)?.value
-    if (object(refusal) && refusal.type === 'stateMismatch') throw this.#changed()
-    throw new Failure(403, this.#code('REJECTED'), `The server rejected this change to ${name}.`)
-  }
-
-  #call(method: string, accountId: string, args: JsonObject): MethodCall {
-    return { method, accountId, args, using: [MAIL, METADATA], callId: this.kind.callId }
   }
 
   #answer({ content, revision }: Snapshot<Content>): Document<Name, Content> {

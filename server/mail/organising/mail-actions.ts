@@ -1,190 +1,149 @@
-import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
-import type { Mailbox, MailboxRights } from '../../../shared/mail.ts'
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
-import type {
-  KeywordAction,
-  MembershipAction,
-  MessageActionOutcome,
-  MessageActionResult,
-} from '../../../shared/organising.ts'
-import { type Check, isBoolean, listOf, record, variants } from '../../../shared/record.ts'
-import { foundObject, foundObjects, outcomeOf } from '../../jmap/answers.ts'
+import { type JsonObject, trueKeys } from '../../../shared/json.ts'
+import type { Mailbox } from '../../../shared/mail.ts'
+import type { MessageActionOutcome, MessageActionResult } from '../../../shared/organising.ts'
+import { listOf, record } from '../../../shared/record.ts'
+import { foundObjects } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches, isId } from '../../jmap/ids.ts'
-import { guardedWrite } from '../../jmap/method-call.ts'
-import { pointer } from '../../jmap/patches.ts'
-import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { mostObjects } from '../../jmap/limits.ts'
+import { updateObjects, type WriteWords } from '../../jmap/object-write.ts'
+import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import {
+  type Folders,
+  flagChange,
+  type MessageChange,
+  membershipChange,
+  messageChanged,
+  type StoredMessage,
+  tagChange,
+} from './message-changes.ts'
+import { organisableMail } from './organisable-mail.ts'
 
-const MOST_MAILBOXES = 1000
 const MOST_ACTIONS = 1000
-const FLAGS = ['$seen', '$flagged']
 const MOST_TRIES = 3
+/** Most accounts have no more folders; what else a message is in is asked for when it matters. */
+const USUAL_FOLDERS = 100
+const FOLDER_PROPERTIES = ['id', 'role', 'myRights']
 
-const isIdList = listOf(isId, MOST_MAILBOXES)
-const ofMessage = { id: isId, expectedMailboxIds: isIdList }
-const isMembershipAction = variants<MembershipAction>({
-  move: { ...ofMessage, sourceId: isId, targetId: isId },
-  add: { ...ofMessage, targetId: isId },
-  remove: { ...ofMessage, targetId: isId },
-  restore: { ...ofMessage, targetIds: isIdList },
-})
-const isFlagAction = keywordAction((keyword) => FLAGS.includes(keyword))
-const isTagAction = keywordAction(validTagKeyword)
+type Outcome = MessageActionResult | Failure
 
-const isActionList = (value: unknown): value is { id: string }[] =>
-  listOf(record<{ id: string }>({ id: isId }), MOST_ACTIONS)(value) &&
-  new Set(value.map(({ id }) => id)).size === value.length
+const isActionList = listOf(record<{ id: string }>({ id: isId }), MOST_ACTIONS)
 
-interface Message {
-  id: string
-  mailboxIds: Record<string, boolean>
-  keywords: Record<string, boolean>
-}
+/** Changes where messages are kept and how they are marked; never makes or deletes one. */
+export class MailActions {
+  readonly #mail: ReadOnlyJmap
 
-/** Changes where a message is kept and how it is marked; never makes or deletes one. */
-export class MailActions extends ReadOnlyJmap {
-  /** Refuses an account whose mail may not be organised. */
-  enabled(accountId: unknown): asserts accountId is string {
-    if (this.mailAccount(accountId).readOnly || this.server.mailActions !== true)
-      throw new Failure(403, 'ACTIONS_DISABLED', 'Mail organization is not enabled for this connection.')
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#mail = organisableMail(connection, accountId)
   }
 
-  async membership(accountId: unknown, action: unknown): Promise<MessageActionResult> {
-    this.enabled(accountId)
-    if (!isMembershipAction(action)) throw invalid('Choose a message and an available folder or label.')
-    return whileMailArrives(() => this.#updateMembership(accountId, action))
+  membership(action: unknown): Promise<MessageActionResult> {
+    return this.#one(action, membershipChange)
   }
 
-  /** Marks a message read or starred. */
-  async flag(accountId: unknown, action: unknown): Promise<MessageActionResult> {
-    this.enabled(accountId)
-    if (!isFlagAction(action)) throw invalid('Choose read/unread or star/unstar.')
-    return whileMailArrives(() => this.#updateKeyword(accountId, action))
+  flag(action: unknown): Promise<MessageActionResult> {
+    return this.#one(action, flagChange)
   }
 
-  async tag(accountId: unknown, action: unknown): Promise<MessageActionResult> {
-    this.enabled(accountId)
-    if (!isTagAction(action)) throw invalid('Choose a valid message tag.')
-    return whileMailArrives(() => this.#updateKeyword(accountId, action))
+  tag(action: unknown): Promise<MessageActionResult> {
+    return this.#one(action, tagChange)
   }
 
   /** The same for many messages; each is answered for itself. */
-  memberships(accountId: unknown, actions: unknown) {
-    return this.#each(actions, (action) => this.membership(accountId, action))
+  memberships(actions: unknown) {
+    return this.#many(actions, membershipChange)
   }
 
-  flags(accountId: unknown, actions: unknown) {
-    return this.#each(actions, (action) => this.flag(accountId, action))
+  flags(actions: unknown) {
+    return this.#many(actions, flagChange)
   }
 
-  tags(accountId: unknown, actions: unknown) {
-    return this.#each(actions, (action) => this.tag(accountId, action))
+  tags(actions: unknown) {
+    return this.#many(actions, tagChange)
   }
 
-  async #each(actions: unknown, change: (action: unknown) => Promise<MessageActionResult>) {
-    if (!isActionList(actions)) throw invalid('Choose up to 1,000 messages, each once.')
+  async #one(action: unknown, asChange: (action: unknown) => MessageChange): Promise<MessageActionResult> {
+    const change = asChange(action)
+    const outcome = (await this.#carryOut([change])).get(change.id)!
+    if (outcome instanceof Failure) throw outcome
+    return outcome
+  }
+
+  async #many(actions: unknown, asChange: (action: unknown) => MessageChange) {
+    const valid = isActionList(actions) && new Set(actions.map(({ id }) => id)).size === actions.length
+    if (!valid) throw new Failure(400, 'INVALID_ACTION', 'Choose up to 1,000 messages, each once.')
     const items: MessageActionOutcome[] = []
-    for (const action of actions)
-      items.push(
-        await change(action).catch((error: unknown) => {
-          if (!(error instanceof Failure) || error.status === 401) throw error
-          const { status, code, message } = error
-          return { id: action.id, status, code, message }
-        }),
-      )
+    for (const changes of batches(actions.map(asChange), mostObjects(this.#mail.connection))) {
+      // What was done before has to be told all the same.
+      const outcomes = await this.#carryOut(changes).catch(refusal)
+      for (const { id } of changes) items.push(told(id, outcomes instanceof Failure ? outcomes : outcomes.get(id)!))
+    }
     return { items }
   }
 
-  async #updateMembership(accountId: string, action: MembershipAction): Promise<MessageActionResult> {
-    const { message, state } = await this.#message(accountId, action.id)
-    if (message.keywords.$draft)
-      throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
+  /**
+   * Reads in one request all that the changes depend on, and writes them in a second. When the account has changed in
+   * between, mostly by other mail that came in, it looks again: a change of these very messages shows in what was shown.
+   */
+  async #carryOut(changes: MessageChange[]): Promise<Map<string, Outcome>> {
+    const outcomes = new Map<string, Outcome>()
+    for (let tries = 1; ; tries++) {
+      const open = changes.filter(({ id }) => !outcomes.has(id))
+      const { messages, folders, state } = await this.#read(open)
+      const wanted = new Map<string, StoredMessage>()
+      const patches: Record<string, JsonObject> = {}
+      for (const { id, plan } of open) {
+        const planned = attempt(() => plan(messages.get(id) ?? gone(), folders))
+        if (planned instanceof Failure) outcomes.set(id, planned)
+        else if (!planned.patch) outcomes.set(id, { ...planned.message, unchanged: true })
+        else {
+          wanted.set(id, planned.message)
+          patches[id] = planned.patch
+        }
+      }
+      if (wanted.size === 0) return outcomes
 
-    const held = holders(message)
-    const wanted = membershipsAfter(action, held)
-    if (wanted.size === 0)
-      throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
-    // Before the comparison with what was shown, so that a repeated request finds its own result.
-    if (wanted.symmetricDifference(held).size === 0) return { ...message, unchanged: true }
-    if (!shownAsHeld(action, held))
-      throw changed('Folders or labels changed in another session. Refresh before trying again.')
-
-    const added = [...wanted.difference(held)]
-    const removed = [...held.difference(wanted)]
-    const mailboxes = await this.#folders(accountId, [...added, ...removed])
-    const allows = (id: string, right: keyof MailboxRights) =>
-      permits(mailboxes.get(id), right) && mailboxes.get(id)?.role !== 'drafts'
-    if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
-      throw new Failure(403, 'MAILBOX_PERMISSION', 'This folder does not permit that change.')
-
-    await this.#update(accountId, action.id, state, {
-      ...Object.fromEntries(added.map((id) => [`mailboxIds/${pointer(id)}`, true])),
-      ...Object.fromEntries(removed.map((id) => [`mailboxIds/${pointer(id)}`, null])),
-    })
-    return { ...message, mailboxIds: Object.fromEntries([...wanted].map((id) => [id, true])) }
-  }
-
-  async #updateKeyword(accountId: string, action: KeywordAction): Promise<MessageActionResult> {
-    const { id, keyword, value, expectedValue } = action
-    const { message, state } = await this.#message(accountId, id)
-    const now = message.keywords[keyword] === true
-    if (now === value) return { ...message, unchanged: true }
-    if (now !== expectedValue) throw changed('The message changed in another session. Refresh before trying again.')
-
-    const right = keyword === '$seen' ? 'maySetSeen' : 'maySetKeywords'
-    const held = [...holders(message)]
-    const mailboxes = await this.#folders(accountId, held)
-    if (held.length === 0 || !held.every((mailboxId) => permits(mailboxes.get(mailboxId), right)))
-      throw new Failure(403, 'MAILBOX_PERMISSION', 'Every folder containing this message must permit that change.')
-
-    await this.#update(accountId, id, state, { [`keywords/${pointer(keyword)}`]: value || null })
-    const { [keyword]: _, ...others } = message.keywords
-    return { ...message, keywords: value ? { ...others, [keyword]: true } : others }
-  }
-
-  async #message(accountId: string, id: string): Promise<{ message: Message; state: string }> {
-    const answer = await this.call('Email/get', accountId, { ids: [id], properties: ['id', 'mailboxIds', 'keywords'] })
-    const { state } = answer
-    const found: Partial<Message> | undefined = foundObject(answer, id)
-    if (!found || typeof state !== 'string') throw changed('This message is no longer available. Refresh the mailbox.')
-    return { message: { id, mailboxIds: found.mailboxIds ?? {}, keywords: found.keywords ?? {} }, state }
-  }
-
-  /** Only those that a change is about: some accounts have thousands, and people change many messages at once. */
-  async #folders(accountId: string, ids: string[]): Promise<Map<string, Mailbox>> {
-    const folders = new Map<string, Mailbox>()
-    for (const batch of batches(ids, this.session.batchSize)) {
-      const answer = await this.call('Mailbox/get', accountId, { ids: batch, properties: ['id', 'role', 'myRights'] })
-      for (const folder of foundObjects<Mailbox>(answer, 'Invalid mailbox data.')) folders.set(folder.id, folder)
+      const written = await this.#write(state, patches).catch(refusal)
+      if (written instanceof Overtaken && tries < MOST_TRIES) continue
+      for (const [id, message] of wanted) {
+        const outcome = written instanceof Failure ? written : written.get(id)
+        outcomes.set(id, outcome instanceof Failure ? outcome : message)
+      }
+      return outcomes
     }
-    return folders
   }
 
-  async #update(accountId: string, id: string, state: string, patch: JsonObject): Promise<void> {
-    const unclear = () => uncertain('The change could not be confirmed. Refresh to check the message.')
-    const answer = await guardedWrite(
-      this,
-      {
-        method: 'Email/set',
-        accountId,
-        args: { ifInState: state, update: { [id]: patch } },
-        using: [MAIL],
-        callId: 'organize',
-      },
-      {
-        changed: () => new Overtaken(),
-        lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
-        unclear,
-      },
-    )
-    if (outcomeOf(answer, 'notUpdated', id))
-      throw new Failure(
-        403,
-        'ACTION_REJECTED',
-        'The server rejected this message change. Refresh and check your permissions.',
-      )
-    if (!outcomeOf(answer, 'updated', id)) throw unclear()
+  async #read(
+    changes: MessageChange[],
+  ): Promise<{ messages: Map<string, StoredMessage>; folders: Folders; state: string }> {
+    const ids = changes.map(({ id }) => id)
+    const emails = this.#mail.call('Email/get', { ids, properties: ['id', 'mailboxIds', 'keywords'] })
+    const named = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
+    const usual = () => fromAnswer(this.#mail.call('Mailbox/query', { limit: USUAL_FOLDERS }), '/ids')
+    const first = this.#folders(named.length > 0 ? named : usual())
+
+    const answer = await emails
+    const messages = new Map(foundObjects<StoredMessage>(answer, 'Invalid message data.').map(stored))
+    const { state } = answer
+    if (typeof state !== 'string') return gone()
+    const folders = new Map(await first)
+    const holders = new Set([...messages.values()].flatMap(({ mailboxIds }) => trueKeys(mailboxIds)))
+    const missing = [...holders].filter((id) => !folders.has(id) && !named.includes(id))
+    if (missing.length > 0) for (const [id, folder] of await this.#folders(missing)) folders.set(id, folder)
+    return { messages, folders, state }
+  }
+
+  async #folders(ids: unknown): Promise<Folders> {
+    const answer = await this.#mail.call('Mailbox/get', { ids, properties: FOLDER_PROPERTIES })
+    return new Map(foundObjects<Mailbox>(answer, 'Invalid mailbox data.').map((folder) => [folder.id, folder]))
+  }
+
+  #write(state: string, patches: Record<string, JsonObject>) {
+    const { connection, account } = this.#mail
+    return updateObjects(connection, { type: 'Email', using: [MAIL], accountId: account.id, state }, patches, words)
   }
 }
 
@@ -195,55 +154,40 @@ class Overtaken extends Failure {
   }
 }
 
-/**
- * Looks at the message anew when the account has changed meanwhile: mostly that was other mail coming in,
- * and a change of this very message shows in the comparison with what the user saw.
- */
-async function whileMailArrives<T>(change: () => Promise<T>): Promise<T> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await change()
-    } catch (error) {
-      if (!(error instanceof Overtaken) || tries === MOST_TRIES) throw error
-    }
+const words: WriteWords = {
+  changed: () => new Overtaken(),
+  lost: () => uncertain('The change could not be confirmed. Refresh to check the message before retrying.'),
+  unclear: () => uncertain('The change could not be confirmed. Refresh to check the message.'),
+  rejected: () =>
+    new Failure(403, 'ACTION_REJECTED', 'The server rejected this message change. Refresh and check your permissions.'),
+}
+
+function stored({ id, mailboxIds, keywords }: StoredMessage): [string, StoredMessage] {
+  return [id, { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {} }]
+}
+
+function told(id: string, outcome: Outcome): MessageActionOutcome {
+  if (!(outcome instanceof Failure)) return outcome
+  const { status, code, message } = outcome
+  return { id, status, code, message }
+}
+
+/** Gives back a refusal as the outcome; a sign-in that is over ends everything. */
+function refusal(error: unknown): Failure {
+  if (error instanceof Failure && error.status !== 401) return error
+  throw error
+}
+
+function attempt<T>(plan: () => T): T | Failure {
+  try {
+    return plan()
+  } catch (error) {
+    return refusal(error)
   }
 }
 
-function keywordAction(accepts: (keyword: string) => boolean): Check<KeywordAction> {
-  const isKeyword = (value: unknown): value is string => text(value) && accepts(value)
-  return record<KeywordAction>({ id: isId, keyword: isKeyword, value: isBoolean, expectedValue: isBoolean })
-}
-
-/** The folders and labels that a message is in. */
-function holders({ mailboxIds }: Message): Set<string> {
-  return new Set(trueKeys(mailboxIds))
-}
-
-function membershipsAfter(action: MembershipAction, held: Set<string>): Set<string> {
-  if (action.kind === 'restore') return new Set(action.targetIds)
-  const wanted = new Set(held)
-  if (action.kind === 'remove') wanted.delete(action.targetId)
-  if (action.kind === 'move') wanted.delete(action.sourceId)
-  if (action.kind !== 'remove') wanted.add(action.targetId)
-  return wanted
-}
-
-function shownAsHeld(action: MembershipAction, held: Set<string>): boolean {
-  const { expectedMailboxIds: shown } = action
-  const same = shown.length === held.size && held.isSubsetOf(new Set(shown))
-  return same && (action.kind !== 'move' || held.has(action.sourceId))
-}
-
-function permits(mailbox: Mailbox | undefined, right: keyof MailboxRights): boolean {
-  return mailbox?.myRights?.mayReadItems === true && mailbox.myRights[right] === true
-}
-
-function invalid(message: string): Failure {
-  return new Failure(400, 'INVALID_ACTION', message)
-}
-
-function changed(message: string): Failure {
-  return new Failure(409, 'MESSAGE_CHANGED', message)
+function gone(): never {
+  throw messageChanged('This message is no longer available. Refresh the mailbox.')
 }
 
 function uncertain(message: string): Failure {

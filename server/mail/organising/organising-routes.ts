@@ -1,7 +1,7 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { MailboxActions } from './folder-management.ts'
-import { MailboxSharing } from './folder-sharing.ts'
+import { mailboxSharing } from './folder-sharing.ts'
 import { ImageTrust } from './image-trust.ts'
 import { MailActions } from './mail-actions.ts'
 import { TagCatalog } from './tag-catalog.ts'
@@ -15,46 +15,46 @@ const organisingMany = [originCheck, connected, body(MANY_LIMIT)]
 const DOCUMENT_LIMIT = 524_288
 
 export const organisingRoutes: Route[] = [
-  write('api/mail-flag', organising, ({ service, body }) =>
-    new MailActions(...service).flag(body.accountId, body.action),
+  write('api/mail-flag', organising, ({ mailServer, body }) =>
+    new MailActions(mailServer, body.accountId).flag(body.action),
   ),
-  write('api/mail-tag', organising, ({ service, body }) =>
-    new MailActions(...service).tag(body.accountId, body.action),
+  write('api/mail-tag', organising, ({ mailServer, body }) =>
+    new MailActions(mailServer, body.accountId).tag(body.action),
   ),
-  write('api/mail-membership', organising, ({ service, body }) =>
-    new MailActions(...service).membership(body.accountId, body.action),
+  write('api/mail-membership', organising, ({ mailServer, body }) =>
+    new MailActions(mailServer, body.accountId).membership(body.action),
   ),
-  write('api/mail-flags', organisingMany, ({ service, body }) =>
-    new MailActions(...service).flags(body.accountId, body.actions),
+  write('api/mail-flags', organisingMany, ({ mailServer, body }) =>
+    new MailActions(mailServer, body.accountId).flags(body.actions),
   ),
-  write('api/mail-tags', organisingMany, ({ service, body }) =>
-    new MailActions(...service).tags(body.accountId, body.actions),
+  write('api/mail-tags', organisingMany, ({ mailServer, body }) =>
+    new MailActions(mailServer, body.accountId).tags(body.actions),
   ),
-  write('api/mail-memberships', organisingMany, ({ service, body }) =>
-    new MailActions(...service).memberships(body.accountId, body.actions),
+  write('api/mail-memberships', organisingMany, ({ mailServer, body }) =>
+    new MailActions(mailServer, body.accountId).memberships(body.actions),
   ),
-  write('api/mailbox-action', organising, ({ service, body }) =>
-    new MailboxActions(...service).manage(body.accountId, body.action),
+  write('api/mailbox-action', organising, ({ mailServer, body }) =>
+    new MailboxActions(mailServer, body.accountId).manage(body.action),
   ),
-  read('api/mailbox-sharing', [], ({ service, query }) =>
-    new MailboxSharing(...service).detail(query.get('accountId'), query.get('id')),
+  read('api/mailbox-sharing', [], ({ mailServer, query }) =>
+    mailboxSharing(mailServer, query.get('accountId')).detail(query.get('id')),
   ),
-  read('api/mailbox-people', [], ({ service, query }) =>
-    new MailboxSharing(...service).search(query.get('accountId'), query.get('id'), query.get('query')),
+  read('api/mailbox-people', [], ({ mailServer, query }) =>
+    mailboxSharing(mailServer, query.get('accountId')).search(query.get('id'), query.get('query')),
   ),
-  write('api/mailbox-share', organising, ({ service, body }) =>
-    new MailboxSharing(...service).save(body.accountId, body.action),
+  write('api/mailbox-share', organising, ({ mailServer, body }) =>
+    mailboxSharing(mailServer, body.accountId).save(body.action),
   ),
-  read('api/tag-catalog', [], ({ service, query }) => new TagCatalog(...service).read(query.get('accountId'))),
+  read('api/tag-catalog', [], ({ mailServer, query }) => new TagCatalog(mailServer, query.get('accountId')).read()),
   write(
     'api/tag-catalog-save',
     [originCheck, csrf('Reconnect before changing tag definitions.'), body(DOCUMENT_LIMIT)],
-    ({ service, body }) => new TagCatalog(...service).save(body.accountId, body.action),
+    ({ mailServer, body }) => new TagCatalog(mailServer, body.accountId).save(body.action),
   ),
-  read('api/image-trust', [], ({ service, query }) => new ImageTrust(...service).read(query.get('accountId'))),
+  read('api/image-trust', [], ({ mailServer, query }) => new ImageTrust(mailServer, query.get('accountId')).read()),
   write(
     'api/image-trust-save',
     [originCheck, csrf('Reconnect before changing image permissions.'), body(DOCUMENT_LIMIT)],
-    ({ service, body }) => new ImageTrust(...service).save(body.accountId, body.action),
+    ({ mailServer, body }) => new ImageTrust(mailServer, body.accountId).save(body.action),
   ),
 ]

@@ -5,7 +5,8 @@ import { mailboxRights } from '../../../mailserver/store/account.ts'
 import type { Message } from '../../../mailserver/store/messages.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { MembershipAction } from '../../../shared/organising.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { MailboxActions } from './folder-management.ts'
 import { MailActions } from './mail-actions.ts'
 
@@ -46,9 +47,9 @@ describe('folders and labels of a message', () => {
     ]
     for (const [action, after] of steps) {
       const mailboxIds = Object.fromEntries(after.map((mailboxId) => [mailboxId, true]))
-      expect(await new MailActions(...service).membership(accountId, action)).toMatchObject({ id, mailboxIds })
+      expect(await new MailActions(service, accountId).membership(action)).toMatchObject({ id, mailboxIds })
       expect(held(message)).toEqual(after.sort())
-      expect(await new MailActions(...service).membership(accountId, action)).toMatchObject({ unchanged: true })
+      expect(await new MailActions(service, accountId).membership(action)).toMatchObject({ unchanged: true })
     }
   })
 
@@ -71,7 +72,7 @@ describe('folders and labels of a message', () => {
       [{ ...shown, kind: 'move', targetId: home }, 'INVALID_ACTION'],
       [{ ...shown, kind: 'restore', targetIds: [''] }, 'INVALID_ACTION'],
     ] as const)
-      await expect(new MailActions(...service).membership(accountId, action), code).rejects.toMatchObject({ code })
+      await expect(new MailActions(service, accountId).membership(action), code).rejects.toMatchObject({ code })
     expect(writes('Email/set')).toBe(before)
   })
 })
@@ -84,10 +85,10 @@ describe('flags and tags of a message', () => {
     account().messages.update(message, message.mailboxIds, new Set(['$draft']))
     const keywords = () => [...account().messages.get(message.id)!.keywords].sort()
     const tag = { id: message.id, keyword: 'a/b~c', value: true, expectedValue: false }
-    await new MailActions(...service).flag(accountId, star(message.id))
-    await new MailActions(...service).tag(accountId, tag)
+    await new MailActions(service, accountId).flag(star(message.id))
+    await new MailActions(service, accountId).tag(tag)
     expect(keywords()).toEqual(['$draft', '$flagged', 'a/b~c'])
-    expect(await new MailActions(...service).flag(accountId, star(message.id, false))).toMatchObject({
+    expect(await new MailActions(service, accountId).flag(star(message.id, false))).toMatchObject({
       keywords: { $draft: true, 'a/b~c': true },
     })
     expect(keywords()).toEqual(['$draft', 'a/b~c'])
@@ -107,35 +108,35 @@ describe('flags and tags of a message', () => {
     const { id } = letter()
     const before = writes('Email/set')
     mail.faults.add(fault)
-    await expect(new MailActions(...service).flag(accountId, star(id))).rejects.toMatchObject(failure)
+    await expect(new MailActions(service, accountId).flag(star(id))).rejects.toMatchObject(failure)
     expect(writes('Email/set')).toBe(before + 1)
-    const again = await new MailActions(...service).flag(accountId, star(id))
+    const again = await new MailActions(service, accountId).flag(star(id))
     expect(again.unchanged ?? false).toBe(landed)
   })
 
   test('change although other mail arrives meanwhile, and give way to another client', async () => {
     const message = letter()
     const meanwhile = (change: () => void) => {
-      const [server, session, authorization] = service
-      return new MailActions(server, session, authorization, (url, init) => {
+      const fetcher: Fetcher = (url, init) => {
         if (String(init.body).includes('Email/set')) change()
         return fetch(url, init)
-      })
+      }
+      return new MailActions(changedConnection(service, { fetcher }), accountId)
     }
     const arriving = [letter, letter]
-    await meanwhile(() => arriving.pop()?.()).flag(accountId, star(message.id))
+    await meanwhile(() => arriving.pop()?.()).flag(star(message.id))
     expect([...account().messages.get(message.id)!.keywords]).toEqual(['$flagged'])
 
     const [inbox, home, odd] = [folder('Inbox'), folder('Home'), folder('Odd')]
     const archived = meanwhile(() => account().messages.update(message, new Set([home]), message.keywords))
     const move = { id: message.id, kind: 'move', sourceId: inbox, targetId: odd, expectedMailboxIds: [inbox] }
-    await expect(archived.membership(accountId, move)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    await expect(archived.membership(move)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
     expect([...account().messages.get(message.id)!.mailboxIds]).toEqual([home])
     const unstar = star(message.id, false)
-    await expect(meanwhile(letter).flag(accountId, unstar)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
-    await expect(
-      new MailActions(...service).flag(accountId, { ...unstar, expectedValue: false }),
-    ).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    await expect(meanwhile(letter).flag(unstar)).rejects.toMatchObject({ code: 'MESSAGE_CHANGED' })
+    await expect(new MailActions(service, accountId).flag({ ...unstar, expectedValue: false })).rejects.toMatchObject({
+      code: 'MESSAGE_CHANGED',
+    })
   })
 
   test.each([
@@ -145,21 +146,20 @@ describe('flags and tags of a message', () => {
     ['tag', { keyword: 'fine', value: 1 }],
   ] as const)('%s refuses %j', async (kind, change) => {
     const action = { id: 'x', value: true, expectedValue: false, ...change }
-    await expect(new MailActions(...service)[kind](accountId, action)).rejects.toMatchObject({ code: 'INVALID_ACTION' })
+    await expect(new MailActions(service, accountId)[kind](action)).rejects.toMatchObject({
+      code: 'INVALID_ACTION',
+    })
   })
 
   test('stay as they are where organising is off', async () => {
-    const [server, session, ...rest] = service
-    const off = new MailActions({ ...server, mailActions: false }, session, ...rest)
-    await expect(off.flag(accountId, star('x'))).rejects.toMatchObject({ code: 'ACTIONS_DISABLED' })
-    await expect(new MailActions(...service).flag('other', star('x'))).rejects.toMatchObject({
-      code: 'INVALID_ACCOUNT',
-    })
+    const off = changedConnection(service, { settings: { mailActions: false } })
+    expect(() => new MailActions(off, accountId)).toThrow(expect.objectContaining({ code: 'ACTIONS_DISABLED' }))
+    expect(() => new MailActions(service, 'other')).toThrow(expect.objectContaining({ code: 'INVALID_ACCOUNT' }))
   })
 })
 
 describe('folders', () => {
-  const manage = (action: unknown) => new MailboxActions(...service).manage(accountId, action)
+  const manage = (action: unknown) => new MailboxActions(service, accountId).manage(action)
   const named = (id: string) => account().mailboxes.get(id)
   const shown = (path: string) => {
     const { id, name, parentId } = account().mailboxAt(path)
@@ -214,7 +214,7 @@ describe('folders', () => {
   test('can be renamed where the folder around them is not shared', async () => {
     const { id, name, parentId } = plans
     const rename = { kind: 'update', id, name: 'Ideas', parentId, expectedName: name, expectedParentId: parentId }
-    expect(await new MailboxActions(...service).manage(mail.account(ben.login).id, rename)).toEqual({ id })
+    expect(await new MailboxActions(service, mail.account(ben.login).id).manage(rename)).toEqual({ id })
     expect(plans).toMatchObject({ name: 'Ideas', parentId })
   })
 

@@ -2,7 +2,7 @@ import { downloadGate, downloadGateCheck, noIdleLimit } from '../../http/guards.
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Guard, type Route, read, type SignedInExchange } from '../../http/route.ts'
 import { sendDownload, sendFile } from '../../http/send-download.ts'
-import type { ServiceArguments } from '../../jmap/connection.ts'
+import { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { MailDownloads } from './mail-downloads.ts'
 import { ReadOnlyJmap, type WholeFile } from './read-only-jmap.ts'
@@ -20,19 +20,19 @@ export const downloadRoutes: Route[] = [
   }),
   read('api/message-original', [attachmentGate, noIdleLimit], async (exchange) => {
     const { accountId, id } = wanted(exchange)
-    const file = await new ReadOnlyJmap(...whileConnected(exchange)).originalMessage(accountId, id)
+    const file = await new ReadOnlyJmap(whileConnected(exchange), accountId).originalMessage(id)
     await sendFile(exchange.response, 'Attachment', file)
   }),
   read('api/mail-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = wanted(exchange)
-    const { name, size, revision } = await new MailDownloads(...exchange.service).info(accountId, id, partId)
+    const { name, size, revision } = await new MailDownloads(exchange.mailServer, accountId).info(id, partId)
     return { name, size, revision }
   }),
   read('api/mail-download', [downloadGate('DOWNLOAD_BUSY')], async (exchange) => {
     const { accountId, id, partId } = wanted(exchange)
     const revision = exchange.query.get('revision')
     await sendDownload(exchange, 'Download', (signal, headers) =>
-      new MailDownloads(...exchange.service).openDownload(accountId, id, partId, revision, signal, headers),
+      new MailDownloads(exchange.mailServer, accountId).openDownload(id, partId, revision, signal, headers),
     )
   }),
   read('api/tnef', [attachmentGate, noIdleLimit], async (exchange) => {
@@ -48,12 +48,12 @@ export const downloadRoutes: Route[] = [
 
 /** The message or the part of it that a request names; the services refuse what is empty. */
 function wanted({ query }: SignedInExchange) {
-  return { accountId: query.get('accountId') ?? '', id: query.get('id') ?? '', partId: query.get('partId') }
+  return { accountId: query.get('accountId'), id: query.get('id') ?? '', partId: query.get('partId') }
 }
 
 async function attachment(exchange: SignedInExchange): Promise<WholeFile> {
   const { accountId, id, partId } = wanted(exchange)
-  return new ReadOnlyJmap(...whileConnected(exchange)).attachment(accountId, id, partId ?? '')
+  return new ReadOnlyJmap(whileConnected(exchange), accountId).attachment(id, partId ?? '')
 }
 
 async function wrappedFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
@@ -62,11 +62,11 @@ async function wrappedFiles(exchange: SignedInExchange): Promise<TnefFile[]> {
 }
 
 /** A transfer that nobody waits for any more ends, so that the next can begin. */
-function whileConnected({ service, response }: SignedInExchange): ServiceArguments {
-  const [server, session, authorization, fetcher] = service
+function whileConnected({ mailServer, response }: SignedInExchange): JmapConnection {
+  const { server, session, authorization, fetcher } = mailServer
   const gone = disconnectSignal(response)
   const fetchUntilGone: typeof fetcher = (url, init) => {
     return fetcher(url, { ...init, signal: init?.signal ? AbortSignal.any([gone, init.signal]) : gone })
   }
-  return [server, session, authorization, fetchUntilGone]
+  return new JmapConnection(server, session, authorization, fetchUntilGone)
 }

@@ -2,6 +2,7 @@ import { type JsonObject, whole } from '../../../shared/json.ts'
 import { isPartId } from '../../../shared/mail-body-files.ts'
 import type { OpenDownload } from '../../http/send-download.ts'
 import { openFileDownload } from '../../jmap/blob-streams.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadRange, type RangeHeaders } from '../../jmap/download-ranges.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -21,32 +22,37 @@ export interface MailDownloadInfo {
 }
 
 /** Streams whole messages, and their parts, of any size. Without a part id the whole message is meant. */
-export class MailDownloads extends ReadOnlyJmap {
-  async info(accountId: string, id: string, partId: string | null): Promise<MailDownloadInfo> {
-    this.account(accountId)
-    downloadTemplate(this.session)
+export class MailDownloads {
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#mail = new ReadOnlyJmap(connection, accountId)
+  }
+
+  async info(id: string, partId: string | null): Promise<MailDownloadInfo> {
+    downloadTemplate(this.#mail.connection.session)
     if (!isId(id) || !(partId === null || isPartId(partId)))
       throw new Failure(400, 'INVALID_ID', 'Choose a valid message or attachment.')
     const properties = partId === null ? MESSAGE_FILE_PROPERTIES : PART_FILE_PROPERTIES
-    return this.describe(accountId, id, partId, await this.email(accountId, id, { properties }))
+    return this.describe(id, partId, await this.#mail.email(id, { properties }))
   }
 
   /** As `info`, for a message that was read with the properties of its file. */
-  describe(accountId: string, id: string, partId: string | null, email: JsonObject | undefined): MailDownloadInfo {
-    this.account(accountId)
-    downloadTemplate(this.session)
+  describe(id: string, partId: string | null, email: JsonObject | undefined): MailDownloadInfo {
+    downloadTemplate(this.#mail.connection.session)
     if (email && email.id !== id) throw new Failure(502, 'INVALID_RESPONSE', 'The server returned a different message.')
     const file = email && (partId === null ? messageFile(email) : partFile(email, partId))
     if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
     const { blobId, size, name } = file
     if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
-    const url = blobUrl(this.session, { accountId, blobId, name, type: 'application/octet-stream' })
+    const { connection, account } = this.#mail
+    const accountId = account.id
+    const url = blobUrl(connection.session, { accountId, blobId, name, type: 'application/octet-stream' })
     const revision = revisionOf([accountId, id, partId, blobId, size, name])
-    return { name, size, revision, url: trustedUrl(this.server, url) }
+    return { name, size, revision, url: trustedUrl(connection.server, url) }
   }
 
   async openDownload(
-    accountId: string,
     id: string,
     partId: string | null,
     revision: string | null,
@@ -54,12 +60,13 @@ export class MailDownloads extends ReadOnlyJmap {
     headers: RangeHeaders = {},
   ): Promise<OpenDownload> {
     if (!isRevision(revision)) throw new Failure(400, 'INVALID_DOWNLOAD', 'Prepare this download again.')
-    const { name, size, url, revision: current } = await this.info(accountId, id, partId)
+    const { name, size, url, revision: current } = await this.info(id, partId)
     if (revision !== current)
       throw new Failure(409, 'DOWNLOAD_CHANGED', 'This message or attachment changed. Prepare the download again.')
+    const { connection } = this.#mail
     const range = downloadRange(headers, size, revision)
-    const download = await inServerTurn(this, (authorization) =>
-      openFileDownload(this.server, url, { authorization, size, signal, range }, this.fetcher),
+    const download = await inServerTurn(connection, (authorization) =>
+      openFileDownload(connection.server, url, { authorization, size, signal, range }, connection.fetcher),
     )
     return { ...download, name, etag: `"${revision}"` }
   }

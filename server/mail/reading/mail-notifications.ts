@@ -2,8 +2,9 @@ import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts
 import type { Mailbox } from '../../../shared/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/notifications.ts'
 import { foundIds, foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { batches, isId } from '../../jmap/ids.ts'
+import { isId } from '../../jmap/ids.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 const LONGEST_STATE = 4096
@@ -16,32 +17,36 @@ const UNSAFE = /[\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]/g
 const INVALID_SUMMARIES = 'The server returned invalid mail summaries.'
 
 /** Tells which new mail came in. It keeps nothing: the caller holds its position, a JMAP Email state. */
-export class MailNotifications extends ReadOnlyJmap {
+export class MailNotifications {
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#mail = new ReadOnlyJmap(connection, accountId)
+  }
+
   /** The position from which a caller without one begins. */
-  async baseline(accountId: string): Promise<MailNotificationBatch> {
-    const { state } = await this.call('Email/get', accountId, { ids: [], properties: ['id'] })
+  async baseline(): Promise<MailNotificationBatch> {
+    const { state } = await this.#mail.call('Email/get', { ids: [], properties: ['id'] })
     if (!text(state, LONGEST_STATE)) throw invalidAnswer('Mail updates are temporarily unavailable.')
     return { state, reset: true, hasMore: false, items: [] }
   }
 
   /** The unread mail that came to an Inbox since a position. */
-  async updates(accountId: string, position?: string | null): Promise<MailNotificationBatch> {
-    this.account(accountId)
-    if (!position) return this.baseline(accountId)
+  async updates(position?: string | null): Promise<MailNotificationBatch> {
+    if (!position) return this.baseline()
     if (!text(position, LONGEST_STATE)) throw new Failure(400, 'INVALID_STATE', 'Invalid mail update position.')
-    const changes = await this.#changes(accountId, position)
-    if (!changes) return this.baseline(accountId)
-    const items = await this.#announced(accountId, [...new Set(changes.created)])
+    const changes = await this.#changes(position)
+    if (!changes) return this.baseline()
+    const items = await this.#announced([...new Set(changes.created)])
     return { state: changes.newState, reset: false, hasMore: changes.hasMoreChanges, items }
   }
 
   /** The newest unread message of the last minutes, for an alert while the app is closed. */
-  async latest(accountId: string, now = Date.now()): Promise<LatestMailSummary> {
-    this.account(accountId)
-    const [inbox] = await this.#inboxes(accountId)
+  async latest(now = Date.now()): Promise<LatestMailSummary> {
+    const [inbox] = await this.#inboxes()
     if (!inbox) return { item: null }
     const after = new Date(now - RECENT).toISOString().replace(/\.\d+/, '')
-    const answer = await this.call('Email/query', accountId, {
+    const answer = await this.#mail.call('Email/query', {
       filter: {
         operator: 'AND',
         conditions: [{ inMailbox: inbox.id }, { notKeyword: '$seen' }, { notKeyword: '$draft' }, { after }],
@@ -51,41 +56,33 @@ export class MailNotifications extends ReadOnlyJmap {
       calculateTotal: false,
     })
     const ids = foundIds(answer, INVALID_SUMMARIES)
-    const newest =
-      ids[0] && (await this.email(accountId, ids[0], { properties: ['id', 'from', 'subject', 'receivedAt'] }))
+    const newest = ids[0] && (await this.#mail.email(ids[0], { properties: ['id', 'from', 'subject', 'receivedAt'] }))
     return newest ? { count: ids.length, item: newMailItem(newest) } : { item: null, count: 0 }
   }
 
   /** Nothing when the server no longer knows what changed since. */
-  async #changes(accountId: string, sinceState: string): Promise<Changes | undefined> {
-    const answer = await this.call('Email/changes', accountId, { sinceState, maxChanges: MOST_CHANGES }).catch(
-      (error: unknown) => {
+  async #changes(sinceState: string): Promise<Changes | undefined> {
+    const answer = await this.#mail
+      .call('Email/changes', { sinceState, maxChanges: MOST_CHANGES })
+      .catch((error: unknown) => {
         if (error instanceof Failure && error.code === 'CHANGES_EXPIRED') return undefined
         throw error
-      },
-    )
+      })
     if (answer && !validChanges(answer, sinceState)) throw invalidAnswer('The server returned an invalid mail update.')
     return answer as Changes | undefined
   }
 
-  async #announced(accountId: string, ids: string[]): Promise<NewMailItem[]> {
-    const inboxes = ids.length ? await this.#inboxes(accountId) : []
+  async #announced(ids: string[]): Promise<NewMailItem[]> {
+    const inboxes = ids.length ? await this.#inboxes() : []
     if (inboxes.length === 0) return []
-    const items: NewMailItem[] = []
-    for (const batch of batches(ids, this.session.batchSize)) {
-      const answer = await this.call('Email/get', accountId, {
-        ids: batch,
-        properties: ['id', 'mailboxIds', 'keywords', 'from', 'subject', 'receivedAt'],
-      })
-      const messages = foundObjects(answer, INVALID_SUMMARIES)
-      if (messages.some(({ id }) => !batch.includes(String(id)))) throw invalidAnswer(INVALID_SUMMARIES)
-      items.push(...messages.filter((message) => isNewIn(inboxes, message)).map(newMailItem))
-    }
-    return items
+    const properties = ['id', 'mailboxIds', 'keywords', 'from', 'subject', 'receivedAt']
+    const messages = foundObjects(await this.#mail.call('Email/get', { ids, properties }), INVALID_SUMMARIES)
+    if (messages.some(({ id }) => !ids.includes(String(id)))) throw invalidAnswer(INVALID_SUMMARIES)
+    return messages.filter((message) => isNewIn(inboxes, message)).map(newMailItem)
   }
 
-  async #inboxes(accountId: string): Promise<Mailbox[]> {
-    const { items } = await this.mailboxes(accountId)
+  async #inboxes(): Promise<Mailbox[]> {
+    const { items } = await this.#mail.mailboxes()
     return items.filter(({ role, myRights }) => role === 'inbox' && myRights?.mayReadItems === true)
   }
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { MAIL, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
+import { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
@@ -29,19 +30,22 @@ const session = {
 function serving(answers: Record<string, JsonObject | [string, JsonObject, string][]>) {
   const asked: string[] = []
   const fetcher: Fetcher = async (_, { body }) => {
-    const [[method]] = JSON.parse(String(body)).methodCalls
-    asked.push(method)
-    const answer = answers[method] ?? {}
-    const methodResponses = Array.isArray(answer) ? answer : [[method, { accountId: 'a', ...answer }, 'tavro']]
+    const { methodCalls } = JSON.parse(String(body)) as { methodCalls: [string, JsonObject, string][] }
+    const methodResponses = methodCalls.flatMap(([method, , callId]) => {
+      asked.push(method)
+      const answer = answers[method] ?? {}
+      if (!Array.isArray(answer)) return [[method, { accountId: 'a', ...answer }, callId]]
+      return answer.map(([name, args, id]) => [name, args, id === 'tavro' ? callId : id])
+    })
     return Response.json({ methodResponses })
   }
-  return { mail: new ReadOnlyJmap(server, session, async () => 'Basic x', fetcher), asked }
+  return { mail: new ReadOnlyJmap(new JmapConnection(server, session, async () => 'Basic x', fetcher), 'a'), asked }
 }
 
 test('nothing is asked for another account, nor anything that writes', async () => {
   const { mail, asked } = serving({})
-  await expect(mail.mailboxes('b')).rejects.toMatchObject({ status: 400, code: 'INVALID_ACCOUNT' })
-  await expect(mail.call('Email/set', 'a')).rejects.toMatchObject({ status: 405, code: 'READ_ONLY' })
+  expect(() => new ReadOnlyJmap(mail.connection, 'b')).toThrow(expect.objectContaining({ code: 'INVALID_ACCOUNT' }))
+  await expect(mail.call('Email/set')).rejects.toMatchObject({ status: 405, code: 'READ_ONLY' })
   expect(asked).toEqual([])
 })
 
@@ -51,13 +55,13 @@ test.each<[string, [string, JsonObject, string][], string]>([
   ['forgotten history', [['error', { type: 'cannotCalculateChanges' }, 'tavro']], 'CHANGES_EXPIRED'],
   ['a refusal', [['error', { type: 'forbidden' }, 'tavro']], 'PERMISSION_DENIED'],
 ])('an answer of %s', async (_, answer, code) => {
-  await expect(serving({ 'Email/changes': answer }).mail.call('Email/changes', 'a')).rejects.toMatchObject({ code })
+  await expect(serving({ 'Email/changes': answer }).mail.call('Email/changes')).rejects.toMatchObject({ code })
 })
 
 test('a mail server that lists more messages than asked for makes nobody read them all', async () => {
   const ids = Array.from({ length: 500 }, (_, index) => `m${index}`)
   const { mail, asked } = serving({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
-  expect(await mail.messages('a')).toMatchObject({ nextPosition: 50 })
+  expect(await mail.messages()).toMatchObject({ nextPosition: 50 })
   expect(asked).toEqual(['Email/query', 'Email/get'])
 })
 
@@ -83,7 +87,7 @@ test('the fullest storage quotas for mail come first, four at most', async () =>
       ],
     },
   })
-  const { items } = await mail.quota('a')
+  const { items } = await mail.quota()
   expect(items.map(({ used }) => used)).toEqual([5, 3, 2, 8])
   expect(items.slice(0, 2)).toEqual([
     { resource: 'octets', scope: 'account', used: 5, limit: 100, warnAt: 90 },
@@ -103,7 +107,7 @@ const mailboxes = {
 
 test('an account with a sender and its folders can write and send', async () => {
   const { mail } = serving({ ...mailboxes, 'Identity/get': { list: [{ id: 'i', email: 'ada@mail.test' }] } })
-  expect(await mail.writingOptions('a')).toMatchObject({
+  expect(await mail.writingOptions()).toMatchObject({
     sendingEnabled: true,
     draftsEnabled: true,
     identityEditingEnabled: true,
@@ -118,7 +122,7 @@ test('an account with a sender and its folders can write and send', async () => 
 
 test('shared mail that hides its senders can still be read', async () => {
   const { mail } = serving({ ...mailboxes, 'Identity/get': [['error', { type: 'forbidden' }, 'tavro']] })
-  expect(await mail.writingOptions('a')).toMatchObject({
+  expect(await mail.writingOptions()).toMatchObject({
     identities: [],
     identityEditingEnabled: false,
     draftsEnabled: false,

@@ -8,12 +8,12 @@ import { ReadOnlyJmap } from './read-only-jmap.ts'
 import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
 
 export const readingRoutes: Route[] = [
-  read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes(account(exchange))),
-  read('api/quota', [], (exchange) => mail(exchange).quota(account(exchange))),
-  read('api/writing-options', [], (exchange) => mail(exchange).writingOptions(account(exchange))),
+  read('api/mailboxes', [], (exchange) => mail(exchange).mailboxes()),
+  read('api/quota', [], (exchange) => mail(exchange).quota()),
+  read('api/writing-options', [], (exchange) => mail(exchange).writingOptions()),
   read('api/messages', [], (exchange) => {
     const { query } = exchange
-    return mail(exchange).messages(account(exchange), {
+    return mail(exchange).messages({
       mailboxId: query.get('mailboxId'),
       query: query.get('query') ?? '',
       search: query.get('search'),
@@ -27,46 +27,40 @@ export const readingRoutes: Route[] = [
   }),
   read('api/conversation', [], (exchange) => {
     const { query } = exchange
-    return mail(exchange).conversation(account(exchange), given(query, 'id'), position(query), query.get('state'))
+    return mail(exchange).conversation(given(query, 'id'), position(query), query.get('state'))
   }),
   read('api/message', [], async (exchange) => {
     const { query } = exchange
     const preview = query.get('preview') ?? 'standard'
-    const message = await mail(exchange).message(account(exchange), given(query, 'id'), preview)
+    const message = await mail(exchange).message(given(query, 'id'), preview)
     return messageRecord(message, exchange.session.server)
   }),
   read('api/inline-image', [], (exchange) => {
     const { query } = exchange
-    return mail(exchange).inlineImage(account(exchange), given(query, 'id'), given(query, 'partId'))
+    return mail(exchange).inlineImage(given(query, 'id'), given(query, 'partId'))
   }),
   read('api/mail-state', [], async (exchange) => {
-    const { state } = await notifications(exchange).updates(account(exchange))
+    const { state } = await notifications(exchange).updates()
     return { state }
   }),
-  read('api/mail-notifications', [], (exchange) =>
-    notifications(exchange).updates(account(exchange), exchange.query.get('state')),
-  ),
-  read('api/push/latest', [], (exchange) => notifications(exchange).latest(account(exchange), exchange.app.now())),
+  read('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
+  read('api/push/latest', [], (exchange) => notifications(exchange).latest(exchange.app.now())),
   write('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {
     const { accountId, id } = exchange.body
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const properties = ['id', ...UNSUBSCRIBE_HEADERS]
-    const message = await mail(exchange).email(String(accountId), id, { properties })
+    const message = await new ReadOnlyJmap(exchange.mailServer, accountId).email(id, { properties })
     if (!message) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
     return oneClickUnsubscribe(message, exchange.app.unsubscribeTransport)
   }),
 ]
 
-function mail({ service }: SignedInExchange): ReadOnlyJmap {
-  return new ReadOnlyJmap(...service)
+function mail({ mailServer, query }: SignedInExchange): ReadOnlyJmap {
+  return new ReadOnlyJmap(mailServer, query.get('accountId'))
 }
 
-function notifications({ service }: SignedInExchange): MailNotifications {
-  return new MailNotifications(...service)
-}
-
-function account({ query }: SignedInExchange): string {
-  return given(query, 'accountId')
+function notifications({ mailServer, query }: SignedInExchange): MailNotifications {
+  return new MailNotifications(mailServer, query.get('accountId'))
 }
 
 /** The services refuse what is empty. */

@@ -1,44 +1,45 @@
-import type { MessageSummary } from '../../../shared/mail.ts'
+import type { MessageSummary, ThreadMember } from '../../../shared/mail.ts'
+import { THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 
-export interface ThreadView {
+/** What is read of the other messages of a conversation: enough to know where they are and how they are marked. */
+export const MEMBER_PROPERTIES = ['id', 'threadId', 'mailboxIds', 'keywords', 'receivedAt']
+
+export interface Conversations {
   /** The distinct messages of each conversation that could be read, by thread id. */
   threads: Map<string, string[]>
-  /** The members outside the page that were read. */
-  members: MessageSummary[]
-  /** Those that were not, because there are too many. */
-  skipped: Set<string>
-  mailboxId: string
-  excludeMailboxId?: string
-}
-
-/** The messages of the conversations that are not themselves rows of the page. */
-export function threadMembers(threads: Map<string, string[]>, page: MessageSummary[]): string[] {
-  const rows = new Set(page.map(({ id }) => id))
-  return [...new Set([...threads.values()].flat())].filter((id) => !rows.has(id))
+  /** Those messages; when there are too many, the first of them. */
+  members: ThreadMember[]
 }
 
 /** Gives each row of a folder page what its conversation holds in that folder. */
-export function withThreads(page: MessageSummary[], view: ThreadView): MessageSummary[] {
-  const inView = ({ mailboxIds }: MessageSummary) =>
-    mailboxIds?.[view.mailboxId] === true && !(view.excludeMailboxId && mailboxIds[view.excludeMailboxId] === true)
-  const members = new Map(view.members.filter(inView).map((member) => [member.id, member]))
+export function withThreads(
+  page: MessageSummary[],
+  { threads, members }: Conversations,
+  mailboxId: string,
+  excludeMailboxId?: string,
+): MessageSummary[] {
+  const read = new Map(members.map((member) => [member.id, member]))
+  const cut = [...threads.values()].flat().length > THREAD_MEMBER_LIMIT
+  const inView = ({ mailboxIds }: ThreadMember) =>
+    mailboxIds?.[mailboxId] === true && !(excludeMailboxId && mailboxIds[excludeMailboxId] === true)
   return page.map((summary) => {
-    const ids = view.threads.get(summary.threadId)
+    const ids = threads.get(summary.threadId)
     if (!ids) return summary
-    const others = ids.flatMap((id) => (id === summary.id ? [] : (members.get(id) ?? [])))
+    const others = ids.filter((id) => id !== summary.id)
+    const shown = others.flatMap((id) => read.get(id) ?? []).filter(inView)
     return {
       ...summary,
       threadSize: Math.max(ids.length, 1),
-      threadMembers: others.filter(({ threadId }) => threadId === summary.threadId).sort(newestFirst),
-      ...(ids.some((id) => view.skipped.has(id)) && { threadMembersIncomplete: true }),
+      threadMembers: shown.filter(({ threadId }) => threadId === summary.threadId).sort(newestFirst),
+      ...(cut && others.some((id) => !read.has(id)) && { threadMembersIncomplete: true }),
     }
   })
 }
 
-function newestFirst(a: MessageSummary, b: MessageSummary): number {
+function newestFirst(a: ThreadMember, b: ThreadMember): number {
   return received(b) - received(a)
 }
 
-function received({ receivedAt }: MessageSummary): number {
+function received({ receivedAt }: ThreadMember): number {
   return Date.parse(receivedAt) || 0
 }

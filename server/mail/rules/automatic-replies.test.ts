@@ -33,19 +33,19 @@ const away: AutomaticReply = {
   textBody: 'Back soon',
   htmlBody: null,
 }
-const replies = () => new AutomaticReplies(...service)
+const replies = () => new AutomaticReplies(service, accountId)
 async function save(value: JsonObject, more: JsonObject = {}) {
-  const { revision } = await replies().inspect(accountId)
-  return replies().save(accountId, { revision, bodyMode: 'plain', value: { ...away, ...value }, ...more })
+  const { revision } = await replies().inspect()
+  return replies().save({ revision, bodyMode: 'plain', value: { ...away, ...value }, ...more })
 }
 /** Puts a rule set in use, and gives its name. */
 async function useRules(): Promise<string> {
-  const rules = new MailRules(...service)
-  const { revision } = await rules.inspect(accountId)
+  const rules = new MailRules(service, accountId)
+  const { revision } = await rules.inspect()
   const create = { operationId: randomUUID(), revision, kind: 'create', name: 'Mine', source: 'keep;' }
-  const { items, revision: next } = await rules.save(accountId, create)
+  const { items, revision: next } = await rules.save(create)
   const activate = { operationId: randomUUID(), revision: next, kind: 'activate', id: items[0]!.id, confirm: true }
-  await rules.save(accountId, activate)
+  await rules.save(activate)
   return 'Mine'
 }
 
@@ -61,17 +61,17 @@ test('replies pause the active rules, with consent, and answer who writes', asyn
 })
 
 test('a repeated change finds its own result, and a stale one is refused', async () => {
-  const { revision } = await replies().inspect(accountId)
+  const { revision } = await replies().inspect()
   const change = { revision, bodyMode: 'plain', pauseFiltersConfirmed: false, value: away }
   mail.faults.add({ at: 'VacationResponse/set', effect: 'apply-then-drop' })
-  await expect(replies().save(accountId, change)).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_UNCERTAIN' })
-  expect(await replies().save(accountId, change)).toMatchObject({ unchanged: true, active: { name: 'vacation' } })
-  await expect(
-    replies().save(accountId, { ...change, value: { ...away, textBody: 'Never back' } }),
-  ).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_CHANGED' })
+  await expect(replies().save(change)).rejects.toMatchObject({ code: 'AUTOMATIC_REPLY_UNCERTAIN' })
+  expect(await replies().save(change)).toMatchObject({ unchanged: true, active: { name: 'vacation' } })
+  await expect(replies().save({ ...change, value: { ...away, textBody: 'Never back' } })).rejects.toMatchObject({
+    code: 'AUTOMATIC_REPLY_CHANGED',
+  })
   // Somebody puts rules in use, and so ends the replies.
   await useRules()
-  expect(await replies().inspect(accountId)).toMatchObject({ value: { isEnabled: false } })
+  expect(await replies().inspect()).toMatchObject({ value: { isEnabled: false } })
 })
 
 test('a formatted reply is kept as it is, or replaced by its text', async () => {

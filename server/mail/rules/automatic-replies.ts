@@ -3,6 +3,7 @@ import { type JsonObject, object, whole } from '../../../shared/json.ts'
 import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/record.ts'
 import { foundObject, outcomeOf } from '../../jmap/answers.ts'
 import { SIEVE, VACATION } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod, guardedWrite, type MethodCall } from '../../jmap/method-call.ts'
 import { plainLine, plainText } from '../../jmap/plain-text.ts'
@@ -48,10 +49,16 @@ const isReplyChange = record<ReplyChange>({
  * Answers incoming mail while the user is away. The mail server does it with a script that takes the place of the
  * active rules, so both are read together, under the state that they share.
  */
-export class AutomaticReplies extends ReadOnlyJmap {
-  async inspect(accountId: unknown): Promise<AutomaticReplySettings> {
-    this.#available(accountId)
-    const answer = await this.#ask('VacationResponse/get', accountId, { ids: [ONLY] })
+export class AutomaticReplies {
+  readonly mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.mail = new ReadOnlyJmap(connection, accountId)
+  }
+
+  async inspect(): Promise<AutomaticReplySettings> {
+    this.#available()
+    const answer = await this.#ask('VacationResponse/get', { ids: [ONLY] })
     const { state } = answer
     const found = foundObject(answer, ONLY)
     if (typeof found?.isEnabled !== 'boolean' || typeof state !== 'string')
@@ -63,22 +70,22 @@ export class AutomaticReplies extends ReadOnlyJmap {
         'AUTOMATIC_REPLY_UNSUPPORTED',
         'These reply settings cannot be edited safely by this client.',
       )
-    const active = await this.#activeScript(accountId, state)
-    const writable = this.#isWritable(accountId)
-    const canEnable = writable && sendsFreely(this.server)
+    const active = await this.#activeScript(state)
+    const writable = this.#isWritable()
+    const canEnable = writable && sendsFreely(this.mail.connection.server)
     return { state, revision: revisionOf([state, value, active]), value, active, writable, canEnable }
   }
 
-  async save(accountId: unknown, action: unknown): Promise<AutomaticReplyResult> {
-    this.#available(accountId)
-    if (!this.#isWritable(accountId))
+  async save(action: unknown): Promise<AutomaticReplyResult> {
+    this.#available()
+    if (!this.#isWritable())
       throw new Failure(
         403,
         'AUTOMATIC_REPLIES_DISABLED',
         'Automatic reply changes are not enabled for this connection.',
       )
     if (!isReplyChange(action)) throw invalid('Check the automatic reply settings.')
-    const before = await this.inspect(accountId)
+    const before = await this.inspect()
     const wanted = wantedReply(action)
     const { isEnabled } = wanted
     if (isEnabled && !before.canEnable)
@@ -102,8 +109,8 @@ export class AutomaticReplies extends ReadOnlyJmap {
         'Turning on automatic replies will pause the active mail rules. Review that change first.',
       )
 
-    await this.#write(accountId, before.state, wanted)
-    const after = await this.inspect(accountId).catch(() => {
+    await this.#write(before.state, wanted)
+    const after = await this.inspect().catch(() => {
       throw uncertain('Saved reply settings could not be verified. Retry the same change.')
     })
     const paused = repliesActive ? null : before.active
@@ -115,9 +122,8 @@ export class AutomaticReplies extends ReadOnlyJmap {
     return after
   }
 
-  #available(accountId: unknown): asserts accountId is string {
-    this.account(accountId)
-    if (!this.offers(accountId, VACATION) || !this.offers(accountId, SIEVE))
+  #available(): void {
+    if (!this.mail.offers(VACATION) || !this.mail.offers(SIEVE))
       throw new Failure(
         403,
         'AUTOMATIC_REPLIES_UNAVAILABLE',
@@ -125,20 +131,20 @@ export class AutomaticReplies extends ReadOnlyJmap {
       )
   }
 
-  #isWritable(accountId: string): boolean {
-    return this.server.mailActions === true && !this.mailAccount(accountId).readOnly
+  #isWritable(): boolean {
+    return this.mail.connection.server.mailActions === true && !this.mail.account.readOnly
   }
 
   /** The script that filters mail now, as long as nothing has changed since a state. */
-  async #activeScript(accountId: string, since: string): Promise<AutomaticReplySettings['active']> {
-    const { ids, total } = await this.#ask('SieveScript/query', accountId, {
+  async #activeScript(since: string): Promise<AutomaticReplySettings['active']> {
+    const { ids, total } = await this.#ask('SieveScript/query', {
       filter: { isActive: true },
       limit: 2,
       calculateTotal: true,
     })
     if (!Array.isArray(ids) || ids.length > 1 || !whole(total, 0, 1))
       throw new Failure(409, 'FILTER_STATE_UNAVAILABLE', 'The active filtering rules could not be identified safely.')
-    const { list, state } = await this.#ask('SieveScript/get', accountId, {
+    const { list, state } = await this.#ask('SieveScript/get', {
       ids,
       properties: ['id', 'name', 'blobId', 'isActive'],
     })
@@ -149,8 +155,8 @@ export class AutomaticReplies extends ReadOnlyJmap {
     return script ? { id: script.id, name: script.name, blobId: script.blobId } : null
   }
 
-  async #ask(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
-    const outcome = await callMethod(this, call(method, accountId, args))
+  async #ask(method: string, args: JsonObject): Promise<JsonObject> {
+    const outcome = await callMethod(this.mail.connection, call(method, this.mail.account.id, args))
     if (outcome.kind === 'answer') return outcome.args
     throw (
       refusal(outcome.kind === 'error' ? outcome.type : '') ??
@@ -158,10 +164,10 @@ export class AutomaticReplies extends ReadOnlyJmap {
     )
   }
 
-  async #write(accountId: string, ifInState: string, reply: AutomaticReply): Promise<void> {
+  async #write(ifInState: string, reply: AutomaticReply): Promise<void> {
     const answer = await guardedWrite(
-      this,
-      call('VacationResponse/set', accountId, { ifInState, update: { [ONLY]: reply } }),
+      this.mail.connection,
+      call('VacationResponse/set', this.mail.account.id, { ifInState, update: { [ONLY]: reply } }),
       {
         changed: () => changed('Replies or filtering rules changed. Reload before saving.'),
         lost: () => uncertain('Saving could not be confirmed. Retry the same change to check its result.'),

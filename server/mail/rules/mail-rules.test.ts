@@ -24,14 +24,14 @@ beforeEach(async () => {
   anna = accounts.pop()!
   accountId = mail.account(anna.login).id
   const service = await serviceFor(mail, anna)
-  rules = () => new MailRules(...service)
+  rules = () => new MailRules(service, accountId)
 })
 
 async function action(kind: string, more: JsonObject = {}) {
-  const { revision, items } = await rules().inspect(accountId)
+  const { revision, items } = await rules().inspect()
   return { operationId: randomUUID(), revision, kind, id: items[0]?.id, ...more }
 }
-const save = async (kind: string, more?: JsonObject) => rules().save(accountId, await action(kind, more))
+const save = async (kind: string, more?: JsonObject) => rules().save(await action(kind, more))
 const asked = (method: string) => mail.seen.filter(({ login, at }) => login === anna.login && at === method).length
 
 function pondModel(): RuleModel {
@@ -56,7 +56,7 @@ test('a saved rule set that is active says what happens to the next message', as
   const created = await save('create', { name: 'Mine', model: pondModel() })
   expect(created.items).toMatchObject([{ name: 'Mine', isActive: false }])
   const { id } = created.items[0]!
-  expect(await rules().read(accountId, id)).toMatchObject({ model: pondModel(), reserved: false })
+  expect(await rules().read(id)).toMatchObject({ model: pondModel(), reserved: false })
   expect((await save('activate')).items[0]!.isActive).toBe(true)
 
   const inbox = mail.account(anna.login).mailboxes.all()[0]!.id
@@ -74,12 +74,12 @@ test('a saved rule set that is active says what happens to the next message', as
 describe('a repeated change', () => {
   test('is made once, however it comes in', async () => {
     const create = await action('create', { name: 'Mine', source: 'keep;' })
-    const [first, second] = await Promise.all([rules().save(accountId, create), rules().save(accountId, create)])
+    const [first, second] = await Promise.all([rules().save(create), rules().save(create)])
     expect(second).toEqual(first)
     const before = mail.seen.length
-    expect(await rules().save(accountId, create)).toEqual({ ...first, unchanged: true })
+    expect(await rules().save(create)).toEqual({ ...first, unchanged: true })
     expect(mail.seen).toHaveLength(before)
-    await expect(rules().save(accountId, { ...create, name: 'Other' })).rejects.toMatchObject({
+    await expect(rules().save({ ...create, name: 'Other' })).rejects.toMatchObject({
       code: 'RULE_OPERATION_CHANGED',
     })
   })
@@ -90,8 +90,8 @@ describe('a repeated change', () => {
   ] as const)('settles an open outcome by reading first: %s', async (effect, writes, unchanged) => {
     const create = await action('create', { name: 'Mine', source: '\ufeffkeep; # 5 €' })
     mail.faults.add({ at: 'SieveScript/set', effect })
-    await expect(rules().save(accountId, create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
-    const { items, ...result }: RuleSetResult = await rules().save(accountId, create)
+    await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
+    const { items, ...result }: RuleSetResult = await rules().save(create)
     expect([items.length, result.unchanged]).toEqual([1, unchanged])
     expect(asked('SieveScript/set')).toBe(writes)
   })
@@ -99,20 +99,18 @@ describe('a repeated change', () => {
   test('gives way to what somebody else did meanwhile', async () => {
     const create = await action('create', { name: 'Mine', source: 'keep;' })
     mail.faults.add({ at: 'SieveScript/set', effect: 'drop' })
-    await expect(rules().save(accountId, create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
+    await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
     await save('create', { name: 'Theirs', source: 'discard;' })
-    for (const _ of [1, 2])
-      await expect(rules().save(accountId, create)).rejects.toMatchObject({ code: 'RULES_CHANGED' })
-    expect((await rules().inspect(accountId)).items).toMatchObject([{ name: 'Theirs' }])
+    for (const _ of [1, 2]) await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULES_CHANGED' })
+    expect((await rules().inspect()).items).toMatchObject([{ name: 'Theirs' }])
   })
 
   test('gets a refusal again, but not a passing fault', async () => {
     const broken = await action('create', { name: 'Mine', source: 'if if if' })
     mail.faults.add({ at: 'SieveScript/query', effect: 'status', status: 429 }, { at: 'upload', effect: 'drop' })
-    await expect(rules().save(accountId, broken)).rejects.toMatchObject({ code: 'RATE_LIMITED' })
-    await expect(rules().save(accountId, broken)).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
-    for (const _ of [1, 2])
-      await expect(rules().save(accountId, broken)).rejects.toMatchObject({ code: 'RULE_VALIDATION' })
+    await expect(rules().save(broken)).rejects.toMatchObject({ code: 'RATE_LIMITED' })
+    await expect(rules().save(broken)).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
+    for (const _ of [1, 2]) await expect(rules().save(broken)).rejects.toMatchObject({ code: 'RULE_VALIDATION' })
     expect(asked('SieveScript/validate')).toBe(1)
   })
 
@@ -122,11 +120,11 @@ describe('a repeated change', () => {
       const first = await action('create', { name: '', source: 'keep;' })
       const others = Array.from({ length: 29 }, () => ({ ...first, operationId: randomUUID() }))
       for (const each of [first, ...others])
-        await expect(rules().save(accountId, each)).rejects.toMatchObject({ code: 'INVALID_RULE_NAME' })
+        await expect(rules().save(each)).rejects.toMatchObject({ code: 'INVALID_RULE_NAME' })
       const more = { ...first, name: 'Mine', operationId: randomUUID() }
-      await expect(rules().save(accountId, more)).rejects.toMatchObject({ status: 429 })
+      await expect(rules().save(more)).rejects.toMatchObject({ status: 429 })
       vi.advanceTimersByTime(30 * 60_000)
-      expect(await rules().save(accountId, more)).toHaveProperty('items.length', 1)
+      expect(await rules().save(more)).toHaveProperty('items.length', 1)
     } finally {
       vi.useRealTimers()
     }
@@ -156,10 +154,10 @@ test('only rules of the visual editor are for a connection that may not send to 
   await save('create', { name: 'By hand', source: 'redirect "x@example.org";' })
   await save('create', { name: 'Mine', model: pondModel() })
   const service = await serviceFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
-  const restricted = new MailRules(...service)
-  const { advanced, items } = await restricted.inspect(accountId)
+  const restricted = new MailRules(service, accountId)
+  const { advanced, items } = await restricted.inspect()
   const activate = async (name: string) =>
-    restricted.save(accountId, await action('activate', { id: items.find((item) => item.name === name)!.id }))
+    restricted.save(await action('activate', { id: items.find((item) => item.name === name)!.id }))
   expect(advanced).toBe(false)
   await expect(activate('By hand')).rejects.toMatchObject({ code: 'ADVANCED_RULES_DISABLED' })
   expect((await activate('Mine')).items).toContainEqual(expect.objectContaining({ name: 'Mine', isActive: true }))

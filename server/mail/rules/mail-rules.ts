@@ -39,49 +39,58 @@ const journals = new WeakMap<JmapDiscovery, Journal>()
 
 /** Creates, changes, activates and deletes rule sets: each change once, however often it is asked for. */
 export class MailRules extends RuleSets {
-  async save(accountId: unknown, action: unknown): Promise<RuleSetResult> {
-    this.writable(accountId)
+  async save(action: unknown): Promise<RuleSetResult> {
+    this.writable()
     if (!isRuleChange(action))
       throw new Failure(400, 'INVALID_RULE_ACTION', 'Choose a rule action and reload its current state.')
-    return this.#journal().run(action.operationId, [accountId, action], (operation) =>
-      this.#attempt(accountId, action, operation),
+    return this.#journal().run(action.operationId, [this.mail.account.id, action], (operation) =>
+      this.#attempt(action, operation),
     )
   }
 
-  async #attempt(accountId: string, action: RuleChange, operation: Operation<Plan>): Promise<RuleSetResult> {
+  async #attempt(action: RuleChange, operation: Operation<Plan>): Promise<RuleSetResult> {
     try {
       if (operation.plan) {
         // An earlier attempt may have reached the mail server, so that is asked first.
-        const list = await this.inspect(accountId)
-        if (await this.#shows(accountId, operation.plan, list)) return { ...list, unchanged: true }
+        const list = await this.inspect()
+        if (await this.#shows(operation.plan, list)) return { ...list, unchanged: true }
         if (list.revision !== operation.plan.before.revision) throw rulesChanged()
       }
-      operation.plan ??= await this.#prepare(accountId, action)
-      return await this.#carryOut(accountId, operation.plan)
+      operation.plan ??= await this.#prepare(action)
+      return await this.#carryOut(operation.plan)
     } catch (error) {
       const isKnown = error instanceof Failure && (error.status === 401 || UNDONE.includes(error.code))
       throw operation.plan && !isKnown ? uncertain() : error
     }
   }
 
-  async #prepare(accountId: string, action: RuleChange): Promise<Plan> {
-    const before = await this.inspect(accountId)
+  async #prepare(action: RuleChange): Promise<Plan> {
+    const before = await this.inspect()
     checkRuleChange(action, before)
     // Scripts are long, and the plan outlives the request.
     const { model: _, source: __, ...change } = action as RuleChange & { model?: unknown; source?: unknown }
     if (writesProgram(action)) {
-      const { source, blobId } = await this.validate(accountId, action)
+      const { source, blobId } = await this.validate(action)
       return { change, before, call: ruleChangeCall(action, before, blobId), sourceHash: revisionOf(source) }
     }
     // What was saved once may have become forbidden or impossible since.
-    if (action.kind === 'activate')
-      await this.program(accountId, { source: (await this.read(accountId, action.id, before)).source })
+    if (action.kind === 'activate') await this.program({ source: (await this.read(action.id, before)).source })
     return { change, before, call: ruleChangeCall(action, before) }
   }
 
-  async #carryOut(accountId: string, plan: Plan): Promise<RuleSetList> {
-    const call = { method: 'SieveScript/set', accountId, args: plan.call, using: [SIEVE], callId: RULES_CALL }
-    const answer = await guardedWrite(this, call, { changed: rulesChanged, lost: uncertain, refused: refusedRules })
+  async #carryOut(plan: Plan): Promise<RuleSetList> {
+    const call = {
+      method: 'SieveScript/set',
+      accountId: this.mail.account.id,
+      args: plan.call,
+      using: [SIEVE],
+      callId: RULES_CALL,
+    }
+    const answer = await guardedWrite(this.mail.connection, call, {
+      changed: rulesChanged,
+      lost: uncertain,
+      refused: refusedRules,
+    })
     if (REFUSALS.some((refusal) => object(answer[refusal]) && Object.keys(answer[refusal]).length > 0))
       throw new Failure(
         409,
@@ -89,8 +98,8 @@ export class MailRules extends RuleSets {
         'The server rejected this change. Reload the rule sets and review permissions, limits and script errors.',
       )
     try {
-      const after = await this.inspect(accountId)
-      if (await this.#shows(accountId, plan, after)) return after
+      const after = await this.inspect()
+      if (await this.#shows(plan, after)) return after
     } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
     }
@@ -99,16 +108,16 @@ export class MailRules extends RuleSets {
   }
 
   /** Whether a list shows a change done, down to the text of the script that it wrote. */
-  async #shows(accountId: string, { change, before, sourceHash }: Plan, list: RuleSetList): Promise<boolean> {
+  async #shows({ change, before, sourceHash }: Plan, list: RuleSetList): Promise<boolean> {
     if (!showsRuleChange(change, before.items, list.items)) return false
     if (!sourceHash) return true
     const written = writtenScript(change, before.items, list.items)
-    return written !== undefined && revisionOf((await this.read(accountId, written.id, list)).source) === sourceHash
+    return written !== undefined && revisionOf((await this.read(written.id, list)).source) === sourceHash
   }
 
   #journal(): Journal {
     const journal: Journal =
-      journals.get(this.session) ??
+      journals.get(this.mail.connection.session) ??
       new OperationJournal({
         most: MOST_OPERATIONS,
         full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
@@ -117,7 +126,7 @@ export class MailRules extends RuleSets {
         // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
         isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
       })
-    journals.set(this.session, journal)
+    journals.set(this.mail.connection.session, journal)
     return journal
   }
 }

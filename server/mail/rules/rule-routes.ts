@@ -10,21 +10,23 @@ const REPLY_LIMIT = 32_768
 const changing = [originCheck, csrf('Reconnect before changing mail rules.'), body(RULES_LIMIT)]
 
 export const ruleRoutes: Route[] = [
-  read('api/rules', [], ({ service, query }) => new MailRules(...service).inspect(query.get('accountId'))),
-  read('api/rule', [], ({ service, query }) => new MailRules(...service).read(query.get('accountId'), query.get('id'))),
-  write('api/rule-validate', changing, async ({ service, body }) => {
-    const { source, model } = await new MailRules(...service).validate(body.accountId, body.program)
+  read('api/rules', [], ({ mailServer, query }) => new MailRules(mailServer, query.get('accountId')).inspect()),
+  read('api/rule', [], ({ mailServer, query }) =>
+    new MailRules(mailServer, query.get('accountId')).read(query.get('id')),
+  ),
+  write('api/rule-validate', changing, async ({ mailServer, body }) => {
+    const { source, model } = await new MailRules(mailServer, body.accountId).validate(body.program)
     return { source, model }
   }),
-  write('api/rule-action', changing, ({ service, body }) =>
-    new MailRules(...service).save(body.accountId, body.action),
+  write('api/rule-action', changing, ({ mailServer, body }) =>
+    new MailRules(mailServer, body.accountId).save(body.action),
   ),
-  read('api/automatic-replies', [], ({ service, query }) =>
-    new AutomaticReplies(...service).inspect(query.get('accountId')),
+  read('api/automatic-replies', [], ({ mailServer, query }) =>
+    new AutomaticReplies(mailServer, query.get('accountId')).inspect(),
   ),
   write(
     'api/automatic-replies-save',
     [originCheck, csrf('Reconnect before changing automatic replies.'), body(REPLY_LIMIT)],
-    ({ service, body }) => new AutomaticReplies(...service).save(body.accountId, body.action),
+    ({ mailServer, body }) => new AutomaticReplies(mailServer, body.accountId).save(body.action),
   ),
 ]

@@ -3,6 +3,7 @@ import type { RuleModel, RuleSetDetail, RuleSetItem, RuleSetList } from '../../.
 import { isBoolean, listOf, record } from '../../../shared/record.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { callMethod } from '../../jmap/method-call.ts'
@@ -47,14 +48,20 @@ export interface Program {
 export const RULES_CALL = 'rules'
 
 /** Reads the Sieve scripts of an account, and checks new ones without saving them. */
-export class RuleSets extends ReadOnlyJmap {
-  async inspect(accountId: unknown): Promise<RuleSetList> {
-    this.available(accountId)
-    const state = await this.#state(accountId)
+export class RuleSets {
+  readonly mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.mail = new ReadOnlyJmap(connection, accountId)
+  }
+
+  async inspect(): Promise<RuleSetList> {
+    this.available()
+    const state = await this.#state()
     const readPage = async (position: number) => {
-      const answer = await this.#ask('SieveScript/query', accountId, {
+      const answer = await this.#ask('SieveScript/query', {
         position,
-        limit: this.session.batchSize,
+        limit: this.mail.connection.session.batchSize,
         calculateTotal: true,
         sort: [{ property: 'name', isAscending: true }],
       })
@@ -63,70 +70,74 @@ export class RuleSets extends ReadOnlyJmap {
       if (!isIdList(ids)) throw rulesChanged()
       return { ids, state: queryState, total }
     }
-    const items: RuleSetItem[] = []
-    const pages = wholeList(readPage, { most: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
-    for await (const ids of pages) items.push(...(await this.#items(accountId, ids, state)))
-    const isSteady =
-      new Set(items.map(({ id }) => id)).size === items.length && (await this.#state(accountId)) === state
+    const pages = await wholeList(readPage, { most: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
+    const items = (await Promise.all(pages.map(({ ids }) => this.#items(ids, state)))).flat()
+    const isSteady = new Set(items.map(({ id }) => id)).size === items.length && (await this.#state()) === state
     if (!isSteady || items.filter(({ isActive }) => isActive).length > 1) throw rulesChanged()
 
     const sorted = items.toSorted((a, b) => (a.id < b.id ? -1 : 1))
-    const writable = this.server.mailActions === true && !this.mailAccount(accountId).readOnly
+    const writable = this.mail.connection.server.mailActions === true && !this.mail.account.readOnly
     return {
       items,
       state,
       revision: revisionOf([state, sorted]),
       writable,
-      advanced: writable && sendsFreely(this.server),
-      ...this.#limits(accountId),
+      advanced: writable && sendsFreely(this.mail.connection.server),
+      ...this.#limits(),
     }
   }
 
   /** One rule set with its source, as it was in a list that was just read. */
-  async read(accountId: unknown, id: unknown, list?: RuleSetList): Promise<RuleSetDetail> {
-    this.available(accountId)
+  async read(id: unknown, list?: RuleSetList): Promise<RuleSetDetail> {
+    this.available()
     if (!isId(id)) throw new Failure(400, 'INVALID_RULE', 'Choose a rule set.')
-    const { items, state, revision, maxBytes } = list ?? (await this.inspect(accountId))
+    const { items, state, revision, maxBytes } = list ?? (await this.inspect())
     const item = items.find((each) => each.id === id)
     if (!item) throw ruleGone()
-    const { downloadUrl } = this.session
+    const { downloadUrl } = this.mail.connection.session
     if (!downloadUrl)
       throw new Failure(409, 'RULE_DOWNLOAD_UNAVAILABLE', 'This server does not provide script downloads.')
-    const address = { accountId, blobId: item.blobId, name: 'rules.sieve', type: SIEVE_TYPE }
+    const address = { accountId: this.mail.account.id, blobId: item.blobId, name: 'rules.sieve', type: SIEVE_TYPE }
     const url = fillTemplate(downloadUrl, address, 'Unknown script download placeholder.')
-    const bytes = await inServerTurn(this, (authorization) =>
-      fetchBytes(this.server, url, { headers: { authorization } }, this.fetcher, { limit: maxBytes }),
+    const bytes = await inServerTurn(this.mail.connection, (authorization) =>
+      fetchBytes(this.mail.connection.server, url, { headers: { authorization } }, this.mail.connection.fetcher, {
+        limit: maxBytes,
+      }),
     )
     const source = decoded(bytes)
-    const [now] = await this.#items(accountId, [id], state)
+    const [now] = await this.#items([id], state)
     if (JSON.stringify(now) !== JSON.stringify(item)) throw rulesChanged()
     return { ...item, source, model: managedRules(source)?.model ?? null, revision, reserved: isReserved(item.name) }
   }
 
   /** Asks the mail server whether it would take a program, and leaves it there for a save to name. */
-  async validate(accountId: unknown, input: unknown): Promise<Program & { blobId: string }> {
-    this.writable(accountId)
-    const program = await this.program(accountId, input)
-    const { uploadUrl } = this.session
+  async validate(input: unknown): Promise<Program & { blobId: string }> {
+    this.writable()
+    const program = await this.program(input)
+    const { uploadUrl } = this.mail.connection.session
     if (!uploadUrl) throw new Failure(409, 'RULE_UPLOAD_UNAVAILABLE', 'This server does not accept script uploads.')
-    const url = fillTemplate(uploadUrl, { accountId }, 'Unknown upload placeholder.')
-    const stored = await uploadBlob(this, url, { accountId, type: SIEVE_TYPE, bytes: Buffer.from(program.source) })
+    const url = fillTemplate(uploadUrl, { accountId: this.mail.account.id }, 'Unknown upload placeholder.')
+    const stored = await uploadBlob(this.mail.connection, url, {
+      accountId: this.mail.account.id,
+      type: SIEVE_TYPE,
+      bytes: Buffer.from(program.source),
+    })
     if (!stored) throw new Failure(502, 'RULE_UPLOAD_INCOMPLETE', 'The complete script upload could not be verified.')
-    const { error } = await this.#ask('SieveScript/validate', accountId, { blobId: stored.blobId })
+    const { error } = await this.#ask('SieveScript/validate', { blobId: stored.blobId })
     if (error !== null) throw new Failure(400, 'RULE_VALIDATION', complaint(error))
     return { ...program, blobId: stored.blobId }
   }
 
   /** The Sieve text of a program that this connection may put in use. */
-  protected async program(accountId: string, input: unknown): Promise<Program> {
+  protected async program(input: unknown): Promise<Program> {
     const given = object(input) ? input : {}
     const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
-    const { maxBytes, extensions } = this.#limits(accountId)
+    const { maxBytes, extensions } = this.#limits()
     const valid = text(source) && source.trim() !== '' && source.isWellFormed() && !source.includes('\0')
     if (!valid || Buffer.byteLength(source) > maxBytes)
       throw new Failure(400, 'INVALID_RULE_SOURCE', 'Use valid UTF-8 Sieve within the server script size limit.')
     const model = managedRules(source)?.model ?? null
-    if (!model && !sendsFreely(this.server))
+    if (!model && !sendsFreely(this.mail.connection.server))
       throw new Failure(
         403,
         'ADVANCED_RULES_DISABLED',
@@ -139,24 +150,23 @@ export class RuleSets extends ReadOnlyJmap {
         'RULE_EXTENSION_UNAVAILABLE',
         'This server does not support an action used by these rules.',
       )
-    if (model) await this.#checkDestinations(accountId, destinations(model))
+    if (model) await this.#checkDestinations(destinations(model))
     return { source, model }
   }
 
-  protected available(accountId: unknown): asserts accountId is string {
-    this.account(accountId)
-    if (!this.offers(accountId, SIEVE))
+  protected available(): void {
+    if (!this.mail.offers(SIEVE))
       throw new Failure(403, 'RULES_UNAVAILABLE', 'This account does not provide mail rules.')
   }
 
-  protected writable(accountId: unknown): asserts accountId is string {
-    this.available(accountId)
-    if (this.server.mailActions !== true || this.mailAccount(accountId).readOnly)
+  protected writable(): void {
+    this.available()
+    if (this.mail.connection.server.mailActions !== true || this.mail.account.readOnly)
       throw new Failure(403, 'RULES_DISABLED', 'Rule changes are not enabled for this connection.')
   }
 
-  #limits(accountId: string): Pick<RuleSetList, 'maxBytes' | 'maxNameBytes' | 'maxScripts' | 'extensions'> {
-    const capability = this.session.accountCapabilities[accountId]?.[SIEVE]
+  #limits(): Pick<RuleSetList, 'maxBytes' | 'maxNameBytes' | 'maxScripts' | 'extensions'> {
+    const capability = this.mail.connection.session.accountCapabilities[this.mail.account.id]?.[SIEVE]
     const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = object(capability) ? capability : {}
     return {
       maxBytes: whole(maxSizeScript, 1) ? Math.min(maxSizeScript, LONGEST_SCRIPT) : LONGEST_SCRIPT,
@@ -166,9 +176,9 @@ export class RuleSets extends ReadOnlyJmap {
     }
   }
 
-  async #checkDestinations(accountId: string, ids: Set<string>): Promise<void> {
+  async #checkDestinations(ids: Set<string>): Promise<void> {
     if (ids.size === 0) return
-    const { items } = await this.mailboxes(accountId)
+    const { items } = await this.mail.mailboxes()
     const open = new Set(items.flatMap(({ id, myRights }) => (myRights?.mayAddItems === true ? [id] : [])))
     if (!ids.isSubsetOf(open))
       throw new Failure(
@@ -178,23 +188,29 @@ export class RuleSets extends ReadOnlyJmap {
       )
   }
 
-  async #state(accountId: string): Promise<string> {
-    const { state } = await this.#ask('SieveScript/get', accountId, { ids: [], properties: ['id'] })
+  async #state(): Promise<string> {
+    const { state } = await this.#ask('SieveScript/get', { ids: [], properties: ['id'] })
     if (typeof state !== 'string') throw rulesChanged()
     return state
   }
 
   /** The scripts with these ids, as long as nothing has changed since a state. */
-  async #items(accountId: string, ids: string[], since: string): Promise<RuleSetItem[]> {
-    const { list, state } = await this.#ask('SieveScript/get', accountId, { ids, properties: ITEM_PROPERTIES })
+  async #items(ids: string[], since: string): Promise<RuleSetItem[]> {
+    const { list, state } = await this.#ask('SieveScript/get', { ids, properties: ITEM_PROPERTIES })
     if (state !== since || !isRuleSetItems(list) || list.length !== ids.length) throw rulesChanged()
     const items = list.map(({ id, name, blobId, isActive }) => ({ id, name, blobId, isActive }))
     if (!ids.every((id) => items.some((item) => item.id === id))) throw rulesChanged()
     return items
   }
 
-  async #ask(method: string, accountId: string, args: JsonObject): Promise<JsonObject> {
-    const outcome = await callMethod(this, { method, accountId, args, using: [SIEVE], callId: RULES_CALL })
+  async #ask(method: string, args: JsonObject): Promise<JsonObject> {
+    const outcome = await callMethod(this.mail.connection, {
+      method,
+      accountId: this.mail.account.id,
+      args,
+      using: [SIEVE],
+      callId: RULES_CALL,
+    })
     if (outcome.kind === 'answer') return outcome.args
     const type = outcome.kind === 'error' ? outcome.type : ''
     if (type === 'stateMismatch') throw rulesChanged()

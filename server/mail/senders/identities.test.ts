@@ -12,21 +12,21 @@ beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
 const identities = () => mail.account(anna.login).identities.all()
-const actions = () => new IdentityActions(...service)
+const actions = () => new IdentityActions(service, accountId)
 
 test('a sender is added once, also when the answer was lost', async () => {
   const sender = { name: ' Anna at work ', email: anna.login }
   mail.faults.add({ at: 'Identity/set', effect: 'apply-then-drop' })
-  await expect(actions().create(accountId, sender)).rejects.toMatchObject({ code: 'IDENTITY_UNCERTAIN' })
-  const { id, unchanged } = await actions().create(accountId, sender)
+  await expect(actions().create(sender)).rejects.toMatchObject({ code: 'IDENTITY_UNCERTAIN' })
+  const { id, unchanged } = await actions().create(sender)
   expect(unchanged).toBe(true)
   expect(identities().filter(({ name }) => name === 'Anna at work')).toMatchObject([{ id }])
 
-  await expect(actions().create(accountId, { ...sender, email: 'ben@tavro.test' })).rejects.toMatchObject({
+  await expect(actions().create({ ...sender, email: 'ben@tavro.test' })).rejects.toMatchObject({
     code: 'IDENTITY_REJECTED',
   })
   for (const change of [{ email: '*@tavro.test' }, { name: 'a\nb' }, { name: undefined }])
-    await expect(actions().create(accountId, { ...sender, ...change })).rejects.toMatchObject({
+    await expect(actions().create({ ...sender, ...change })).rejects.toMatchObject({
       code: 'INVALID_IDENTITY',
     })
 })
@@ -41,19 +41,19 @@ test('a sender changes in what is given, and only from what was shown', async ()
     bcc: [{ name: '', email: 'copy@tavro.test' }],
     expected: { ...expected, bcc: null },
   }
-  expect(await actions().save(accountId, first)).toEqual({ id })
+  expect(await actions().save(first)).toEqual({ id })
   expect(identities()[0]).toMatchObject({
     name: 'Anna B.',
     textSignature: 'Bye\nAnna',
     replyTo: null,
     bcc: [{ name: null, email: 'copy@tavro.test' }],
   })
-  expect(await actions().save(accountId, first)).toEqual({ id, unchanged: true })
+  expect(await actions().save(first)).toEqual({ id, unchanged: true })
 
   const other = { id, name: 'Anna C.', textSignature: '', expected }
-  await expect(actions().save(accountId, other)).rejects.toMatchObject({ code: 'IDENTITY_CHANGED' })
+  await expect(actions().save(other)).rejects.toMatchObject({ code: 'IDENTITY_CHANGED' })
   const shown = { name: 'Anna B.', textSignature: 'Bye\nAnna', htmlSignature: '', bcc: first.bcc }
-  await actions().save(accountId, { ...shown, id, htmlSignature: '<b>Anna</b>', bcc: null, expected: shown })
+  await actions().save({ ...shown, id, htmlSignature: '<b>Anna</b>', bcc: null, expected: shown })
   expect(identities()[0]).toMatchObject({ htmlSignature: '<b>Anna</b>', bcc: null })
 })
 
@@ -66,7 +66,7 @@ test.each([
 ])('a change to %j is refused before anything is asked', async (change) => {
   const asked = mail.seen.length
   const action = { id: 'a', name: '', textSignature: '', expected: { name: '', textSignature: '' }, ...change }
-  await expect(actions().save(accountId, action)).rejects.toMatchObject({ code: 'INVALID_IDENTITY' })
+  await expect(actions().save(action)).rejects.toMatchObject({ code: 'INVALID_IDENTITY' })
   expect(mail.seen).toHaveLength(asked)
 })
 

@@ -10,6 +10,7 @@ import { identityAllows, validAddress } from '../../../shared/mail-address.ts'
 import { SIGNATURE_HTML_LIMIT } from '../../../shared/signature-images.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { guardedWrite, type WriteWords } from '../../jmap/method-call.ts'
@@ -27,11 +28,17 @@ const ADDRESS_FIELDS = ['replyTo', 'bcc'] as const
 const NEW = 'sender'
 
 /** Adds senders and changes how they present themselves. */
-export class IdentityActions extends ReadOnlyJmap {
-  async create(accountId: unknown, input: unknown): Promise<IdentityActionResult> {
-    this.#enabled(accountId)
+export class IdentityActions {
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#mail = new ReadOnlyJmap(connection, accountId)
+  }
+
+  async create(input: unknown): Promise<IdentityActionResult> {
+    this.#enabled()
     const { name, email } = newIdentity(input)
-    const { identities, state } = await this.#identities(accountId, null)
+    const { identities, state } = await this.#identities(null)
     if (!identities || !state)
       throw new Failure(502, 'INVALID_RESPONSE', 'Sender settings could not be checked. Reload and try again.')
 
@@ -51,7 +58,6 @@ export class IdentityActions extends ReadOnlyJmap {
 
     const unclear = () => uncertain('Adding the sender could not be confirmed. Retry with the same name and address.')
     const answer = await this.#write(
-      accountId,
       state,
       { create: { [NEW]: { name, email } } },
       {
@@ -72,10 +78,10 @@ export class IdentityActions extends ReadOnlyJmap {
     return { id: created.id }
   }
 
-  async save(accountId: unknown, input: unknown): Promise<IdentityActionResult> {
-    this.#enabled(accountId)
+  async save(input: unknown): Promise<IdentityActionResult> {
+    this.#enabled()
     const { id, wanted, expected } = identityChange(input)
-    const { identities, state } = await this.#identities(accountId, [id])
+    const { identities, state } = await this.#identities([id])
     const stored = identities?.find((identity) => identity.id === id)
     if (!stored || !state) throw changed('This sender is no longer available. Refresh sender settings.')
 
@@ -87,7 +93,6 @@ export class IdentityActions extends ReadOnlyJmap {
 
     const unclear = () => uncertain('Saving could not be confirmed. Refresh sender settings.')
     const answer = await this.#write(
-      accountId,
       state,
       { update: { [id]: wanted } },
       {
@@ -102,23 +107,27 @@ export class IdentityActions extends ReadOnlyJmap {
     return { id }
   }
 
-  #enabled(accountId: unknown): asserts accountId is string {
-    if (this.mailAccount(accountId).readOnly || this.server.drafts !== true)
+  #enabled(): void {
+    if (this.#mail.account.readOnly || this.#mail.connection.server.drafts !== true)
       throw new Failure(403, 'IDENTITIES_DISABLED', 'Sender settings are not enabled for this connection.')
   }
 
-  async #identities(accountId: string, ids: string[] | null) {
-    const { list, state } = await this.call('Identity/get', accountId, { ids, properties: IDENTITY_PROPERTIES })
+  async #identities(ids: string[] | null) {
+    const { list, state } = await this.#mail.call('Identity/get', { ids, properties: IDENTITY_PROPERTIES })
     return {
       identities: Array.isArray(list) ? (list.filter(object) as JsonObject[]) : undefined,
       state: typeof state === 'string' ? state : undefined,
     }
   }
 
-  #write(accountId: string, state: string, change: JsonObject, words: WriteWords): Promise<JsonObject> {
+  #write(state: string, change: JsonObject, words: WriteWords): Promise<JsonObject> {
     const args = { ifInState: state, ...change }
     const using = [MAIL, SUBMISSION]
-    return guardedWrite(this, { method: 'Identity/set', accountId, args, using, callId: 'identity' }, words)
+    return guardedWrite(
+      this.#mail.connection,
+      { method: 'Identity/set', accountId: this.#mail.account.id, args, using, callId: 'identity' },
+      words,
+    )
   }
 }
 

@@ -7,10 +7,10 @@ const connected = csrf('Reconnect before organizing mail.')
 const SIGNATURE_LIMIT = 2_097_152
 
 export const identityRoutes: Route[] = [
-  write('api/identity-create', [originCheck, connected, body()], ({ service, body }) =>
-    new IdentityActions(...service).create(body.accountId, body.action),
+  write('api/identity-create', [originCheck, connected, body()], ({ mailServer, body }) =>
+    new IdentityActions(mailServer, body.accountId).create(body.action),
   ),
-  write('api/identity-save', [originCheck, connected, body(SIGNATURE_LIMIT)], ({ service, body }) =>
-    new IdentityActions(...service).save(body.accountId, body.action),
+  write('api/identity-save', [originCheck, connected, body(SIGNATURE_LIMIT)], ({ mailServer, body }) =>
+    new IdentityActions(mailServer, body.accountId).save(body.action),
   ),
 ]

@@ -3,12 +3,14 @@ import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { MailAddress } from '../../../shared/mail.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { pointer } from '../../jmap/patches.ts'
 import { editable } from '../drafts/draft-input.ts'
-import type { RevisionMarks } from '../drafts/draft-jmap.ts'
+import type { DraftJmap, RevisionMarks } from '../drafts/draft-jmap.ts'
 import { draftIdHeader } from '../drafts/stored-draft.ts'
+import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { isDraftId, SubmissionJmap } from './submission-jmap.ts'
 
 const LONGEST_LIST = 10_000
@@ -30,23 +32,33 @@ interface CancelTarget {
 }
 
 /** Mail that waits for its time to be sent. Canceling never deletes anything: the message becomes a draft again. */
-export class ScheduledJmap extends SubmissionJmap {
-  async list(accountId: unknown, options: ScheduledListOptions = {}): Promise<ScheduledPage> {
-    this.sendingEnabled(accountId)
+export class ScheduledJmap {
+  readonly #submissions: SubmissionJmap
+  readonly #drafts: DraftJmap
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#submissions = new SubmissionJmap(connection, accountId)
+    this.#drafts = this.#submissions.drafts
+    this.#mail = this.#drafts.mail
+  }
+
+  async list(options: ScheduledListOptions = {}): Promise<ScheduledPage> {
+    this.#submissions.sendingEnabled()
     const { status = 'pending', position = 0, queryState } = options
     if (!LISTED.includes(status) || !whole(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_QUEUE', 'Choose a valid scheduled-message page.')
 
-    const limit = Math.min(this.session.batchSize || LARGEST_PAGE, LARGEST_PAGE)
+    const limit = Math.min(this.#mail.connection.session.batchSize || LARGEST_PAGE, LARGEST_PAGE)
     const query = { filter: { undoStatus: status }, position, limit, calculateTotal: true }
-    const page = await this.submissionCall('EmailSubmission/query', accountId, query)
+    const page = await this.#submissions.submissionCall('EmailSubmission/query', query)
     const { ids, total } = page
     if (!Array.isArray(ids) || typeof page.queryState !== 'string') throw cancelUncertain()
     if (queryState !== undefined && queryState !== page.queryState)
       throw new Failure(409, 'QUEUE_CHANGED', 'Scheduled messages changed. Refresh the list.')
 
-    const submissions = ids.length > 0 ? await this.#submissions(accountId, ids) : []
-    const emails = await this.#messages(accountId, [...new Set(submissions.map(({ emailId }) => emailId))])
+    const submissions = ids.length > 0 ? await this.#read(ids) : []
+    const emails = await this.#messages([...new Set(submissions.map(({ emailId }) => emailId))])
     const next = position + ids.length
     const more = ids.length === limit && (!whole(total) || next < total)
     return {
@@ -57,15 +69,15 @@ export class ScheduledJmap extends SubmissionJmap {
   }
 
   /** Cancels a delivery and brings its draft back. May be repeated until it says that the draft is restored. */
-  async cancel(accountId: unknown, input: unknown): Promise<ScheduledCancelResult> {
-    this.sendingEnabled(accountId)
+  async cancel(input: unknown): Promise<ScheduledCancelResult> {
+    this.#submissions.sendingEnabled()
     const { id, emailId, draftId, sendAt }: JsonObject = object(input) ? input : {}
     if (!isId(id) || typeof sendAt !== 'string' || Number.isNaN(Date.parse(sendAt)))
       throw new Failure(400, 'INVALID_SCHEDULE', 'Choose a scheduled message and refresh before cancelling.')
-    const email = await this.owned(accountId, emailId, draftId)
+    const email = await this.#submissions.owned(emailId, draftId)
     const target = { id, emailId: String(email.id), sendAt }
 
-    let submission = await this.#submission(accountId, target)
+    let submission = await this.#submission(target)
     if (submission.undoStatus === 'final')
       throw new Failure(
         409,
@@ -75,14 +87,14 @@ export class ScheduledJmap extends SubmissionJmap {
     if (submission.undoStatus === 'pending') {
       const args = { ifInState: submission.state, update: { [id]: { undoStatus: 'canceled' } } }
       // Whether the answer came or not: only the submission itself tells whether it is canceled.
-      await this.submissionCall('EmailSubmission/set', accountId, args).catch(() => undefined)
-      submission = await this.#submission(accountId, target).catch(() => {
+      await this.#submissions.submissionCall('EmailSubmission/set', args).catch(() => undefined)
+      submission = await this.#submission(target).catch(() => {
         throw cancelUncertain()
       })
     }
     if (submission.undoStatus !== 'canceled') throw cancelUncertain()
 
-    const restoredDraft = await this.#restore(accountId, target.emailId, String(draftId)).catch(() => false)
+    const restoredDraft = await this.#restore(target.emailId, String(draftId)).catch(() => false)
     return {
       status: 'canceled',
       id: target.emailId,
@@ -94,8 +106,8 @@ export class ScheduledJmap extends SubmissionJmap {
     }
   }
 
-  async #submissions(accountId: string, ids: string[]): Promise<JsonObject[]> {
-    const answer = await this.submissionCall('EmailSubmission/get', accountId, {
+  async #read(ids: string[]): Promise<JsonObject[]> {
+    const answer = await this.#submissions.submissionCall('EmailSubmission/get', {
       ids,
       properties: SUBMISSION_PROPERTIES,
     })
@@ -103,9 +115,9 @@ export class ScheduledJmap extends SubmissionJmap {
     return answer.list.filter(object)
   }
 
-  async #messages(accountId: string, ids: unknown[]): Promise<Map<unknown, JsonObject>> {
+  async #messages(ids: unknown[]): Promise<Map<unknown, JsonObject>> {
     if (ids.length === 0) return new Map()
-    const { list } = await this.call('Email/get', accountId, {
+    const { list } = await this.#mail.call('Email/get', {
       ids,
       properties: ['id', 'subject', 'to', draftIdHeader],
     })
@@ -114,8 +126,8 @@ export class ScheduledJmap extends SubmissionJmap {
   }
 
   /** The submission that the user was shown; another one, or one for another time, is not touched. */
-  async #submission(accountId: string, { id, emailId, sendAt }: CancelTarget) {
-    const answer = await this.submissionCall('EmailSubmission/get', accountId, {
+  async #submission({ id, emailId, sendAt }: CancelTarget) {
+    const answer = await this.#submissions.submissionCall('EmailSubmission/get', {
       ids: [id],
       properties: SUBMISSION_PROPERTIES,
     })
@@ -126,23 +138,23 @@ export class ScheduledJmap extends SubmissionJmap {
   }
 
   /** Makes the message of a canceled delivery a draft again; false where something does not allow it. */
-  async #restore(accountId: string, id: string, draftId: string): Promise<boolean> {
-    const { draftMailboxes, sentMailbox } = await this.writingOptions(accountId)
+  async #restore(id: string, draftId: string): Promise<boolean> {
+    const { draftMailboxes, sentMailbox } = await this.#mail.writingOptions()
     const drafts = draftMailboxes.find((folder) => editable(folder) && folder.rights.maySetKeywords)
-    let now = await this.#marks(accountId, id, draftId)
+    let now = await this.#marks(id, draftId)
     if (!drafts || !sentMailbox?.myRights.mayRemoveItems) return false
     if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts.id || mailboxId === sentMailbox.id)) return false
 
     // First of all it is marked, so that this revision can never be submitted again.
     if (!now.keywords.includes(SEND_CANCELED))
-      now = await this.#update(accountId, id, draftId, now, { [`keywords/${SEND_CANCELED}`]: true })
+      now = await this.#update(id, draftId, now, { [`keywords/${SEND_CANCELED}`]: true })
     const isRestored = ({ keywords, mailboxIds }: RevisionMarks) =>
       keywords.includes('$draft') &&
       !keywords.includes(SEND_PENDING) &&
       mailboxIds.length === 1 &&
       mailboxIds[0] === drafts.id
     if (now.keywords.includes(SEND_CANCELED) && !isRestored(now))
-      now = await this.#update(accountId, id, draftId, now, {
+      now = await this.#update(id, draftId, now, {
         [`mailboxIds/${pointer(drafts.id)}`]: true,
         [`mailboxIds/${pointer(sentMailbox.id)}`]: null,
         'keywords/$draft': true,
@@ -151,15 +163,15 @@ export class ScheduledJmap extends SubmissionJmap {
     return now.keywords.includes(SEND_CANCELED) && isRestored(now)
   }
 
-  async #update(accountId: string, id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {
-    const answer = await this.set(accountId, { ifInState: state, update: { [id]: patch } })
-    const now = await this.#marks(accountId, id, draftId)
+  async #update(id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {
+    const answer = await this.#drafts.set({ ifInState: state, update: { [id]: patch } })
+    const now = await this.#marks(id, draftId)
     if (!outcomeOf(answer, 'updated', id) || answer.newState !== now.state) throw cancelUncertain()
     return now
   }
 
-  async #marks(accountId: string, id: string, draftId: string): Promise<RevisionMarks> {
-    const now = await this.marks(accountId, id, draftId)
+  async #marks(id: string, draftId: string): Promise<RevisionMarks> {
+    const now = await this.#drafts.marks(id, draftId)
     if (!now) throw cancelUncertain()
     return now
   }

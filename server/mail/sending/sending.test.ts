@@ -6,8 +6,11 @@ import { mailboxRights } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../../shared/drafts.ts'
 import type { ServerEntry } from '../../config-types.ts'
-import { serviceFor } from '../../jmap/testing.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
+import { SubmissionJmap } from './submission-jmap.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
@@ -18,14 +21,17 @@ const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-function sender(settings: Partial<ServerEntry> = {}): ScheduledJmap {
-  const [server, ...rest] = service
-  return new ScheduledJmap({ ...server, ...settings }, ...rest)
+const drafts = () => new DraftJmap(service, accountId)
+const queue = () => new ScheduledJmap(service, accountId)
+const _scheduled = () => new ScheduledJmap(service, accountId)
+
+function sender(settings: Partial<ServerEntry> = {}): SubmissionJmap {
+  return new SubmissionJmap(changedConnection(service, { settings }), accountId)
 }
 
 async function saved(change: Partial<DraftSaveInput> = {}) {
-  const { identities, draftMailboxes } = await sender().writingOptions(accountId)
-  return sender().save(accountId, {
+  const { identities, draftMailboxes } = await drafts().mail.writingOptions()
+  return drafts().save({
     draftId: randomUUID(),
     operationId: randomUUID(),
     identityId: identities[0]!.id,
@@ -37,10 +43,8 @@ async function saved(change: Partial<DraftSaveInput> = {}) {
   })
 }
 
-const send = (draft: { id: string; draftId: string; sendAt?: unknown }) =>
-  sender().send(accountId, draft, mail.clock.now())
-const status = ({ id, draftId }: { id: string; draftId: string }) =>
-  sender().status(accountId, id, draftId, mail.clock.now())
+const send = (draft: { id: string; draftId: string; sendAt?: unknown }) => sender().send(draft, mail.clock.now())
+const status = ({ id, draftId }: { id: string; draftId: string }) => sender().status(id, draftId, mail.clock.now())
 const copies = ({ draftId }: { draftId: string }) => mail.sent().filter(({ source }) => source.includes(draftId)).length
 const inTime = (milliseconds: number) => new Date(mail.clock.now() + milliseconds).toISOString()
 
@@ -77,7 +81,7 @@ describe('sending', () => {
     ['a busy server', { at: 'EmailSubmission/set', effect: 'status', status: 429 }, 'SEND_UNCERTAIN', 'not-started'],
     [
       'a reservation that cannot be read',
-      { at: 'Email/get', skip: 4, effect: 'drop' },
+      { at: 'Email/get', skip: 3, effect: 'drop' },
       'SEND_UNCERTAIN',
       'not-started',
     ],
@@ -94,14 +98,14 @@ describe('sending', () => {
 
   /** Sends while something happens around the request that contains a text, the first time. */
   function sendWith(text: string, happening: (request: () => Promise<Response>) => Promise<Response>) {
-    const [server, session, authorization] = service
     let happened = false
-    const around = new ScheduledJmap(server, session, authorization, (url, init) => {
+    const fetcher: Fetcher = (url, init) => {
       if (happened || !String(init.body).includes(text)) return fetch(url, init)
       happened = true
       return happening(() => fetch(url, init))
-    })
-    return (draft: { id: string; draftId: string }) => around.send(accountId, draft, mail.clock.now())
+    }
+    const around = new SubmissionJmap(changedConnection(service, { fetcher }), accountId)
+    return (draft: { id: string; draftId: string }) => around.send(draft, mail.clock.now())
   }
 
   test('goes on when mail arrives before the draft is reserved', async () => {
@@ -161,17 +165,17 @@ describe('sending', () => {
       [{ sendRecipientAllowlist: ['other@tavro.test'] }, 'RECIPIENT_RESTRICTED'],
     ]
     for (const [settings, code] of restrictions)
-      await expect(sender(settings).send(accountId, draft)).rejects.toMatchObject({ code })
+      await expect(sender(settings).send(draft)).rejects.toMatchObject({ code })
     expect(writes()).toBe(before)
   })
 
   test('is refused where somebody shares all mail but not the right to send it', async () => {
     const owner = mail.account(ben.login)
     for (const { shareWith } of owner.mailboxes.all()) shareWith.set(accountId, allRights(mailboxRights))
-    const guest = new ScheduledJmap(...(await serviceFor(mail, anna)))
+    const guest = new SubmissionJmap(await serviceFor(mail, anna), owner.id)
     const draftId = randomUUID()
     const { id } = mail.deliver(ben.login, `X-Tavro-Draft-Id: ${draftId}\r\n\r\nFrogs`, 'Drafts')
-    await expect(guest.send(owner.id, { id, draftId })).rejects.toMatchObject({ code: 'SENDING_DISABLED' })
+    await expect(guest.send({ id, draftId })).rejects.toMatchObject({ code: 'SENDING_DISABLED' })
   })
 })
 
@@ -179,10 +183,10 @@ describe('scheduled mail', () => {
   async function scheduled(): Promise<ScheduledItem & { draftId: string }> {
     const draft = await saved()
     expect(await send({ ...draft, sendAt: inTime(HOUR) })).toMatchObject({ status: 'scheduled' })
-    const { items } = await sender().list(accountId)
+    const { items } = await queue().list()
     return items.find(({ emailId }) => emailId === draft.id) as ScheduledItem & { draftId: string }
   }
-  const cancel = (item: object) => sender().cancel(accountId, item)
+  const cancel = (item: object) => queue().cancel(item)
 
   test('leaves at its time', async () => {
     const item = await scheduled()
@@ -201,7 +205,7 @@ describe('scheduled mail', () => {
     expect(await cancel(item)).toEqual(canceled)
     expect(await cancel(item)).toEqual(canceled)
 
-    const draft = await sender().load(accountId, item.emailId)
+    const draft = await drafts().load(item.emailId)
     expect(draft).toMatchObject({ submissionPending: false, requiresNewRevision: true })
     expect(await send(draft)).toMatchObject({ status: 'canceled' })
     const next = await saved({ draftId: draft.draftId, id: draft.id })
@@ -221,12 +225,12 @@ describe('scheduled mail', () => {
   })
 
   test('is listed in pages that belong together', async () => {
-    const first = await sender().list(accountId, { status: 'canceled' })
+    const first = await queue().list({ status: 'canceled' })
     expect(first).toMatchObject({ nextPosition: null })
     await scheduled()
-    const next = sender().list(accountId, { status: 'canceled', position: 25, queryState: first.queryState })
+    const next = queue().list({ status: 'canceled', position: 25, queryState: first.queryState })
     await expect(next).rejects.toMatchObject({ code: 'QUEUE_CHANGED' })
     for (const options of [{ status: 'final' }, { position: -1 }, { position: 10_001 }])
-      await expect(sender().list(accountId, options)).rejects.toMatchObject({ code: 'INVALID_QUEUE' })
+      await expect(queue().list(options)).rejects.toMatchObject({ code: 'INVALID_QUEUE' })
   })
 })
