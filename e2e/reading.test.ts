@@ -246,6 +246,7 @@ describe('a message', () => {
 
   test('and the files inside an Outlook attachment are listed and fetched', async () => {
     const { client, accountId, read } = await signIn(ben)
+    mail.clock.advance(1000)
     mail.deliver(ben.login, WINMAIL)
     const { id } = (await read<MessagePage>('api/messages')).items[0]!
     const { partId } = messageFiles(await read<MessageRecord>('api/message', { id }))[0]!
@@ -292,6 +293,8 @@ test('new mail is told once, to whom it is new', async () => {
   const { read } = await signIn(ben)
   const start = await read<MailNotificationBatch>('api/mail-notifications')
   expect(start).toMatchObject({ reset: true, items: [] })
+  // Of the same second, the server lists the older letter first.
+  mail.clock.advance(1000)
   mail.deliver(ben.login, letter('Lunch?'))
   mail.deliver(ben.login, letter('Cheap watches'), 'Junk Mail')
   const news = await read<MailNotificationBatch>('api/mail-notifications', { state: start.state })

@@ -45,11 +45,13 @@ export interface Switches {
    * kinder ones refuse it.
    */
   refusedMail: 'created' | 'refused'
+  /** Milliseconds until sorted lists and searches know a new message. No state tells when they do. */
+  indexLag: number
   /** Keeps files of events (RFC 8607). */
   keepsEventFiles: boolean
 }
 
-const usual: Switches = {
+export const usual: Switches = {
   mostRequests: 4,
   shuffleMembers: false,
   accessTokenSeconds: 3600,
@@ -59,6 +61,7 @@ const usual: Switches = {
   dropsAlertOnlyExceptions: false,
   hidesTaskRules: false,
   refusedMail: 'created',
+  indexLag: 40,
   keepsEventFiles: false,
 }
 

@@ -188,7 +188,9 @@ test('a late message joins two threads, and the moved messages get new ids', asy
   expect(second.id).not.toBe(before)
   expect(new Set([first, second, late].map(({ threadId }) => threadId)).size).toBe(1)
   expect(other.threadId).not.toBe(first.threadId)
-  expect(await ann.call('Email/get', { ids: [before] })).toMatchObject({ list: [], notFound: [before] })
+  const old = await get(before, { properties: ['threadId', 'subject'] })
+  expect(old).toMatchObject({ id: before, subject: 'Re: Plan' })
+  expect(old.threadId).not.toBe(second.threadId)
   expect(await ann.call('Thread/get', { ids: [first.threadId] })).toMatchObject({
     list: [{ emailIds: [first.id, second.id, late.id] }],
   })
@@ -201,6 +203,7 @@ describe('a query', () => {
   test('finds whole words, sizes and threads, and collapses', async () => {
     const hello = deliver('Subject: Hello boats', 'Message-ID: <1@x>', '', 'The meeting is on Friday.')
     const reply = deliver('Subject: Re: Hello boats', 'In-Reply-To: <1@x>', '', 'Yes')
+    server.clock.advance(1000)
     const other = deliver('Subject: Other', 'From: Boatman <b@example.org>', '', 'x'.repeat(500))
     const found = async (filter: JsonObject) => (await query(filter)).ids
     expect(await found({ text: 'boat' })).toEqual([hello.id, reply.id])
@@ -213,7 +216,7 @@ describe('a query', () => {
       collapseThreads: true,
       calculateTotal: true,
     }
-    expect(await query({ inMailbox: inbox }, newest)).toMatchObject({ ids: [other.id, reply.id], total: 2 })
+    expect(await query({ inMailbox: inbox }, newest)).toMatchObject({ ids: [other.id, hello.id], total: 2 })
     const { list } = await ann.call<{ list: JsonObject[] }>('SearchSnippet/get', {
       filter: { text: 'meeting' },
       emailIds: [hello.id],

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { Faults } from './faults.ts'
+import { Faults, usual } from './faults.ts'
 import type { SeedAccount } from './seed.ts'
 import { type SeenRequest, Service } from './service.ts'
 import { deliver, fileMessage } from './sieve/deliver.ts'
@@ -74,6 +74,8 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
           ? receive(login, source)
           : fileMessage(store, user, Buffer.from(source), [user.mailboxAt(path)])
       if (!message) throw new Error('The rules of the user keep no copy of this message.')
+      // It came a while ago, unless the test is about an index that lags for longer.
+      if (faults.switches.indexLag <= usual.indexLag) user.messages.unindexed(0)
       return message
     },
     close: () =>

@@ -9,8 +9,8 @@ interface Source<Item extends { id: string }> {
   all: () => readonly Item[]
   /** The properties that come when none are named. */
   defaults: readonly string[]
-  /** One property's value; undefined leaves it out. */
-  value: (item: Item, property: string) => unknown
+  /** One property's value; undefined leaves it out. `id` is the one that was asked for. */
+  value: (item: Item, property: string, id: string) => unknown
   /** An id that is asked again is "not found" the second time. */
   findsOnce?: boolean
 }
@@ -27,21 +27,21 @@ export function getObjects<Item extends { id: string }>(
   const list: JsonObject[] = []
   const notFound: string[] = []
   const properties = new Set(['id', ...((args.properties as string[] | null | undefined) ?? source.defaults)])
-  const render = (item: Item) => {
+  const render = (item: Item, id = item.id) => {
     const object: JsonObject = {}
     for (const property of properties) {
-      const value = source.value(item, property)
+      const value = source.value(item, property, id)
       if (value !== undefined) object[property] = value
     }
     list.push(object)
   }
-  items.forEach(render)
+  for (const item of items) render(item)
   const seen = new Set<string>()
   for (const given of ids ?? []) {
     const id = knownId(given, createdIds)
     const item = source.findsOnce && seen.has(id) ? undefined : source.find(id)
     seen.add(id)
-    if (item) render(item)
+    if (item) render(item, id)
     else notFound.push(id)
   }
   return { list, notFound }

@@ -135,6 +135,7 @@ export class Account {
         receivedAt: message.receivedAt.getTime(),
       })
     }
+    this.messages.unindexed(0)
     this.identities.add({
       id: this.identities.newId(),
       name: this.displayName,

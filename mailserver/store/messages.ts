@@ -92,6 +92,10 @@ export class Messages {
   readonly #links = new Map<string, number>()
   /** The user's own keywords, also those that no message has any more. */
   readonly #ownKeywords = new Set<string>()
+  /** Messages by the ids that they had before threads joined; those go on working. */
+  readonly #formerly = new Map<string, Message>()
+  /** When messages came that the index does not know yet. */
+  readonly #unindexed = new Map<Message, number>()
   #nextNumber = 0
   #nextThread = 0
 
@@ -102,7 +106,16 @@ export class Messages {
   }
 
   get(id: string): Message | undefined {
-    return this.#byId.get(id)
+    const message = this.#byId.get(id) ?? this.#formerly.get(id)
+    return message && this.#byId.get(message.id)
+  }
+
+  /** What sorted lists and searches miss: their index is filled some milliseconds after a message came. */
+  unindexed(lag: number): ReadonlySet<Message> {
+    for (const [message, since] of this.#unindexed) {
+      if (since + lag <= performance.now()) this.#unindexed.delete(message)
+    }
+    return new Set(this.#unindexed.keys())
   }
 
   /** All messages, or those of a folder, oldest first. Not to be changed by the caller. */
@@ -139,6 +152,7 @@ export class Messages {
     for (const mailboxId of message.mailboxIds) this.#file(message, mailboxId)
     this.#enter(message)
     this.#countsChanged(message)
+    this.#unindexed.set(message, performance.now())
     return message
   }
 
@@ -218,6 +232,7 @@ export class Messages {
   #join(from: number, into: number): void {
     for (const message of [...this.thread(encodeId(from))]) {
       this.#leave(message)
+      this.#formerly.set(message.id, message)
       message.moveTo(into)
       this.#blobs.find(message.blobId)!.blob.messageId = message.id
       this.#enter(message)

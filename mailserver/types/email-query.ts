@@ -3,6 +3,7 @@ import { asAddresses, asText } from '../mime/headers.ts'
 import { contentText, lastHeader, type Part } from '../mime/parse.ts'
 import { htmlToText } from '../mime/preview.ts'
 import { baseSubject } from '../mime/threading.ts'
+import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import { mayReadMessage } from '../store/access.ts'
@@ -114,30 +115,59 @@ function textOf(parts: readonly Part[]): string {
 
 const kept = new KeptResults('Email')
 
-export function queryEmails(account: Account, user: Account, args: JsonObject): string[] {
+export function queryEmails(account: Account, { user, store }: Context, args: JsonObject): string[] {
   const { filter, sort, collapseThreads } = args
-  return kept.ids(account, user, [filter, sort, collapseThreads], () => find(account, user, args))
+  const missing = usesIndex(sort, filter) ? account.messages.unindexed(store.switches.indexLag) : new Set<Message>()
+  const query = [filter, sort, collapseThreads, missing.size]
+  return kept.ids(account, user, query, () => find(account, user, args, missing))
 }
 
-function find(account: Account, user: Account, { filter, sort, collapseThreads }: JsonObject): string[] {
+const indexed = /"(?:text|from|to|cc|bcc|subject|body|before|after|sentBefore|sentAfter|minSize|maxSize)":/
+
+/** Nearly all sorts and the searches for text, times and sizes go by an index; folders and keywords do not. */
+function usesIndex(sort: unknown, filter: unknown): boolean {
+  const comparators = (sort as JsonObject[] | null | undefined) ?? []
+  const byIndex = comparators.some(({ property }) => !String(property).endsWith('Keyword'))
+  return byIndex || indexed.test(JSON.stringify(filter ?? null))
+}
+
+function find(
+  account: Account,
+  user: Account,
+  { filter, sort, collapseThreads }: JsonObject,
+  missing: ReadonlySet<Message>,
+): string[] {
   const { inMailbox, ...others } = (filter ?? {}) as JsonObject & { inMailbox?: string }
   const fits = compileFilter(others, conditions(account))
   const isOpen = account === user ? () => true : (message: Message) => mayReadMessage(account, message, user)
-  const found = account.messages.inOrder(inMailbox).filter((message) => isOpen(message) && fits(message))
-  const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(found, sort, comparisons(account))
+  const found = account.messages
+    .inOrder(inMailbox)
+    .filter((message) => !missing.has(message) && isOpen(message) && fits(message))
+  const order = inArrivalOrder(sort) ? arranged(found, sort) : sorted(asStored(found), sort, comparisons(account))
   return (collapseThreads ? firstOfThreads(order) : order).map((message) => message.id)
 }
 
 /** The store already keeps this order: a sort of a great folder would cost more than the rest of the query. */
 function inArrivalOrder(sort: unknown): boolean {
   const comparators = (sort as JsonObject[] | null | undefined) ?? []
-  return comparators.length === 0 || (comparators.length === 1 && comparators[0]!.property === 'receivedAt')
+  return comparators.length === 1 && comparators[0]!.property === 'receivedAt'
 }
 
+/** Newest first turns the times around, but not the messages of one second. */
 function arranged(messages: Message[], sort: unknown): Message[] {
-  const [comparator] = (sort as JsonObject[] | null | undefined) ?? []
-  return comparator?.isAscending === false ? messages.reverse() : messages
+  const [comparator] = sort as JsonObject[]
+  if (comparator?.isAscending !== false) return messages
+  const newest = messages.reverse()
+  for (let start = 0, end = 1; end <= newest.length; end++) {
+    if (newest[end]?.receivedAt === newest[start]!.receivedAt) continue
+    if (end - start > 1) newest.splice(start, end - start, ...newest.slice(start, end).reverse())
+    start = end
+  }
+  return newest
 }
+
+/** What no sort tells apart stays in the order in which it was stored. */
+const asStored = (messages: readonly Message[]) => messages.toSorted((a, b) => a.number - b.number)
 
 function firstOfThreads(messages: Message[]): Message[] {
   const seen = new Set<string>()

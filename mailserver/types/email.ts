@@ -8,7 +8,7 @@ import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import { filled } from '../protocol/set.ts'
 import { mayReadMessage } from '../store/access.ts'
-import type { Message } from '../store/messages.ts'
+import { type Message, threadOf } from '../store/messages.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { presentedDefaults, presentedValue } from './email-properties.ts'
 import { queryEmails } from './email-query.ts'
@@ -19,11 +19,14 @@ const defaults = [...storedDefaults, ...presentedDefaults]
 const mostParsed = 10
 const truths = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, true]))
 
-function storedValue(message: Message, property: string): unknown {
+/** Under an id from before threads joined, a message still names the thread that is gone. */
+function storedValue(message: Message, property: string, id: string): unknown {
   switch (property) {
     case 'id':
-    case 'blobId':
+      return id
     case 'threadId':
+      return threadOf(id)
+    case 'blobId':
     case 'size':
       return message[property]
     case 'mailboxIds':
@@ -58,7 +61,7 @@ export const email: DataType = {
         find: (id) => [account.messages.get(id)].find((message) => message && isOpen(message)),
         all: () => account.messages.inOrder().filter(isOpen),
         defaults,
-        value: (message, property) => storedValue(message, property) ?? presentedValue(message, property, args),
+        value: (message, property, id) => storedValue(message, property, id) ?? presentedValue(message, property, args),
       })
       return { accountId: account.id, state: account.journal.state('Email'), ...answer }
     },
@@ -90,13 +93,13 @@ export const email: DataType = {
     },
     query(args, context) {
       const account = accountOf(args, context)
-      const ids = queryEmails(account, context.user, args)
+      const ids = queryEmails(account, context, args)
       const queryState = account.journal.state('Email')
       return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
     },
     queryChanges(args, context) {
       const account = accountOf(args, context)
-      const ids = queryEmails(account, context.user, args)
+      const ids = queryEmails(account, context, args)
       return queryChanges(account, 'Email', args, ids)
     },
   },

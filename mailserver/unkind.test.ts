@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { JsonObject } from '../shared/json.ts'
+import { TestClient } from './client.ts'
+import { type MailServer, startMailServer } from './server.ts'
+
+/** Where the real server is harder on its clients than the standards let them expect. */
+
+const login = 'ann@example.org'
+const hour = 3_600_000
+
+let server: MailServer
+let ann: TestClient
+
+beforeEach(async () => {
+  server = await startMailServer({ accounts: [{ login, password: 'secret', displayName: 'Ann' }] })
+  ann = new TestClient(server, login, 'secret')
+})
+afterEach(() => server.close())
+
+const deliver = (...lines: string[]) => server.deliver(login, lines.join('\r\n'))
+const query = (args: JsonObject) => ann.call<{ ids: string[]; queryState: string }>('Email/query', args)
+const newestFirst = { sort: [{ property: 'receivedAt', isAscending: false }] }
+
+test.each([
+  ['invoice pay', 'one word in its subject and one in its text', 0],
+  ['invoice for', 'both words in one field', 1],
+  ['invoice AND pay', 'each word in a condition of its own', 1],
+  ['invoi', 'the beginning of a word', 0],
+  ['"invoice march"', 'the words of a phrase apart', 0],
+  ['"for march"', 'the phrase', 1],
+  ['&', 'a sign', 0],
+  ['boat.png', 'the name of a file', 0],
+])('a search for %s counts %s', async (words, _, count) => {
+  deliver(
+    'Subject: Invoice for March',
+    'Content-Type: multipart/mixed; boundary=x',
+    '',
+    ...['--x', '', 'Please pay & smile'],
+    ...['--x', 'Content-Type: image/png; name=boat.png', 'Content-Disposition: attachment', '', 'x', '--x--'],
+  )
+  const filter = { operator: 'AND', conditions: words.split(' AND ').map((text) => ({ text })) }
+  expect((await query({ filter })).ids).toHaveLength(count)
+})
+
+test('sorted lists miss a new message for a while, and no new state tells when they know it', async () => {
+  server.faults.switches.indexLag = hour
+  const { id } = deliver('Subject: New', '', 'x')
+  const early = await query(newestFirst)
+  expect([early.ids, (await query({})).ids]).toEqual([[], [id]])
+  server.faults.switches.indexLag = 0
+  expect(await query(newestFirst)).toMatchObject({ ids: [id], queryState: early.queryState })
+})
+
+test('the size of a text is not that of its file', async () => {
+  const { id } = deliver(
+    'Content-Type: text/csv; charset=iso-8859-1',
+    'Content-Disposition: attachment; filename=list.csv',
+    'Content-Transfer-Encoding: quoted-printable',
+    '',
+    'Stra=DFe',
+  )
+  const { list } = await ann.call<{ list: [{ attachments: [{ size: number; blobId: string }] }] }>('Email/get', {
+    ids: [id],
+  })
+  const [{ size, blobId }] = list[0].attachments
+  const file = await ann.fetch(`/jmap/download/${ann.accountId}/${blobId}/list.csv`)
+  expect([size, (await file.arrayBuffer()).byteLength]).toEqual([7, 6])
+})
+
+test('uploads count until the full hour, also those that are long in a letter', async () => {
+  const upload = () => ann.fetch(`/jmap/upload/${ann.accountId}/`, { method: 'POST', body: Buffer.alloc(26_000_000) })
+  const { blobId } = await (await upload()).json()
+  const attachments = [{ blobId, type: 'video/mp4', disposition: 'attachment' }]
+  await ann.call('Email/set', { create: { film: { mailboxIds: { d: true }, attachments } } })
+  const refused = await upload()
+  expect(refused.status).toBe(429)
+  server.clock.advance(Number(refused.headers.get('retry-after')) * 1000)
+  expect((await upload()).status).toBe(200)
+})
+
+test('a conversation of more than 500 messages cannot be read by a reference to its ids', async () => {
+  const [first] = Array.from({ length: 501 }, () => deliver('Subject: Long', 'References: <1@x>', '', 'x'))
+  const { accountId } = ann
+  const [, [name, error]] = (await ann.request(
+    ['Thread/get', { accountId, ids: [first!.threadId] }, 't'],
+    ['Email/get', { accountId, '#ids': { resultOf: 't', name: 'Thread/get', path: '/list/*/emailIds' } }, 'e'],
+  )) as [unknown, [string, JsonObject]]
+  expect([name, error.type]).toEqual(['error', 'requestTooLarge'])
+})
