@@ -228,6 +228,18 @@ describe('a message', () => {
     })
   })
 
+  test.each([
+    ['of an unusual type', 'Content-Type: text/enriched\r\n\r\n<bold>Hé</bold>', '<bold>Hé</bold>', false],
+    ['that was cut off', 'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHé', 'Hé', false],
+    ['in an unknown encoding', 'Content-Type: text/enriched; charset=klingon\r\n\r\nH', 'H', true],
+  ])('has a text %s when it has no other', async (_, source, value, isEncodingProblem) => {
+    const { id } = mail.deliver(ben.login, `Subject: Odd\r\n${source}`)
+    const { read } = await signIn(ben)
+    const message = await read<MessageRecord>('api/message', { id })
+    const [{ partId = '' } = {}] = message.textBody
+    expect(message).toMatchObject({ attachments: [], bodyValues: { [partId!]: { value, isEncodingProblem } } })
+  })
+
   test('and its files download whole or not at all', async () => {
     const { file, part } = await richMessage()
     const original = await file('api/message-original', {})

@@ -10,6 +10,17 @@ export function isBodyMedia(part: unknown): boolean {
   return object(part) && typeof part.type === 'string' && /^(?:image|audio|video)\//i.test(part.type)
 }
 
+/** What a file is called; one without a name by what it is. */
+export function fileName({ name, type }: MailFilePart): string {
+  return name?.trim() ? name : (NAMES[type?.toLowerCase() ?? ''] ?? 'Attachment')
+}
+const NAMES: Record<string, string> = {
+  'message/delivery-status': 'Delivery report',
+  'message/global-delivery-status': 'Delivery report',
+  'message/rfc822': 'Message',
+  'message/global': 'Message',
+}
+
 /** The media that stand in a message's body; they can be missing from its attachments. */
 export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
   const parts = [...list(email.htmlBody), ...list(email.textBody)]

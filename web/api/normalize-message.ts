@@ -1,6 +1,6 @@
 import { whole } from '../../shared/json.ts'
 import type { MailAddress, MailFilePart, MessageRecord, MessageSummary, ThreadMember } from '../../shared/mail.ts'
-import { bodyImageCid, bodyMediaParts, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
+import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '../../shared/mail-body-files.ts'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { contentIdOf } from '../safe-html/content-id.ts'
 import { parseHtml } from '../safe-html/html-sanitizer.ts'
@@ -94,9 +94,10 @@ function shownIn(html: string, candidates: MailFilePart[]): MailFilePart[] {
   return candidates.filter(({ cid }) => named.has(cid))
 }
 
-function fileRecord({ name, size, partId, type }: MailFilePart): MessageFile {
+function fileRecord(part: MailFilePart): MessageFile {
+  const { size, partId, type } = part
   return {
-    name: withoutAccentPiles(name || 'Attachment'),
+    name: withoutAccentPiles(fileName(part)),
     size: wholeKilobytes(size ?? 0),
     kind: 'file',
     partId: partId ?? undefined,
@@ -105,7 +106,8 @@ function fileRecord({ name, size, partId, type }: MailFilePart): MessageFile {
   }
 }
 
-function forwardAttachment(sourceId: string, { partId, blobId, name, type, size }: MailFilePart): ForwardAttachment[] {
+function forwardAttachment(sourceId: string, part: MailFilePart): ForwardAttachment[] {
+  const { partId, blobId, type, size } = part
   if (!isPartId(partId) || !blobId || !whole(size)) return []
-  return [{ sourceId, partId, blobId, name: name || 'Attachment', type: type || 'application/octet-stream', size }]
+  return [{ sourceId, partId, blobId, name: fileName(part), type: type || 'application/octet-stream', size }]
 }

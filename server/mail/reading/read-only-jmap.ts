@@ -38,6 +38,7 @@ import {
   type StoredFile,
 } from './stored-files.ts'
 import { type Conversations, MEMBER_PROPERTIES, withThreads } from './thread-summaries.ts'
+import { withUnlistedText } from './unlisted-text.ts'
 import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 
 const PERMISSION: [number, string, string] = [
@@ -237,7 +238,9 @@ export class ReadOnlyJmap {
       maxBodyValueBytes,
     })
     if (!email) throw new Failure(404, 'MESSAGE_GONE', 'This message is no longer available.')
-    return email as unknown as StoredMessage
+    return withUnlistedText(email as unknown as StoredMessage, maxBodyValueBytes, (blobId, limit) =>
+      this.#download({ blobId, name: 'text', type: 'text/plain' }, { limit }),
+    )
   }
 
   /** An image that the message shows inside its body; other attachments are not served here. */

@@ -1,6 +1,6 @@
 import { type JsonObject, text } from '../../../shared/json.ts'
 import type { MailFilePart } from '../../../shared/mail.ts'
-import { messageFiles } from '../../../shared/mail-body-files.ts'
+import { fileName, messageFiles } from '../../../shared/mail-body-files.ts'
 import { calendarParts } from '../../calendar/calendar-parts.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 
@@ -29,7 +29,7 @@ export function partFile(email: JsonObject, partId: string): StoredFile | undefi
 
 function partName(part: MailFilePart): string {
   const isCalendar = calendarParts({ attachments: [part] }).length > 0
-  return attachmentName(filled(part.name) ?? (isCalendar ? 'Invitation.ics' : undefined))
+  return attachmentName(isCalendar && !filled(part.name) ? 'Invitation.ics' : fileName(part))
 }
 
 function filled(value: unknown): string | undefined {
