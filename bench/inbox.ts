@@ -1,15 +1,14 @@
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { startTavro, testServer } from '../e2e/tavro.ts'
+import type { Browser, Page } from 'playwright-core'
 import { composeLetter } from '../mailserver/samples/letter.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
 import { buildPage } from '../tools/build.ts'
-import { chromiumPath } from '../tools/chromium.ts'
-import { startGreatMailServer, user } from './mail-server.ts'
+import { startGreatMailServer } from './mail-server.ts'
+import { openFolder, openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
-const ROWS = 1000
-const RUNS = 9
+const ROWS = 5000
+const RUNS = 5
 const MOST_BYTES = 700_000
 /** Nobody notices a page that answers within it. */
 const MOST_MILLISECONDS = 50
@@ -20,25 +19,24 @@ export async function inbox(): Promise<Measurement[]> {
   const mail = await startGreatMailServer({ messages: 3 * ROWS })
   const now = new Date()
   for (const letter of newsletters) mail.deliver(composeLetter(letter, now))
-  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
-  const browser = await chromium.launch({ executablePath: chromiumPath() })
-  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
-
-  await page.goto(tavro.url)
-  await page.getByLabel('Email or username').fill(user.login)
-  await page.getByLabel('Password').fill(user.password)
-  await page.getByRole('button', { name: 'Connect mailbox' }).click()
+  const { browser, page, close } = await openInbox(mail)
   const bytes = await loadedBytes(page)
   const opening = await longestTask(browser, page, (run) => openMessage(page, run + 1))
+  const starring = await longestTask(browser, page, async (run) => () => star(page, run))
+  const walking = await longestTask(browser, page, async () => () => walk(page))
+  const leaving = await longestTask(browser, page, async () => () => visitFolder(page))
+  const scrolling = await longestTask(browser, page, async () => () => scroll(page))
   const polling = await longestTask(browser, page, (run) => receiveMessage(page, mail.deliver, `Fresh bread ${run}`))
   const typing = await longestTask(browser, page, () => typeLetter(page))
 
-  await browser.close()
-  await tavro.close()
-  await mail.close()
+  await close()
   return [
     { name: 'script, style and font until the Inbox shows, over 700 kB', ratio: bytes / MOST_BYTES, most: 1 },
     { name: `a message opened beside ${ROWS} rows: longest task, over 50 ms`, ratio: opening, most: 1 },
+    { name: `a star beside ${ROWS} rows: longest task, over 50 ms`, ratio: starring, most: 1 },
+    { name: `the next message beside ${ROWS} rows: longest task, over 50 ms`, ratio: walking, most: 1 },
+    { name: `from ${ROWS} rows to another folder and back: longest task, over 50 ms`, ratio: leaving, most: 1 },
+    { name: `scrolling through ${ROWS} rows: longest task, over 50 ms`, ratio: scrolling, most: 1 },
     { name: `a new message above ${ROWS} rows: longest task, over 50 ms`, ratio: polling, most: 1 },
     { name: `a letter typed in the search above ${ROWS} rows: longest task, over 50 ms`, ratio: typing, most: 1 },
   ]
@@ -94,9 +92,10 @@ function longestMainTask(trace: Buffer): number {
 /** Scrolls to the end until enough rows are there, then back to the top. */
 async function loadRows(page: Page): Promise<void> {
   await page.waitForFunction((enough) => {
-    const rows = document.querySelectorAll('.message-row')
-    const done = rows.length >= enough
-    rows[done ? 0 : rows.length - 1]?.scrollIntoView()
+    const list = document.querySelector('.mail-list')!
+    const loaded = /[\d,]+(?= of )/.exec(document.querySelector('.list-footer')?.textContent ?? '')
+    const done = Number(loaded?.[0].replaceAll(',', '')) >= enough
+    list.scrollTop = done ? 0 : list.scrollHeight
     return done
   }, ROWS)
   await page.waitForTimeout(500)
@@ -114,6 +113,30 @@ async function openMessage(page: Page, at: number) {
       )
     }, subject)
   }
+}
+
+async function star(page: Page, run: number) {
+  const row = page.locator('.message-row').nth(run + 1)
+  await row.hover()
+  await row.getByRole('button', { name: /star message/i }).click()
+}
+
+async function walk(page: Page) {
+  await page.keyboard.press('j')
+}
+
+/** To another folder and back. */
+async function visitFolder(page: Page) {
+  for (const name of ['Junk Mail', 'Inbox']) {
+    await openFolder(page, name)
+    await page.waitForTimeout(300)
+  }
+}
+
+async function scroll(page: Page) {
+  const list = page.locator('.mail-list')
+  await list.hover()
+  for (let turn = 0; turn < 20; turn++) await page.mouse.wheel(0, 3000)
 }
 
 async function receiveMessage(page: Page, deliver: (source: Buffer) => void, subject: string) {
@@ -134,9 +157,6 @@ async function typeLetter(page: Page) {
   await input.focus()
   return async () => {
     await page.keyboard.press('a')
-    await page.waitForFunction((all) => {
-      const found = document.querySelectorAll('.message-row').length
-      return found > 0 && found < all
-    }, ROWS)
+    await page.waitForSelector('.mail-list:not([inert]) mark')
   }
 }

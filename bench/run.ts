@@ -2,6 +2,7 @@ import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
 import { folderPage } from './folder-page.ts'
 import { inbox } from './inbox.ts'
+import { shownAtOnce } from './shown-at-once.ts'
 
 export interface Measurement {
   name: string
@@ -9,7 +10,7 @@ export interface Measurement {
   most: number
 }
 
-const measurements: (() => Promise<Measurement[]>)[] = [folderPage, contacts, calendarWeek, inbox]
+const measurements: (() => Promise<Measurement[]>)[] = [folderPage, contacts, calendarWeek, inbox, shownAtOnce]
 
 let slow = 0
 for (const measure of measurements)

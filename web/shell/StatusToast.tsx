@@ -49,7 +49,8 @@ function usePlacement(element: RefObject<HTMLElement | null>, shown: boolean, an
     const observer = new ResizeObserver(place)
     for (const watched of [toast, ...document.querySelectorAll(NEIGHBOURS)]) observer.observe(watched)
     window.addEventListener('resize', place, { signal })
-    document.addEventListener('scroll', place, { signal, capture: true })
+    // Only the page itself moves what the toast stands on, not a list that scrolls inside it.
+    document.addEventListener('scroll', place, { signal })
     document.addEventListener('transitionend', place, { signal })
     return () => {
       end.abort()

@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
@@ -6,6 +6,11 @@ import { useMail, useMailReader } from '../use-mail.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import type { Organize } from './row-actions.ts'
+
+/** Up to so many rows all lie in the document, where the browser's own search finds them. */
+const MOST_DRAWN = 1500
+/** So far from the visible part a day is drawn, in pixels. */
+const NEAR = 4000
 
 interface MessageRowsProps {
   rows: MailMessage[]
@@ -34,26 +39,63 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const mayStar = useStarRights()
   const chosen = useMemo(() => new Set(checked), [checked])
   const search = useMemo(() => (words === undefined ? undefined : { terms: searchTermPattern(words) }), [words])
+  const draw = (row: MailMessage) => (
+    <MessageRow
+      key={row.id}
+      message={row}
+      selected={row.id === selected}
+      checked={chosen.has(row.id)}
+      selectable={selectable}
+      starrable={mayStar(row)}
+      search={search}
+      tagsFor={showTags ? tagsFor : undefined}
+      onOrganize={onOrganize}
+    />
+  )
+  const all = rows.length <= MOST_DRAWN
   return (
     <div>
       {[...Map.groupBy(rows, ({ day }) => day)].map(([day, ofDay]) => (
-        <div key={day} className="message-day" style={{ '--rows': ofDay.length } as object}>
-          <div className={CLASS.dayLabel}>{day}</div>
-          {ofDay.map((row) => (
-            <MessageRow
-              key={row.id}
-              message={row}
-              selected={row.id === selected}
-              checked={chosen.has(row.id)}
-              selectable={selectable}
-              starrable={mayStar(row)}
-              search={search}
-              tagsFor={showTags ? tagsFor : undefined}
-              onOrganize={onOrganize}
-            />
-          ))}
-        </div>
+        <Day key={day} name={day} rows={ofDay} draw={draw} whole={all || ofDay.some(({ id }) => id === selected)} />
       ))}
     </div>
   )
 })
+
+interface DayProps {
+  name: string
+  rows: MailMessage[]
+  draw(row: MailMessage): ReactNode
+  /** Also while it is far away. */
+  whole: boolean
+}
+
+/** The rows of a day. In a great list they are drawn while they are near the visible part; else their height stays. */
+function Day({ name, rows, draw, whole }: DayProps) {
+  const element = useRef<HTMLDivElement>(null)
+  const [height, setHeight] = useState<number>()
+  useEffect(() => {
+    const day = element.current
+    if (whole || !day) return
+    const near = (moments: IntersectionObserverEntry[]) => {
+      const { isIntersecting, boundingClientRect } = moments.at(-1)!
+      const drawn = isIntersecting || day.contains(document.activeElement)
+      setHeight((held) => (drawn ? undefined : (held ?? boundingClientRect.height)))
+    }
+    const root = day.closest(`.${CLASS.mailList}`)
+    const observer = new IntersectionObserver(near, { root, rootMargin: `${NEAR}px 0px` })
+    observer.observe(day)
+    return () => observer.disconnect()
+  }, [whole])
+  const far = !whole && height !== undefined
+  return (
+    <div
+      ref={element}
+      className="message-day"
+      style={{ '--rows': rows.length, height: far ? height : undefined } as object}
+    >
+      {!far && <div className={CLASS.dayLabel}>{name}</div>}
+      {!far && rows.map(draw)}
+    </div>
+  )
+}
