@@ -30,6 +30,19 @@ import type {
   RuleSetList,
   RuleSetResult,
 } from './mail-rules.ts'
+import type {
+  ExportScope,
+  ExportTicket,
+  ImportCandidates,
+  ImportCandidatesAction,
+  ImportOptions,
+  ImportReceipt,
+  ImportRenewAction,
+  ImportResolveAction,
+  ImportReview,
+  ImportReviewAction,
+  ImportUpload,
+} from './mail-transfer.ts'
 import type { LatestMailSummary, MailNotificationBatch } from './notifications.ts'
 import type {
   ImageTrustAction,
@@ -101,6 +114,20 @@ export interface MailAnswers {
   'rule-action': RuleSetResult
   'automatic-replies': AutomaticReplySettings
   'automatic-replies-save': AutomaticReplyResult
+
+  'mail-export-prepare': ExportTicket
+  'mail-export': undefined
+  'mail-import-options': ImportOptions
+  'mail-import-upload': ImportUpload
+  'mail-import-review': ImportReview
+  'mail-import-renew': ImportReview
+  'mail-import-execute': ImportReceipt
+  'mail-import-check': ImportReceipt
+  'mail-import-candidates': ImportCandidates
+  'mail-import-resolve': ImportReceipt
+  'mail-import-cancel': { ok: true }
+  'mail-import-forget': { ok: true }
+  'mail-import-release': { ok: true }
 }
 
 /** Something that is done to the mail of an account. */
@@ -138,4 +165,23 @@ export interface MailRequests {
   'rule-validate': { accountId: string; program: RuleProgram }
   'rule-action': Acting<RuleSetAction>
   'automatic-replies-save': Acting<AutomaticReplyAction>
+
+  /** Either chosen messages or a scope. */
+  'mail-export-prepare': { accountId: string; ids?: string[]; scope?: ExportScope }
+  'mail-import-review': Acting<ImportReviewAction>
+  'mail-import-renew': Acting<ImportRenewAction>
+  'mail-import-execute': ImportNamed
+  'mail-import-check': { accountId: string; id: string }
+  'mail-import-candidates': Acting<ImportCandidatesAction>
+  'mail-import-resolve': Acting<ImportResolveAction>
+  'mail-import-cancel': ImportNamed
+  'mail-import-forget': ImportNamed
+  'mail-import-release': { accountId: string; uploadId: string }
+}
+
+/** An import of the history, as the user has seen it. */
+interface ImportNamed {
+  accountId: string
+  id: string
+  revision: string
 }

@@ -5,7 +5,7 @@ import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { Failure } from './failure.ts'
-import { type Fetcher, followRedirects, REDIRECTS, trustedUrl, USER_AGENT } from './protocol.ts'
+import { type Fetcher, followRedirects, REDIRECTS, tooMany, trustedUrl, USER_AGENT } from './protocol.ts'
 
 const IDLE_TIMEOUT = 30_000
 const BUFFER = 65_536
@@ -109,7 +109,7 @@ export async function streamFileUpload(
       redirect: 'manual',
       signal: transfer.signal,
     })
-    if (!response.ok) throw uploadRefusal(response.status)
+    if (!response.ok) throw uploadRefusal(response)
     if (!outgoing.complete)
       throw new Failure(502, 'FILE_SIZE_MISMATCH', 'The server did not receive the complete file.')
     return { result: await receipt(transfer, response), hash: outgoing.hash.digest('hex'), size }
@@ -316,7 +316,8 @@ async function requestBlob(
   const response = await followRedirects(server, url, ask, { loop: 'The file server redirected too many times.' })
   const { status } = response
   if (status === 401 || status === 403) throw signInRefused()
-  if (status === 429) throw new Failure(429, 'RATE_LIMITED', 'The file server is busy. Wait before trying again.')
+  if (status === 429)
+    throw tooMany('RATE_LIMITED', 'The file server is busy. Wait before trying again.', response.headers)
   if (status !== 200 && !(status === 206 && range))
     throw new Failure(502, 'FILE_DOWNLOAD_FAILED', 'The file server could not complete the download.')
   if (status === 206 && response.headers.get('content-range') !== contentRange(range!, size)) throw changed()
@@ -348,13 +349,13 @@ async function receipt(transfer: Transfer, response: Response): Promise<unknown>
   }
 }
 
-function uploadRefusal(status: number): Failure {
+function uploadRefusal({ status, headers }: Response): Failure {
   if (REDIRECTS.has(status))
     return new Failure(502, 'POST_REDIRECT', 'The file server redirected an upload. Check its published endpoint.')
   if (status === 401 || status === 403) return signInRefused()
   if (status === 413) return tooLarge()
   if (status === 429)
-    return new Failure(429, 'FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.')
+    return tooMany('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
   return new Failure(502, 'FILE_UPLOAD_FAILED', 'The file server could not accept this upload.')
 }
 

@@ -1,6 +1,7 @@
 export const CORE = 'urn:ietf:params:jmap:core'
 export const MAIL = 'urn:ietf:params:jmap:mail'
 export const SUBMISSION = 'urn:ietf:params:jmap:submission'
+export const BLOB = 'urn:ietf:params:jmap:blob'
 export const QUOTA = 'urn:ietf:params:jmap:quota'
 export const CONTACTS = 'urn:ietf:params:jmap:contacts'
 export const CALENDARS = 'urn:ietf:params:jmap:calendars'

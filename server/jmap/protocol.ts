@@ -181,14 +181,17 @@ function refusal({ status, headers }: Response): Failure {
   // By 402, Stalwart asks for a second factor: an app password needs none.
   if (status === 401 || status === 402 || status === 403)
     return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
-  if (status === 429) {
-    const busy = new Failure(429, 'RATE_LIMITED', BUSY)
-    const seconds = Number(headers.get('retry-after') ?? Number.NaN)
-    if (whole(seconds)) busy.retryAfter = seconds
-    return busy
-  }
+  if (status === 429) return tooMany('RATE_LIMITED', BUSY, headers)
   const failure = new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
   failure.upstreamStatus = status
+  return failure
+}
+
+/** What a server that counts answers to one request too many, with the time after which it takes more. */
+export function tooMany(code: string, message: string, headers: Headers): Failure {
+  const failure = new Failure(429, code, message)
+  const seconds = Number(headers.get('retry-after') ?? Number.NaN)
+  if (whole(seconds)) failure.retryAfter = seconds
   return failure
 }
 

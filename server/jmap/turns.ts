@@ -1,11 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { whole } from '../../shared/json.ts'
 import type { JmapConnection } from './connection.ts'
+import { Failure } from './failure.ts'
 import { Crowded } from './protocol.ts'
 
 const MOST_AT_ONCE = 4
 /** Milliseconds before each further try. */
 const PAUSES = [50, 200, 500]
+/** In seconds, where a server does not say when it will answer again. */
+const LONGEST_PAUSE = 30
 
 interface Line {
   running: number
@@ -34,13 +37,28 @@ export async function inTurn<T>(key: string, most: number, work: () => Promise<T
 
 /** Sends a request to a mail server when it will take one more of this user, with the authorization of that moment. */
 export function inServerTurn<T>(
-  { server, session, authorization }: JmapConnection,
+  { server, session, authorization, patience }: JmapConnection,
   send: (authorization: string) => Promise<T>,
 ): Promise<T> {
   const limit = session.coreLimits.maxConcurrentRequests
-  return inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, () =>
-    afterOthers(async () => send(await authorization())),
-  )
+  const sendInTurn = () =>
+    inTurn(`${server.sessionUrl}\n${session.username}`, whole(limit, 1) ? limit : MOST_AT_ONCE, () =>
+      afterOthers(async () => send(await authorization())),
+    )
+  return patience ? untilTaken(sendInTurn, patience) : sendInTurn()
+}
+
+/** A server that counts requests has done nothing of one that it refuses (429): the same goes out again later. */
+async function untilTaken<T>(send: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  for (let pause = 5; ; pause = Math.min(pause * 2, LONGEST_PAUSE)) {
+    signal.throwIfAborted()
+    try {
+      return await send()
+    } catch (error) {
+      if (!(error instanceof Failure && error.code === 'RATE_LIMITED')) throw error
+      await sleep((error.retryAfter ?? pause) * 1000, undefined, { signal })
+    }
+  }
 }
 
 /** Sends again what was refused only because other programs of the user kept the mail server busy. */

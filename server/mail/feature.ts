@@ -1,4 +1,4 @@
-import type { Feature } from '../app-context.ts'
+import type { AppContext, Feature } from '../app-context.ts'
 import { draftRoutes } from './drafts/draft-routes.ts'
 import { keepsPrivateDocuments } from './organising/inbox-document.ts'
 import { organisingRoutes } from './organising/organising-routes.ts'
@@ -6,8 +6,11 @@ import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
 import { ruleRoutes } from './rules/rule-routes.ts'
 import { identityRoutes } from './senders/identity-routes.ts'
+import { ImportJournal } from './transfer/import-journal.ts'
+import { exportRoutes, importRoutes } from './transfer/transfer-routes.ts'
 
-export function mail(): Feature {
+export function mail({ vault, now }: AppContext): Feature {
+  const imports = vault?.store('mail-imports', (directory, key) => new ImportJournal(directory, key, now))
   return {
     routes: [
       ...readingRoutes,
@@ -16,6 +19,8 @@ export function mail(): Feature {
       ...draftRoutes(),
       ...identityRoutes,
       ...ruleRoutes,
+      ...exportRoutes(now),
+      ...importRoutes(imports, now),
     ],
     sessionFacts({ server, jmap }) {
       const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => keepsPrivateDocuments(jmap, id))
@@ -28,6 +33,7 @@ export function mail(): Feature {
         draftsAvailable: drafts,
         mailActionsAvailable: mailActions,
         tagsAvailable: mailActions,
+        mailImportAvailable: imports !== undefined,
       }
     },
   }

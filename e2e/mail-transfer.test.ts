@@ -1,0 +1,227 @@
+import { hash } from 'node:crypto'
+import { cpSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import type { Place } from '../mailserver/faults.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { ExportTicket, ImportOptions, ImportReceipt } from '../shared/mail-transfer.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+import { download, exportMail, Importer } from './transfer.ts'
+
+const letter = (subject: string, more = '') =>
+  `From: Ann <ann@tavro.test>\r\nTo: Ben <ben@tavro.test>\r\nSubject: ${subject}\r\nDate: Fri, 27 Feb 2026 09:30:00 +0100\r\n\r\n${more}Hello\r\n`
+const ann = {
+  login: 'ann@tavro.test',
+  password: 'tavro',
+  displayName: 'Ann',
+  messages: [
+    {
+      mailboxes: ['Inbox'],
+      keywords: ['$seen', 'Work'],
+      receivedAt: new Date('1965-05-05'),
+      source: Buffer.from(letter('Old')),
+    },
+    {
+      mailboxes: ['Projects/Boat'],
+      keywords: [],
+      receivedAt: new Date('2026-01-02T03:04:05Z'),
+      source: Buffer.from(letter('Oars')),
+    },
+    {
+      mailboxes: ['Projects/Boat'],
+      receivedAt: new Date('2026-01-03'),
+      source: Buffer.from(letter('Plans', 'x'.repeat(2_000_000))),
+    },
+  ],
+}
+const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+
+let mail: MailServer
+let tavro: Tavro
+let client: Client
+let accountId: string
+const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+
+async function start(port?: number) {
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory, port })
+  client = new Client(tavro.url)
+}
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [ann, ben], rateLimits: false })
+  await start()
+  accountId = (await client.signIn(ann.login, ann.password)).primaryAccountId
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+const whole = { scope: { kind: 'account' } }
+
+test('an account leaves as one archive, with every message as it came and with its folders and marks', async () => {
+  const { index, files, length, announced } = await exportMail(client, accountId, whole)
+  expect(length).toBe(announced)
+  expect([...files.keys()]).toEqual(['000001 - Oars.eml', '000002 - Plans.eml', '000003 - Old.eml'])
+  const stored = new Set(
+    mail
+      .account(ann.login)
+      .messages.inOrder()
+      .map(({ source }) => hash('sha256', source)),
+  )
+  for (const { entry, sha256 } of index.messages) {
+    expect(hash('sha256', files.get(entry)!)).toBe(sha256)
+    expect(stored.has(sha256)).toBe(true)
+  }
+  const old = index.messages.at(-1)
+  expect(old).toMatchObject({ keywords: ['$seen', 'work'], receivedAt: '1970-01-01T00:00:00Z' })
+  const boat = index.mailboxes.find(({ name }) => name === 'Boat')!
+  expect(index.mailboxes.find(({ id }) => id === boat.parentId)?.name).toBe('Projects')
+
+  const folder = await exportMail(client, accountId, { scope: { kind: 'folder', mailboxId: boat.id } })
+  expect([folder.files.size, folder.index.mailboxes.map(({ name }) => name)]).toEqual([2, ['Boat', 'Projects']])
+})
+
+test('a message that goes while an archive is fetched breaks the download off, or refuses it', async () => {
+  const { messages } = mail.account(ann.login)
+  const extra = mail.deliver(ann.login, letter('Gone soon'))
+  const prepare = () => client.post<ExportTicket>('api/mail-export-prepare', { accountId, ...whole })
+  const { ticket } = (await prepare()).body
+  messages.remove(extra)
+  const refused = await download(client, accountId, ticket)
+  expect([refused.status, await refused.json()]).toMatchObject([404, { code: 'DOWNLOAD_UNAVAILABLE' }])
+
+  const { body } = await prepare()
+  mail.faults.add({ at: 'download', effect: 'break', after: 100_000 })
+  const reply = await download(client, accountId, body.ticket)
+  expect(reply.status).toBe(200)
+  await expect(reply.arrayBuffer()).rejects.toThrow()
+  await expect((await download(client, accountId, body.ticket)).arrayBuffer()).resolves.toBeDefined()
+  expect((await download(client, accountId, 'x'.repeat(43))).status).toBe(404)
+})
+
+describe('importing', () => {
+  let importer: Importer
+  let inbox: string
+
+  beforeAll(async () => {
+    const session = await client.signIn(ben.login, ben.password)
+    importer = new Importer(client, session.primaryAccountId)
+    inbox = (await options()).folders.find(({ role }) => role === 'inbox')!.id
+  })
+
+  async function options(): Promise<ImportOptions> {
+    const { accountId } = importer
+    return (await client.get<ImportOptions>('api/mail-import-options', { accountId })).body
+  }
+  async function reviewed(source: string): Promise<ImportReceipt> {
+    const { uploadId } = (await importer.upload('letter.eml', source)).body
+    const reply = await importer.review({ uploadId, mailboxId: inbox, seen: true, useMessageDate: true })
+    expect(reply, JSON.stringify(reply.body)).toMatchObject({ status: 200 })
+    return reply.body.item
+  }
+  const copies = (source: string) =>
+    mail
+      .account(ben.login)
+      .messages.inOrder()
+      .filter((message) => message.source.equals(Buffer.from(source))).length
+
+  test('a message is imported once, however often it comes', async () => {
+    const source = letter('Once')
+    const item = await reviewed(source)
+    const done = (await importer.execute(item)).body
+    expect(done).toMatchObject({ phase: 'imported', receivedAt: '2026-02-27T08:30:00Z' })
+    expect((await importer.execute(item)).body).toEqual(done)
+    const again = await reviewed(source)
+    expect((await importer.execute(again)).body).toMatchObject({ phase: 'present', emailId: done.emailId })
+    expect(copies(source)).toBe(1)
+
+    mail.account(ben.login).messages.remove(mail.account(ben.login).messages.get(done.emailId!)!)
+    expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported' })
+    expect(copies(source)).toBe(1)
+  })
+
+  test('what the mail server does not keep is named', async () => {
+    const source = letter('Many tags')
+    const keywords = Array.from({ length: 100 }, (_, number) => `tag${number}`)
+    const { uploadId } = (await importer.upload('a.eml', source)).body
+    const restore = {
+      sha256: hash('sha256', source),
+      mailboxIds: [inbox],
+      keywords: [...keywords, '$seen'],
+      receivedAt: '1960-01-01T00:00:00Z',
+    }
+    const { item } = (await importer.review({ uploadId, restore })).body
+    expect(item.receivedAt).toBe('1970-01-01T00:00:00Z')
+    expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported', lostKeywords: ['tag99'] })
+  })
+
+  test('other mail that comes in the same moment does not stop an import', async () => {
+    const item = await reviewed(letter('Meanwhile'))
+    const { messages } = mail.account(ben.login)
+    const running = importer.execute(item)
+    mail.faults.add({ at: 'Email/import', effect: 'delay', milliseconds: 100 })
+    setTimeout(() => mail.deliver(ben.login, letter('Another')), 50)
+    expect((await running).body).toMatchObject({ phase: 'imported' })
+    expect(messages.inOrder().length).toBeGreaterThan(3)
+  })
+
+  test('a server killed while the mail server works on an import finds out after its start', async () => {
+    const source = letter('Killed')
+    const item = await reviewed(source)
+    const before = mail.seen.length
+    mail.faults.add({ at: 'Email/import', effect: 'delay', milliseconds: 500 })
+    const running = importer.execute(item)
+    while (!mail.seen.slice(before).some(({ at }) => at === 'Email/import')) await sleep(5)
+    // What is on the disk now is what a server finds that was killed now.
+    const found = mkdtempSync(join(tmpdir(), 'tavro-'))
+    cpSync(sessionDirectory, found, { recursive: true })
+    const next = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory: found })
+    onTestFinished(next.close)
+    const later = new Importer(new Client(next.url), importer.accountId)
+    await later.client.signIn(ben.login, ben.password)
+    expect((await later.execute(item)).body).toMatchObject({ phase: 'pending' })
+    expect((await later.check(item)).body).toMatchObject({ phase: 'pending' })
+    await running
+    expect((await later.check(item)).body).toMatchObject({ phase: 'present' })
+    expect(copies(source)).toBe(1)
+  })
+
+  const steps: Place[] = ['Email/get', 'Email/query', 'Mailbox/get', 'Email/import', 'Blob/get']
+  const breaks = steps.flatMap((at) =>
+    (['drop', 'apply-then-drop', 'status'] as const).flatMap((effect) =>
+      [0, 1, 2, 3].map((skip) => ({ at, effect, skip, status: 500 })),
+    ),
+  )
+  test('broken at any step and the server started anew, no message comes twice and none is claimed', async () => {
+    for (const [index, fault] of breaks.entries()) {
+      const source = letter(`Broken ${index}`)
+      const item = await reviewed(source)
+      mail.faults.add(fault)
+      const first = await importer.execute(item)
+      mail.faults.clear()
+      const { port } = new URL(tavro.url)
+      await tavro.close()
+      await start(Number(port))
+      const session = await client.signIn(ben.login, ben.password)
+      importer = new Importer(client, session.primaryAccountId)
+
+      const now = (await options()).items.find(({ id }) => id === item.id)!
+      const told = now.phase === 'pending' ? (await importer.check(now)).body : now
+      const isThere = told.phase === 'imported' || told.phase === 'present'
+      expect([copies(source), JSON.stringify(fault), first.status]).toEqual([
+        isThere ? 1 : 0,
+        JSON.stringify(fault),
+        first.status,
+      ])
+      if (now.phase === 'prepared') {
+        expect((await importer.execute(now)).body).toMatchObject({ code: 'IMPORT_UPLOAD_EXPIRED' })
+        const { uploadId } = (await importer.upload('letter.eml', source)).body
+        const { item } = (await importer.act<{ item: ImportReceipt }>('renew', { ...now, uploadId })).body
+        expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
+      }
+      expect(copies(source)).toBeLessThanOrEqual(1)
+    }
+  }, 120_000)
+})

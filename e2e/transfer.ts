@@ -1,0 +1,77 @@
+import { BlobReader, BlobWriter, type FileEntry, TextWriter, ZipReader } from '@zip.js/zip.js'
+import type { MailBackup } from '../shared/mail-backup.ts'
+import { parseMailBackup } from '../shared/mail-backup.ts'
+import type { ExportTicket, ImportReceipt, ImportReview, ImportUpload } from '../shared/mail-transfer.ts'
+import type { Client, Reply } from './tavro.ts'
+
+/** A downloaded backup, read by a program that takes nothing but sound archives. */
+export interface Archive {
+  index: MailBackup
+  /** The messages by their names in the archive. */
+  files: Map<string, Buffer>
+  length: number
+  announced: number
+}
+
+export async function exportMail(client: Client, accountId: string, wanted: object): Promise<Archive> {
+  const prepared = await client.post<ExportTicket>('api/mail-export-prepare', { accountId, ...wanted })
+  if (prepared.status !== 200) throw new Error(JSON.stringify(prepared.body))
+  const reply = await download(client, accountId, prepared.body.ticket)
+  const bytes = new Blob([await reply.arrayBuffer()])
+  const reader = new ZipReader(new BlobReader(bytes), {
+    strictness: 'strict',
+    filenameValidation: 'strict',
+    checkCrc32: true,
+    useWebWorkers: false,
+  })
+  const entries = (await reader.getEntries()).filter((entry): entry is FileEntry => !entry.directory)
+  const index = parseMailBackup(await entries.pop()!.getData(new TextWriter()))
+  const files = new Map<string, Buffer>()
+  for (const entry of entries) {
+    const content = await entry.getData(new BlobWriter())
+    files.set(entry.filename, Buffer.from(await content.arrayBuffer()))
+  }
+  return { index, files, length: bytes.size, announced: Number(reply.headers.get('content-length')) }
+}
+
+export function download(client: Client, accountId: string, ticket: string): Promise<Response> {
+  const cookie = Array.from(client.cookies, ([name, value]) => `${name}=${value}`).join('; ')
+  return fetch(`${client.url}api/mail-export?${new URLSearchParams({ accountId, ticket })}`, { headers: { cookie } })
+}
+
+/** Imports as the page does, step by step. */
+export class Importer {
+  readonly client: Client
+  readonly accountId: string
+
+  constructor(client: Client, accountId: string) {
+    this.client = client
+    this.accountId = accountId
+  }
+
+  upload(name: string, source: Buffer | string): Promise<Reply<ImportUpload>> {
+    const bytes = Buffer.from(source)
+    const query = new URLSearchParams({ accountId: this.accountId, name, size: String(bytes.length) })
+    return this.client.request(`api/mail-import-upload?${query}`, { method: 'POST', body: bytes })
+  }
+
+  review(action: object): Promise<Reply<ImportReview>> {
+    return this.act('review', action)
+  }
+
+  execute({ id, revision }: ImportReceipt): Promise<Reply<ImportReceipt>> {
+    return this.post('execute', { id, revision })
+  }
+
+  check({ id }: ImportReceipt): Promise<Reply<ImportReceipt>> {
+    return this.post('check', { id })
+  }
+
+  act<T>(step: string, action: object): Promise<Reply<T>> {
+    return this.post(step, { action })
+  }
+
+  post<T>(step: string, body: object): Promise<Reply<T>> {
+    return this.client.post<T>(`api/mail-import-${step}`, { accountId: this.accountId, ...body })
+  }
+}

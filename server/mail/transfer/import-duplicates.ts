@@ -1,0 +1,169 @@
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { mostObjects } from '../../jmap/limits.ts'
+import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
+import type { ImportPlan } from './import-plan.ts'
+import type { MessageFile, TransferMail } from './transfer-mail.ts'
+
+const LIFETIME = 30 * 60_000
+const MOST_CHECKSUMS = 16_384
+const MOST_SEARCHES = 2
+const MOST_CANDIDATES = 100_000
+/** Bytes that one search may download before it asks to be continued. */
+const BYTE_BUDGET = 268_435_456
+const OLDEST_FIRST = [{ property: 'receivedAt', isAscending: true }]
+
+/** A search that was stopped by its budget, or ended without a hit; good while the account's mail stays the same. */
+interface Search {
+  checked: Set<string>
+  total: number
+  state: string
+  expires: number
+}
+
+/** What searches of one sign-in have learnt: checksums and ids, never mail. */
+interface Memory {
+  /** By account and blob, the one used last at the end. */
+  checksums: Map<string, { checksum: string; expires: number }>
+  searches: Map<string, Search>
+}
+
+const memories = new WeakMap<JmapDiscovery, Memory>()
+
+type Wanted = Pick<ImportPlan, 'size' | 'fingerprint'>
+
+/**
+ * Finds a message with exactly these bytes. Nothing is found only when all mail of that size was looked at while the
+ * account stayed the same; where that takes long downloads, the next call goes on where this one stopped.
+ */
+export async function findImportDuplicate(
+  mail: TransferMail,
+  { size, fingerprint }: Wanted,
+  now: () => number,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const memory = memoryOf(mail.connection.session, now())
+  const key = JSON.stringify([mail.account.id, size, fingerprint])
+  const earlier = memory.searches.get(key)
+  memory.searches.delete(key)
+  const remember = (search: Omit<Search, 'expires'>) => {
+    const [oldest] = memory.searches.keys()
+    if (memory.searches.size >= MOST_SEARCHES && oldest) memory.searches.delete(oldest)
+    memory.searches.set(key, { ...search, expires: now() + LIFETIME })
+  }
+
+  let known = earlier && (await mail.state()) === earlier.state ? earlier : undefined
+  const checked = known?.checked ?? new Set<string>()
+  // The mail server works out the checksums of a page at once.
+  const limit = Math.min(mostObjects(mail.connection), Math.max(1, Math.floor(BYTE_BUDGET / size)))
+  const budget = { left: Math.max(size, BYTE_BUDGET) }
+  while (!known || checked.size < known.total) {
+    const query = { filter: { minSize: size, maxSize: size + 1 }, sort: OLDEST_FIRST, position: checked.size }
+    const page = await mail.page({ ...query, limit }, MESSAGE_FILE_PROPERTIES, incomplete)
+    const { ids, total, emails, state } = page
+    if (total > MOST_CANDIDATES)
+      throw new Failure(
+        409,
+        'IMPORT_CHECK_LIMIT',
+        'More than 100,000 messages have this file size. This duplicate search needs a smaller mailbox.',
+      )
+    const isSame = !known || (known.state === state && known.total === total)
+    if (!state || !isSame || emails.length !== ids.length || ids.some((id) => checked.has(id))) throw mailChanged()
+    const files = emails.map((email) => mail.file(email))
+    if ((ids.length === 0 && checked.size < total) || files.some((file) => file.size !== size)) throw incomplete()
+    known = { checked, total, state, expires: 0 }
+
+    const checksums = new Checksums(mail, memory, now)
+    await checksums.ask(files)
+    for (const file of files) {
+      signal?.throwIfAborted()
+      const checksum = checksums.known(file) ?? (await checksums.download(file, budget, signal))
+      if (checksum === undefined) {
+        remember(known)
+        throw unfinished(checked.size, total)
+      }
+      if (checksum === fingerprint) return file.id
+      checked.add(file.id)
+    }
+  }
+  if (checked.size > 0 && (await mail.state()) !== known.state) throw mailChanged()
+  remember(known)
+  return undefined
+}
+
+class Checksums {
+  readonly #mail: TransferMail
+  readonly #memory: Memory['checksums']
+  readonly #now: () => number
+
+  constructor(mail: TransferMail, { checksums }: Memory, now: () => number) {
+    this.#mail = mail
+    this.#memory = checksums
+    this.#now = now
+  }
+
+  /** Learns what the mail server itself can tell. */
+  async ask(files: MessageFile[]): Promise<void> {
+    const told = await this.#mail.toldChecksums(files.filter((file) => this.known(file) === undefined))
+    for (const file of files) {
+      const checksum = told.get(file.blobId)
+      if (checksum) this.#keep(file, checksum)
+    }
+  }
+
+  known(file: MessageFile): string | undefined {
+    const key = this.#key(file)
+    const entry = this.#memory.get(key)
+    if (!entry) return undefined
+    this.#memory.delete(key)
+    this.#memory.set(key, entry)
+    return entry.checksum
+  }
+
+  /** Nothing when the budget does not allow it. */
+  async download(file: MessageFile, budget: { left: number }, signal?: AbortSignal): Promise<string | undefined> {
+    if (file.size > budget.left) return undefined
+    budget.left -= file.size
+    const checksum = await this.#mail.checksum(file, signal)
+    this.#keep(file, checksum)
+    return checksum
+  }
+
+  #keep(file: MessageFile, checksum: string): void {
+    const [oldest] = this.#memory.keys()
+    if (this.#memory.size >= MOST_CHECKSUMS && oldest) this.#memory.delete(oldest)
+    this.#memory.set(this.#key(file), { checksum, expires: this.#now() + LIFETIME })
+  }
+
+  #key({ blobId }: MessageFile): string {
+    return JSON.stringify([this.#mail.account.id, blobId])
+  }
+}
+
+function memoryOf(session: JmapDiscovery, now: number): Memory {
+  const memory = memories.get(session) ?? { checksums: new Map(), searches: new Map() }
+  memories.set(session, memory)
+  for (const entries of [memory.checksums, memory.searches])
+    for (const [key, { expires }] of entries) if (expires <= now) entries.delete(key)
+  return memory
+}
+
+function incomplete(): Failure {
+  return new Failure(
+    502,
+    'IMPORT_DUPLICATE_CHECK',
+    'The server did not return a complete duplicate search. Try the review again.',
+  )
+}
+
+function mailChanged(): Failure {
+  return new Failure(409, 'IMPORT_CHECK_CHANGED', 'Mail changed while checking duplicates. Review this file again.')
+}
+
+function unfinished(checked: number, total: number): Failure {
+  return new Failure(
+    409,
+    'IMPORT_CHECK_CONTINUE',
+    `Checked ${checked.toLocaleString()} of ${total.toLocaleString()} matching-size messages. Continue the duplicate check to finish this review. Progress is kept for 30 minutes while mail is unchanged.`,
+  )
+}

@@ -1,0 +1,127 @@
+import { randomUUID } from 'node:crypto'
+import type { Readable } from 'node:stream'
+import { object, whole } from '../../../shared/json.ts'
+import { utcTime } from '../../../shared/mail-backup.ts'
+import type { ImportUpload } from '../../../shared/mail-transfer.ts'
+import { attachmentName } from '../../jmap/attachment-name.ts'
+import { streamFileUpload } from '../../jmap/blob-streams.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { inServerTurn } from '../../jmap/turns.ts'
+import { fillTemplate } from '../../jmap/url-template.ts'
+import { shownAddresses, shownSubject } from './shown-headers.ts'
+import type { TransferMail } from './transfer-mail.ts'
+
+const LIFETIME = 30 * 60_000
+const MOST_FILES = 100
+const USUAL_LIMIT = 26_214_400
+const LONGEST_NAME = 512
+const SUMMARY = ['subject', 'from', 'to', 'sentAt', 'hasAttachment']
+
+/** A file that lies at the mail server until it is imported or its time is over. */
+export interface UploadedMessage extends ImportUpload {
+  accountId: string
+  blobId: string
+  fingerprint: string
+  expires: number
+}
+
+/** The uploads of one sign-in, and those that a review has granted to an attempt, by its id. */
+interface Uploads {
+  files: Map<string, UploadedMessage>
+  granted: Map<string, UploadedMessage>
+}
+
+const uploads = new WeakMap<JmapDiscovery, Uploads>()
+
+export function uploadsOf({ connection }: TransferMail): Uploads {
+  const known = uploads.get(connection.session) ?? { files: new Map(), granted: new Map() }
+  uploads.set(connection.session, known)
+  return known
+}
+
+/** Most bytes of a file that the mail server takes. */
+export function uploadLimit({ connection }: TransferMail): number {
+  const limit = connection.session.coreLimits.maxSizeUpload
+  return whole(limit, 1) ? limit : USUAL_LIMIT
+}
+
+interface SourceFile {
+  name: string | null
+  size: number
+  content: Readable
+}
+
+/** Passes a message file on to the mail server and has it read there. */
+export async function uploadMessage(
+  mail: TransferMail,
+  { name, size, content }: SourceFile,
+  now: () => number,
+  signal: AbortSignal,
+): Promise<ImportUpload> {
+  const { server, session, fetcher } = mail.connection
+  if (!session.uploadUrl) throw new Failure(403, 'IMPORT_DISABLED', 'This server does not provide mail uploads.')
+  const limit = uploadLimit(mail)
+  if (!name || !/\.eml$/i.test(name) || !whole(size, 1, limit))
+    throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
+  const { files } = uploadsOf(mail)
+  for (const [id, { expires }] of files) if (expires <= now()) files.delete(id)
+  if (files.size >= MOST_FILES)
+    throw new Failure(
+      429,
+      'IMPORT_FILE_LIMIT',
+      'Finish this batch before selecting more files. Use up to 100 files at a time.',
+    )
+
+  const accountId = mail.account.id
+  const url = fillTemplate(session.uploadUrl, { accountId }, 'This server uses an unsupported upload address.')
+  const { result, hash } = await inServerTurn(mail.connection, (authorization) =>
+    streamFileUpload(
+      server,
+      url,
+      content,
+      { authorization, size, limit, mediaType: 'message/rfc822', signal },
+      fetcher,
+    ),
+  )
+  const receipt = object(result) ? result : {}
+  if (receipt.accountId !== accountId || !isId(receipt.blobId) || receipt.size !== size)
+    throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
+  signal.throwIfAborted()
+  const summary = {
+    uploadId: randomUUID(),
+    name: shortened(attachmentName(name)),
+    size,
+    ...(await read(mail, receipt.blobId)),
+  }
+  signal.throwIfAborted()
+  files.set(summary.uploadId, {
+    ...summary,
+    accountId,
+    blobId: receipt.blobId,
+    fingerprint: hash,
+    expires: now() + LIFETIME,
+  })
+  return summary
+}
+
+async function read(mail: TransferMail, blobId: string) {
+  const { parsed } = await mail.call('Email/parse', { blobIds: [blobId], properties: SUMMARY })
+  const email = object(parsed) ? parsed[blobId] : undefined
+  if (!object(email)) throw new Failure(400, 'INVALID_IMPORT_MIME', 'This file could not be parsed as an email.')
+  const { subject, from, to, sentAt, hasAttachment } = email
+  return {
+    subject: shownSubject(subject),
+    from: shownAddresses(from, 20),
+    to: shownAddresses(to, 20),
+    sentAt: utcTime(Date.parse(String(sentAt))) ?? null,
+    hasAttachment: hasAttachment === true,
+  }
+}
+
+function shortened(name: string): string {
+  const characters = [...name]
+  while (Buffer.byteLength(characters.join('')) > LONGEST_NAME) characters.pop()
+  return characters.join('')
+}

@@ -1,0 +1,278 @@
+import { type JsonObject, object } from '../../../shared/json.ts'
+import type { ImportFolder, ImportOptions, ImportReceipt, ImportReview } from '../../../shared/mail-transfer.ts'
+import { foundObjects, outcomeOf } from '../../jmap/answers.ts'
+import { MAIL } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { callMethod, type MethodOutcome } from '../../jmap/method-call.ts'
+import { inTurn } from '../../jmap/turns.ts'
+import { findImportDuplicate } from './import-duplicates.ts'
+import {
+  type ImportAttempt,
+  type ImportJournal,
+  type ImportOutcome,
+  importReceipt,
+  isRefusal,
+  uncertain,
+} from './import-journal.ts'
+import { destination, importPlan } from './import-plan.ts'
+import { checkDestination, proveImport } from './import-proof.ts'
+import { type UploadedMessage, uploadLimit, uploadsOf } from './import-uploads.ts'
+import type { TransferMail } from './transfer-mail.ts'
+
+/** How often an import goes out that the mail server refused because other mail had changed. */
+const MOST_TRIES = 5
+
+/** Puts message files into an account, each exactly once. */
+export class MailImport {
+  readonly #mail: TransferMail
+  readonly #journal: ImportJournal
+  readonly #now: () => number
+
+  constructor(mail: TransferMail, journal: ImportJournal, now: () => number) {
+    this.#mail = mail
+    this.#journal = journal
+    this.#now = now
+  }
+
+  async options(): Promise<ImportOptions> {
+    const items = this.#journal.list(this.#mail.scope).map(importReceipt)
+    const enabled = this.#isEnabled() && this.#mail.connection.session.uploadUrl !== null
+    return { enabled, uploadBytes: uploadLimit(this.#mail), folders: enabled ? await this.#folders() : [], items }
+  }
+
+  checkEnabled(): void {
+    if (!this.#isEnabled()) throw new Failure(403, 'IMPORT_DISABLED', 'Mail import is not enabled for this account.')
+  }
+
+  /** Checks an uploaded file against the account and notes what is to be done with it. */
+  async review(action: unknown, signal: AbortSignal): Promise<ImportReview> {
+    this.checkEnabled()
+    const wish = object(action) ? action : {}
+    const file = this.#upload(wish.uploadId, 'Review this file again. Its temporary upload has expired.')
+    const plan = importPlan({ ...planned(file, wish) })
+    await checkDestination(this.#mail, plan)
+    const duplicate = (await this.#find(plan, signal)) !== undefined
+    signal.throwIfAborted()
+    const { item } = this.#journal.prepare(this.#mail.scope, plan)
+    if (item.phase === 'prepared') this.#grant(item, file)
+    return { item: importReceipt(item), duplicate }
+  }
+
+  /** Gives a review a fresh upload of its file. One that was sent already is never made ready again. */
+  async renew(action: unknown, signal: AbortSignal): Promise<ImportReview> {
+    this.checkEnabled()
+    const { id, revision, uploadId } = object(action) ? action : {}
+    const item = this.#journal.get(this.#mail.scope, id)
+    if (item.phase !== 'prepared') return reviewed(item)
+    const changed = () => new Failure(409, 'IMPORT_CHANGED', 'This review changed. Check its current status.')
+    if (item.revision !== revision) throw changed()
+    const file = this.#upload(uploadId, 'Upload the source file again to refresh this review.')
+    if (file.fingerprint !== item.plan.fingerprint || file.size !== item.plan.size)
+      throw new Failure(
+        409,
+        'IMPORT_SOURCE_CHANGED',
+        'This is not the same original message. Keep the existing review and select the original source, or start a separate review of the changed file.',
+      )
+    await checkDestination(this.#mail, item.plan)
+    const duplicate = (await this.#find(item.plan, signal)) !== undefined
+    signal.throwIfAborted()
+
+    // The search can take long, and others may have worked on the same attempt.
+    const current = this.#journal.get(this.#mail.scope, id)
+    if (current.phase !== 'prepared') return reviewed(current)
+    if (current.revision !== revision) throw changed()
+    if (file.expires <= this.#now())
+      throw uploadExpired('The duplicate check outlasted this upload. Refresh the review again.')
+    this.#grant(current, file)
+    return { item: importReceipt(current), duplicate }
+  }
+
+  /** Imports a reviewed message. Once begun it runs to its end, even when nobody waits for it any more. */
+  async execute(id: unknown, revision: unknown): Promise<ImportReceipt> {
+    const item = this.#journal.get(this.#mail.scope, id)
+    if (item.phase !== 'prepared') return importReceipt(item)
+    // One after another: each has to see the message that the one before it made.
+    const key = JSON.stringify(['import', ...this.#mail.scope, item.plan.fingerprint])
+    return importReceipt(await inTurn(key, 1, () => this.#execute(item.id, revision)))
+  }
+
+  /** Drops a review together with its upload. */
+  cancel(id: unknown, revision: unknown): void {
+    this.#journal.cancel(this.#mail.scope, id, revision)
+    const { files, granted } = uploadsOf(this.#mail)
+    const file = granted.get(String(id))
+    if (file?.accountId === this.#mail.account.id) files.delete(file.uploadId)
+    granted.delete(String(id))
+  }
+
+  forget(id: unknown, revision: unknown): void {
+    this.#journal.forget(this.#mail.scope, id, revision)
+  }
+
+  release(uploadId: unknown): void {
+    const { files } = uploadsOf(this.#mail)
+    if (files.get(String(uploadId))?.accountId === this.#mail.account.id) files.delete(String(uploadId))
+  }
+
+  #isEnabled(): boolean {
+    return this.#mail.connection.server.mailActions === true && !this.#mail.account.readOnly
+  }
+
+  async #folders(): Promise<ImportFolder[]> {
+    const properties = ['id', 'name', 'parentId', 'role', 'sortOrder', 'myRights']
+    const answer = await this.#mail.call('Mailbox/get', { ids: null, properties })
+    const folders = foundObjects(answer, 'Invalid mailbox data.').sort(
+      (a, b) => Number(a.sortOrder) - Number(b.sortOrder) || String(a.name).localeCompare(String(b.name)),
+    )
+    return folders.flatMap(({ id, name, role, parentId, myRights }) => {
+      const { mayReadItems, mayAddItems, maySetSeen, maySetKeywords } = object(myRights) ? myRights : {}
+      if (mayReadItems !== true || mayAddItems !== true) return []
+      return {
+        id: String(id),
+        name: String(name),
+        role: typeof role === 'string' ? role : null,
+        parentId: typeof parentId === 'string' ? parentId : null,
+        maySetSeen: maySetSeen === true,
+        maySetKeywords: maySetKeywords === true,
+      }
+    })
+  }
+
+  #upload(uploadId: unknown, complaint: string): UploadedMessage {
+    const file = uploadsOf(this.#mail).files.get(String(uploadId))
+    if (file?.accountId !== this.#mail.account.id || file.expires <= this.#now()) throw uploadExpired(complaint)
+    return file
+  }
+
+  #grant({ id }: ImportAttempt, file: UploadedMessage): void {
+    uploadsOf(this.#mail).granted.set(id, file)
+  }
+
+  /** A message of the account with exactly the bytes of a plan. */
+  async #find(plan: ImportAttempt['plan'], signal?: AbortSignal): Promise<string | undefined> {
+    // What was imported before is found even while the mail server's search does not know it yet.
+    for (const { plan: earlier, emailId } of this.#journal.list(this.#mail.scope))
+      if (emailId && earlier.fingerprint === plan.fingerprint)
+        if (await proveImport(this.#mail, emailId, plan, { anywhere: true, signal })) return emailId
+    return findImportDuplicate(this.#mail, plan, this.#now, signal)
+  }
+
+  async #execute(id: string, revision: unknown): Promise<ImportAttempt> {
+    const item = this.#journal.get(this.#mail.scope, id)
+    if (item.phase !== 'prepared') return item
+    this.checkEnabled()
+    if (item.revision !== revision) throw new Failure(409, 'IMPORT_CHANGED', 'Review this file again before importing.')
+    const { granted } = uploadsOf(this.#mail)
+    const emailId = await this.#find(item.plan)
+    if (emailId) {
+      const state = await this.#mail.state()
+      granted.delete(id)
+      return this.#journal.skip(this.#mail.scope, { id, revision, state, emailId })
+    }
+
+    const file = granted.get(id)
+    if (!file || file.expires <= this.#now())
+      throw uploadExpired('Refresh this review before importing. Its temporary upload has expired.')
+    await checkDestination(this.#mail, item.plan)
+    const state = await this.#state()
+    // A sign-in that has to be renewed first must not fail once the attempt counts as sent.
+    await this.#mail.connection.authorization()
+    const { started, item: pending } = this.#journal.start(this.#mail.scope, { id, revision, state, searched: true })
+    if (!started) return pending
+    granted.delete(id)
+    return this.#send(pending, file.blobId, state)
+  }
+
+  async #send(pending: ImportAttempt, blobId: string, since: string): Promise<ImportAttempt> {
+    const finish = (outcome: ImportOutcome) => this.#journal.finish(this.#mail.scope, pending, outcome)
+    try {
+      let state = since
+      for (let attempt = 1; ; attempt++) {
+        const { emailId, reason } = await this.#import(pending, blobId, state)
+        if (emailId) {
+          const proof = await proveImport(this.#mail, emailId, pending.plan)
+          if (!proof) throw uncertain()
+          return finish({ phase: 'imported', emailId, ...proof })
+        }
+        if (reason !== 'stateMismatch' || attempt === MOST_TRIES) {
+          if (!isRefusal(reason)) throw uncertain()
+          return finish({ phase: 'rejected', reason })
+        }
+        // Other mail came in that moment, and nothing was made. It may have been this very message.
+        const copy = await this.#find(pending.plan)
+        if (copy) return finish({ phase: 'present', emailId: copy })
+        state = await this.#state()
+      }
+    } catch (error) {
+      if (error instanceof Failure && error.code === 'IMPORT_STORAGE') throw error
+      throw uncertain()
+    }
+  }
+
+  /** The one request that makes a message. */
+  async #import(
+    { plan }: ImportAttempt,
+    blobId: string,
+    ifInState: string,
+  ): Promise<{ emailId?: string; reason?: string }> {
+    const { mailboxIds, keywords } = destination(plan)
+    const marked = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))
+    const message = {
+      blobId,
+      mailboxIds: marked(mailboxIds),
+      keywords: marked(keywords),
+      ...(plan.receivedAt && { receivedAt: plan.receivedAt }),
+    }
+    const call = {
+      method: 'Email/import',
+      accountId: this.#mail.account.id,
+      args: { ifInState, emails: { message } },
+      using: [MAIL],
+      callId: 'import',
+    }
+    const outcome = await callMethod(this.#mail.connection, call).catch(signInRefused)
+    if (outcome.kind === 'error') return { reason: outcome.type }
+    if (outcome.kind === 'foreign') return {}
+    const created = outcomeOf(outcome.args, 'created', 'message')?.value
+    const refused = outcomeOf(outcome.args, 'notCreated', 'message')?.value
+    if (object(created)) return isId(created.id) ? { emailId: created.id } : {}
+    return object(refused) ? { reason: String(refused.type) } : {}
+  }
+
+  async #state(): Promise<string> {
+    const state = await this.#mail.state()
+    if (isId(state)) return state
+    throw new Failure(502, 'IMPORT_STATE', 'The server did not provide a usable mail state.')
+  }
+}
+
+/** What the user wants done with a file, in the form of a plan. */
+function planned(file: UploadedMessage, { restore, mailboxId, seen, useMessageDate }: JsonObject): JsonObject {
+  const { fingerprint, size, name, sentAt } = file
+  if (restore === undefined) {
+    if (!isId(mailboxId) || typeof seen !== 'boolean' || typeof useMessageDate !== 'boolean')
+      throw new Failure(400, 'INVALID_IMPORT', 'Choose a destination and read status.')
+    return { fingerprint, size, name, mailboxId, seen, receivedAt: useMessageDate ? sentAt : null }
+  }
+  const { sha256, mailboxIds, keywords, receivedAt } = object(restore) ? restore : {}
+  if (sha256 !== fingerprint || !Array.isArray(mailboxIds) || !Array.isArray(keywords))
+    throw new Failure(400, 'INVALID_IMPORT_BACKUP', 'The uploaded message does not match the selected backup.')
+  const organization = { mailboxIds, keywords }
+  const [first] = mailboxIds
+  return { fingerprint, size, name, mailboxId: first, seen: keywords.includes('$seen'), receivedAt, organization }
+}
+
+function reviewed(item: ImportAttempt): ImportReview {
+  return { item: importReceipt(item), duplicate: item.phase === 'imported' || item.phase === 'present' }
+}
+
+/** Whoever is not signed in has changed nothing. */
+function signInRefused(error: unknown): MethodOutcome {
+  if (error instanceof Failure && error.status === 401) return { kind: 'error', type: 'forbidden' }
+  throw error
+}
+
+function uploadExpired(message: string): Failure {
+  return new Failure(409, 'IMPORT_UPLOAD_EXPIRED', message)
+}

@@ -1,0 +1,176 @@
+import { createHash } from 'node:crypto'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import type { MailAccount } from '../../../shared/session.ts'
+import { foundObjects, inOrder, isIdList } from '../../jmap/answers.ts'
+import { type BlobDownload, openFileDownload } from '../../jmap/blob-streams.ts'
+import { BLOB, MAIL } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { inServerTurn } from '../../jmap/turns.ts'
+import { blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import { MESSAGE_FILE_PROPERTIES, messageFile } from '../reading/stored-files.ts'
+
+const PERMISSION: [number, string, string] = [
+  403,
+  'PERMISSION_DENIED',
+  'This account does not permit that read operation.',
+]
+const AREA: ReadArea = {
+  methods: {
+    'Mailbox/get': [MAIL],
+    'Email/query': [MAIL],
+    'Email/get': [MAIL],
+    'Email/changes': [MAIL],
+    'Email/parse': [MAIL],
+    'Blob/get': [BLOB],
+  },
+  readOnly: [405, 'READ_ONLY', 'This build only reads mail.'],
+  errors: {
+    cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Mail update history expired.'],
+    forbidden: PERMISSION,
+    accountReadOnly: PERMISSION,
+  },
+  failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
+}
+
+/** A message as it came over the wire. Its bytes never change without its blob id. */
+export interface MessageFile {
+  id: string
+  blobId: string
+  size: number
+  name: string
+}
+
+interface PageQuery {
+  filter?: JsonObject
+  sort: JsonObject[]
+  position: number
+  limit: number
+}
+
+export interface MessagePage {
+  ids: string[]
+  total: number
+  /** In the order of the list, without those that are gone. */
+  emails: JsonObject[]
+  state: string | undefined
+}
+
+/** Reads whole messages of one account, many at once where the mail server can. */
+export class TransferMail {
+  readonly connection: JmapConnection
+  readonly account: MailAccount
+  readonly call: ReadCall
+  /** The mail server hands out small files, and the checksums of all, within its answers. */
+  readonly #tellsBlobs: boolean
+
+  /** Refuses an id that is none of the connection's mail accounts. */
+  constructor(connection: JmapConnection, accountId: unknown) {
+    const { accounts, capabilities } = connection.session
+    const account = accounts.find(({ id }) => id === accountId)
+    if (!account) throw new Failure(400, 'INVALID_ACCOUNT', 'Choose an available account.')
+    this.connection = connection
+    this.account = account
+    this.call = readCall(connection, account.id, AREA)
+    this.#tellsBlobs = capabilities.includes(BLOB) && account.capabilities.includes(BLOB)
+  }
+
+  /** Whose history of imports it is: all sign-ins of its user share that. */
+  get scope(): Scope {
+    const { server, session } = this.connection
+    return [server.sessionUrl, session.username, this.account.id]
+  }
+
+  /** Changes with every message that comes, goes or is changed. */
+  async state(): Promise<unknown> {
+    return (await this.call('Email/get', { ids: [], properties: ['id'] })).state
+  }
+
+  /**
+   * A page of a list with the messages themselves, read in one request. Its state covers both; without one, mail has
+   * changed in between. Some servers give each page of a list a state of its own, so that says nothing.
+   */
+  async page(query: PageQuery, properties: string[], invalid: () => Failure): Promise<MessagePage> {
+    const { position, limit } = query
+    const before = this.state()
+    const list = this.call('Email/query', { collapseThreads: false, calculateTotal: true, ...query })
+    const messages = this.call('Email/get', { ids: fromAnswer(list, '/ids'), properties })
+    const [state, { ids, total, position: at }, answer] = await Promise.all([before, list, messages])
+    // Past the end some servers answer for position 0.
+    const isPage = isIdList(ids) && ids.length <= limit && (at === position || ids.length === 0)
+    if (!isPage || !whole(total, ids.length && position + ids.length) || !Array.isArray(answer.list)) throw invalid()
+    const emails = inOrder(ids, answer.list.filter(object))
+    return { ids, total, emails, state: text(state) && answer.state === state ? state : undefined }
+  }
+
+  async files(ids: string[]): Promise<MessageFile[]> {
+    const answer = await this.call('Email/get', { ids, properties: MESSAGE_FILE_PROPERTIES })
+    return foundObjects(answer, 'Invalid message data.').map((email) => this.file(email))
+  }
+
+  /** The file of a message that was read with the properties of its file. */
+  file(email: JsonObject | undefined): MessageFile {
+    downloadTemplate(this.connection.session)
+    const file = email && messageFile(email)
+    if (!file || !isId(email.id))
+      throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
+    const { blobId, size, name } = file
+    if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
+    return { id: email.id, blobId, size, name }
+  }
+
+  open({ blobId, size, name }: MessageFile, signal?: AbortSignal): Promise<BlobDownload> {
+    const { server, session, fetcher } = this.connection
+    const url = blobUrl(session, { accountId: this.account.id, blobId, name, type: 'application/octet-stream' })
+    return inServerTurn(this.connection, (authorization) =>
+      openFileDownload(server, url, { authorization, size, signal }, fetcher),
+    )
+  }
+
+  /** The SHA-256 of a message's bytes in hexadecimal, from the bytes themselves. */
+  async checksum(file: MessageFile, signal?: AbortSignal): Promise<string> {
+    const hash = createHash('sha256')
+    const download = await this.open(file, signal)
+    try {
+      for await (const chunk of download.stream) {
+        signal?.throwIfAborted()
+        hash.update(chunk)
+      }
+    } finally {
+      download.cancel()
+    }
+    return hash.digest('hex')
+  }
+
+  /** The checksums that the mail server works out itself, by blob id. */
+  async toldChecksums(files: MessageFile[]): Promise<Map<string, string>> {
+    const told = await this.#blobs(files, 'digest:sha-256')
+    return new Map([...told].map(([blobId, digest]) => [blobId, Buffer.from(digest, 'base64').toString('hex')]))
+  }
+
+  /** The bytes of small messages, by blob id; some may be missing. */
+  async smallFiles(files: MessageFile[]): Promise<Map<string, Buffer>> {
+    const told = await this.#blobs(files, 'data:asBase64')
+    return new Map([...told].map(([blobId, data]) => [blobId, Buffer.from(data, 'base64')]))
+  }
+
+  /** Whatever does not come so, for whatever reason, is downloaded by itself. */
+  async #blobs(files: MessageFile[], property: string): Promise<Map<string, string>> {
+    if (!this.#tellsBlobs || files.length === 0) return new Map()
+    const ids = files.map(({ blobId }) => blobId)
+    const { list } = await this.call('Blob/get', { ids, properties: [property, 'size'] }).catch(missing)
+    const sizes = new Map(files.map(({ blobId, size }) => [blobId, size]))
+    const found = Array.isArray(list) ? list.filter(object) : []
+    const isWhole = ({ id, size }: JsonObject) => sizes.get(String(id)) === size
+    return new Map(found.filter(isWhole).map((blob) => [String(blob.id), String(blob[property])]))
+  }
+}
+
+function missing(error: unknown): JsonObject {
+  if (error instanceof Failure && error.status === 502) return {}
+  throw error
+}
