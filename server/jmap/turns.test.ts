@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startMailServer } from '../../mailserver/server.ts'
 import { MAIL } from './capabilities.ts'
 import { callMethod } from './method-call.ts'
-import { serviceFor } from './testing.ts'
+import { changedConnection, serviceFor } from './testing.ts'
 import { inTurn } from './turns.ts'
 
 test('twenty pieces of work on a server that takes four: never five at once, all done, also after one fails', async () => {
@@ -29,4 +29,28 @@ test('a request that finds the mail server busy with other programs of the user 
   setTimeout(() => mail.faults.clear(), 100)
   const call = { method: 'Mailbox/get', accountId: mail.account(anna.login).id, using: [MAIL], callId: 'test' }
   expect(await callMethod(connection, call)).toMatchObject({ kind: 'answer' })
+})
+
+test('long work waits for a mail server that counts requests, and only for as long as somebody wants it', async () => {
+  const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+  const mail = await startMailServer({ accounts: [anna] })
+  onTestFinished(() => mail.close())
+  const service = await serviceFor(mail, anna)
+  let asked = 0
+  const refused = (after: string) => new Response(null, { status: 429, headers: { 'retry-after': after } })
+  const wanted = new AbortController()
+  const call = { method: 'Mailbox/get', accountId: mail.account(anna.login).id, using: [MAIL], callId: 'test' }
+
+  const patient = changedConnection(service, {
+    fetcher: async (url, init) => (++asked < 3 ? refused('0') : fetch(url, init)),
+  })
+  patient.patience = wanted.signal
+  expect(await callMethod(patient, call)).toMatchObject({ kind: 'answer' })
+  expect(asked).toBe(3)
+
+  const left = changedConnection(service, { fetcher: async () => refused('3600') })
+  left.patience = wanted.signal
+  const waiting = callMethod(left, call)
+  setTimeout(() => wanted.abort(), 20)
+  await expect(waiting).rejects.toThrow('aborted')
 })

@@ -4,7 +4,6 @@ import { ExportTickets } from '../../http/export-tickets.ts'
 import { body, csrf, downloadGate, drain, noIdleLimit, originCheck, uploadGate, vault } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
-import { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { exportArchive } from './export-archive.ts'
 import { type ExportManifest, scopeManifest, selectionManifest } from './export-manifest.ts'
@@ -142,8 +141,11 @@ export function importRoutes(journal: ImportJournal | undefined, now: () => numb
 }
 
 /** An account's mail; with a signal, a busy mail server is waited for until that fires. */
-function transferMail({ service }: SignedInExchange<object>, accountId: unknown, patience?: AbortSignal): TransferMail {
-  const connection = new JmapConnection(...service)
-  connection.patience = patience
-  return new TransferMail(connection, accountId)
+function transferMail(
+  { mailServer }: SignedInExchange<object>,
+  accountId: unknown,
+  patience?: AbortSignal,
+): TransferMail {
+  mailServer.patience = patience
+  return new TransferMail(mailServer, accountId)
 }
