@@ -1,7 +1,7 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { letter, letters, loadRows, signIn } from './page.ts'
+import { account, letter, letters, loadRows, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -98,4 +98,24 @@ test('five hundred messages are moved at once, although the server takes only a 
   await expect(page.locator('.row-subject')).toHaveText(['Letter 501'], { timeout: 15_000 })
   mail.clock.advance(60_000)
   expect([(await stored('inbox')).length, (await stored('archive')).length]).toEqual([1, 500])
+})
+
+test('who signs out while a star waits for the mail server is asked first', async ({ page }) => {
+  await openMailbox(page, 3)
+  const answer = Promise.withResolvers<void>()
+  await page.route(/api\/mail-flags/, async (route) => {
+    await answer.promise
+    await route.continue()
+  })
+  await rows.nth(1).getByRole('button', { name: /^Star/ }).click()
+  await expect(rows.nth(1).getByRole('button', { name: /^Unstar/ })).toBeVisible()
+
+  await account(page).click()
+  await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+  await expect(page.getByText('Some changes are not saved yet and would be lost.')).toBeVisible()
+  await page.getByRole('button', { name: 'Stay signed in' }).click()
+  answer.resolve()
+  await expect(page.getByText('Message starred.')).toBeVisible()
+  await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+  await expect(page.getByLabel('Email or username')).toBeVisible()
 })

@@ -17,6 +17,7 @@ import {
   startupValue,
 } from './connection-words.ts'
 import { type Connections, useConnections } from './connections.ts'
+import { SignOutButton } from './SignOutButton.tsx'
 import { useIdleMinutes } from './use-idle-sign-out.ts'
 
 interface PanelProps {
@@ -25,7 +26,7 @@ interface PanelProps {
 
 /** The signed-in mailboxes, as a section of the settings. */
 export function AccountSettingsPanel({ connections }: PanelProps) {
-  const { active, busy, signInError, startupError } = useConnections(connections)
+  const { active, signInError, startupError } = useConnections(connections)
   useEffect(() => {
     // The names of the servers may never have been asked for.
     if (!connections.read().config) connections.loadConfig()
@@ -42,9 +43,7 @@ export function AccountSettingsPanel({ connections }: PanelProps) {
       {(startupError || signInError) && <Alert className="settings-error">{startupError || signInError}</Alert>}
       <SettingsBlock title="Session">
         <SettingsRow label={`Sign out of ${active.username}`} note="Other signed-in mailboxes stay signed in">
-          <button type="button" className="danger" disabled={busy} onClick={() => connections.signOut()}>
-            Sign out
-          </button>
+          <SignOutButton connections={connections} className="danger" />
         </SettingsRow>
       </SettingsBlock>
     </>

@@ -7,6 +7,7 @@ import { MOST_CONNECTIONS } from './connection-state.ts'
 import { capabilityNote, chosenStartup, IDLE_OPTIONS, startupOptions, startupValue } from './connection-words.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SavedConnections } from './SavedConnections.tsx'
+import { SignOutButton } from './SignOutButton.tsx'
 import { useIdleMinutes } from './use-idle-sign-out.ts'
 
 interface ConnectionViewProps {
@@ -38,9 +39,7 @@ export function ConnectionView({ connections, active }: ConnectionViewProps) {
         >
           Add another mailbox
         </button>
-        <button type="button" disabled={busy} onClick={() => connections.signOut()}>
-          Sign out
-        </button>
+        <SignOutButton connections={connections} />
       </div>
       <div className="connection-column">
         <DeviceChoices connections={connections} />

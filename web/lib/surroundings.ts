@@ -1,4 +1,5 @@
 import { type Clock, pageClock } from './clock.ts'
+import { holdWork } from './held-work.ts'
 
 /** What stores see of the page and of who uses it. */
 export interface Surroundings {
@@ -6,6 +7,8 @@ export interface Surroundings {
   visible(): boolean
   /** Tells when the user or the network comes back; the result ends it. */
   onReturn(run: () => void): () => void
+  /** What runs until the result is called would be lost with the page. */
+  holdWork(): () => void
   /** The sidebar lies over the list instead of beside it. */
   narrow(): boolean
 }
@@ -21,5 +24,6 @@ export const pageSurroundings: Surroundings = {
     document.addEventListener('visibilitychange', () => document.hidden || run(), { signal })
     return () => end.abort()
   },
+  holdWork,
   narrow: () => window.innerWidth <= 760,
 }

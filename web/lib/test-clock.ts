@@ -31,5 +31,5 @@ export function settled(): Promise<void> {
 }
 
 export function testSurroundings(clock: TestClock): Surroundings {
-  return { clock, visible: () => true, onReturn: () => () => {}, narrow: () => false }
+  return { clock, visible: () => true, onReturn: () => () => {}, holdWork: () => () => {}, narrow: () => false }
 }

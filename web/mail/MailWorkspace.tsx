@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
-import { useHeldWork } from '../ui/use-held-work.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { shownScope } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
@@ -36,7 +35,6 @@ export function MailWorkspace() {
       if (reader.current) followMessage(reader.current)
     }
   }, [composing, reader])
-  useHeldWork(useMail((mail) => mail.bulkProgress !== ''))
   return (
     <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
       <MessageList />

@@ -1,7 +1,7 @@
 import type { WritingOptions } from '../../shared/mail.ts'
 import type { MailSource } from '../api/source.ts'
 import { Avatar } from '../ui/Avatar.tsx'
-import { useBusy, useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
+import { useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { SettingsButton } from './SettingsButton.tsx'
 
 /** Whose mail this is, at the foot of the navigation column. */
@@ -9,14 +9,12 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
   const source = useSource()
   const name = ownName(source, useWritingOptions())
   const { username } = source
-  const busy = useBusy()
   const { notify } = useWorkspace().notices
   return (
     <div className="wb-account">
       <button
         type="button"
         className="wb-account-control"
-        disabled={busy}
         onClick={onAccount ?? (() => notify('Personal sample mailbox.'))}
       >
         <span className="account-action-label">Manage account:</span>

@@ -5,7 +5,7 @@ import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { useOpenSettings } from '../ui/open-settings.ts'
-import { useBusy, useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
+import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { ComposeButton } from './ComposeButton.tsx'
 import { WORKSPACES } from './workspaces.ts'
 
@@ -29,7 +29,6 @@ export function ClassicSidebar({ onAccount, children }: ClassicSidebarProps) {
 
 function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
   const { accountName, username } = useSource()
-  const busy = useBusy()
   const { navigation, notices } = useWorkspace()
   return (
     <>
@@ -40,7 +39,6 @@ function SidebarHead({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
       <button
         type="button"
         className="account-control"
-        disabled={busy}
         onClick={onAccount ?? (() => notices.notify('Personal sample mailbox.'))}
       >
         <span className="account-action-label">Manage account:</span>

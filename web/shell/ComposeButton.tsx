@@ -1,7 +1,7 @@
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
-import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
+import { useWorkspace } from '../workspace/use-workspace.ts'
 
 interface ComposeButtonProps {
   placement: 'sidebar' | 'header'
@@ -11,16 +11,14 @@ interface ComposeButtonProps {
 export function ComposeButton({ placement, className = '' }: ComposeButtonProps) {
   const { handOvers } = useWorkspace()
   const write = useStore(handOvers, (offered) => offered.write)
-  const busy = useBusy()
-  const disabled = busy || !write
   const place = placement === 'sidebar' ? 'compose' : 'header-compose'
   return (
     <button
       type="button"
       className={`${CLASS.compose} ${place} ${className}`.trimEnd()}
       aria-label="Compose new message"
-      title={disabled ? 'Draft writing is not enabled for this connection' : 'Compose new message (C)'}
-      disabled={disabled}
+      title={!write ? 'Draft writing is not enabled for this connection' : 'Compose new message (C)'}
+      disabled={!write}
       onClick={() => write?.()}
     >
       <Icon name="file-pen-line" />

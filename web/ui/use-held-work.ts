@@ -1,11 +1,6 @@
 import { useEffect } from 'react'
+import { holdWork } from '../lib/held-work.ts'
 
-/** While `active`, something would be lost, unsaved text or a running batch: the browser asks before the page is left. */
 export function useHeldWork(active: boolean): void {
-  useEffect(() => {
-    if (!active) return
-    const end = new AbortController()
-    window.addEventListener('beforeunload', (event) => event.preventDefault(), { signal: end.signal })
-    return () => end.abort()
-  }, [active])
+  useEffect(() => (active ? holdWork() : undefined), [active])
 }

@@ -1,4 +1,5 @@
 import { Store } from '../lib/store.ts'
+import type { Surroundings } from '../lib/surroundings.ts'
 
 interface ChangesState {
   /** The objects that changes run on or wait for, each as often as there are. */
@@ -12,13 +13,18 @@ interface ChangesState {
 export class Changes extends Store<ChangesState> {
   readonly #last = new Map<string, Promise<void>>()
 
-  constructor() {
+  readonly #surroundings: Surroundings
+
+  constructor(surroundings: Surroundings) {
     super({ pending: [] })
+    this.#surroundings = surroundings
   }
 
   /** Does the work when all earlier changes of these objects are done, well or not. */
   async run<T>(objects: string | string[], work: () => Promise<T>): Promise<T> {
     const keys = [objects].flat()
+    // It may be shown as done already.
+    const release = this.#surroundings.holdWork()
     const earlier = keys.flatMap((key) => this.#last.get(key) ?? [])
     const { promise: turn, resolve: done } = Promise.withResolvers<void>()
     for (const key of keys) this.#last.set(key, turn)
@@ -28,6 +34,7 @@ export class Changes extends Store<ChangesState> {
       return await work()
     } finally {
       done()
+      release()
       for (const key of keys) if (this.#last.get(key) === turn) this.#last.delete(key)
       this.set({ pending: without(this.state.pending, keys) })
     }

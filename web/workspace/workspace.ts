@@ -13,7 +13,7 @@ export class Workspace {
   readonly surroundings: Surroundings
   readonly account: Account
   readonly navigation: Navigation
-  readonly changes = new Changes()
+  readonly changes: Changes
   readonly notices: Notices
   readonly handOvers = new Store<Partial<HandOvers>>({})
 
@@ -21,6 +21,7 @@ export class Workspace {
     this.surroundings = surroundings
     this.account = new Account(source, surroundings)
     this.navigation = new Navigation(this.account, surroundings, section)
+    this.changes = new Changes(surroundings)
     this.notices = new Notices(this.changes, surroundings)
   }
 

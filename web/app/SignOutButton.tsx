@@ -1,0 +1,41 @@
+import { useState } from 'react'
+import { isWorkHeld } from '../lib/held-work.ts'
+import { Confirmation } from '../ui/Confirmation.tsx'
+import { type Connections, useConnections } from './connections.ts'
+
+interface SignOutButtonProps {
+  connections: Connections
+  className?: string
+}
+
+/** Asks first while changes wait for the mail server: they were shown as done, and would be lost. */
+export function SignOutButton({ connections, className }: SignOutButtonProps) {
+  const { busy } = useConnections(connections)
+  const [asking, setAsking] = useState(false)
+  const signOut = () => {
+    setAsking(false)
+    connections.signOut()
+  }
+  if (!asking) {
+    return (
+      <button
+        type="button"
+        className={className}
+        disabled={busy}
+        onClick={() => (isWorkHeld() ? setAsking(true) : signOut())}
+      >
+        Sign out
+      </button>
+    )
+  }
+  return (
+    <Confirmation label="Unsaved changes" question="Some changes are not saved yet and would be lost.">
+      <button type="button" onClick={() => setAsking(false)}>
+        Stay signed in
+      </button>
+      <button type="button" className="danger" disabled={busy} onClick={signOut}>
+        Sign out
+      </button>
+    </Confirmation>
+  )
+}
