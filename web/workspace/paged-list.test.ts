@@ -1,0 +1,89 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { ApiError } from '../api/request.ts'
+import { settled, TestClock, testSurroundings } from '../lib/test-clock.ts'
+import type { ListPage } from './merge-first-page.ts'
+import { PagedList } from './paged-list.ts'
+
+const PAGE = 50
+
+/** A list of so many rows on a server that can lose requests. */
+function openList(count: number) {
+  const server = { ids: Array.from({ length: count }, (_, index) => `${index}`), requests: 0, fails: false }
+  const clock = new TestClock()
+  const list = new PagedList(testSurroundings(clock), { failures: { first: 'No list.', more: 'No more.' } })
+  onTestFinished(list.start())
+  const listing = (name: string) => ({
+    name,
+    async page({
+      position = 0,
+      queryState,
+    }: {
+      position?: number
+      queryState?: string
+    }): Promise<ListPage<{ id: string }>> {
+      server.requests++
+      if (server.fails) throw new Error('')
+      const state = JSON.stringify(server.ids.length)
+      if (queryState !== undefined && queryState !== state) throw new ApiError(409, 'REFRESH_REQUIRED', 'Changed.')
+      const end = position + PAGE
+      const items = server.ids.slice(position, end).map((id) => ({ id }))
+      return { items, queryState: state, total: server.ids.length, nextPosition: end < count ? end : null }
+    },
+  })
+  list.open(listing('inbox'))
+  return { server, clock, list, listing, length: () => list.state.rows.length }
+}
+
+test('a page that fails keeps the rows, and can be asked for again', async () => {
+  const { server, list, length } = openList(200)
+  await settled()
+  await list.more()
+  server.fails = true
+  await list.more()
+  expect([length(), list.state.error, list.state.loadingMore]).toEqual([100, 'No more.', false])
+  server.fails = false
+  await list.more()
+  expect([length(), list.state.error]).toEqual([150, ''])
+})
+
+test('pages that were read ahead are there at once, unless the list has changed', async () => {
+  const { server, list, length } = openList(400)
+  await settled()
+  await list.readAhead()
+  server.fails = true
+  for (let page = 0; page < 3; page++) await list.more()
+  expect([length(), list.state.error]).toEqual([200, ''])
+
+  server.fails = false
+  await list.readAhead()
+  server.ids = server.ids.filter((id) => id !== '3')
+  await list.look()
+  server.requests = 0
+  await list.more()
+  expect([length(), server.requests > 0]).toEqual([249, true])
+  expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(249)
+})
+
+test('a list that was seen before is shown at once, and then as it is now', async () => {
+  const { server, list, listing } = openList(60)
+  await settled()
+  list.open(listing('archive'))
+  await settled()
+  server.ids = ['new', ...server.ids]
+  list.open(listing('inbox'))
+  expect([list.state.rows[0]?.id, list.state.rows.length, list.state.loading]).toEqual(['0', PAGE, true])
+  await settled()
+  expect([list.state.rows[0]?.id, list.state.loading]).toEqual(['new', false])
+})
+
+test('while words are typed the rows before stay, until what was found is there', async () => {
+  const { clock, list, listing, length } = openList(60)
+  await settled()
+  list.open(listing('a'), 250)
+  expect([length(), list.state.outdated]).toEqual([PAGE, true])
+  await clock.pass(100)
+  expect(list.state.outdated).toBe(true)
+  list.hurry()
+  await settled()
+  expect([length(), list.state.outdated]).toEqual([PAGE, false])
+})
