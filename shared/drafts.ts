@@ -87,12 +87,21 @@ export interface SendRequest {
   sendAt?: string
 }
 
+/** Somebody whom the mail server did not take the message for. */
+export interface RefusedRecipient {
+  email: string
+  /** What the server said; empty when it said nothing. */
+  reason: string
+}
+
 export interface SendStatus {
   /** "unknown": an attempt was made and nobody can tell its outcome yet, so nothing may be sent. */
   status: 'accepted' | 'scheduled' | 'canceled' | 'unknown' | 'not-started'
   submissionId?: string
   sendAt?: string
   warning?: string
+  /** Whom it does not reach, though others get it. When nobody does, that is a refusal: "SEND_REJECTED". */
+  refused?: RefusedRecipient[]
 }
 
 export interface ScheduledItem {

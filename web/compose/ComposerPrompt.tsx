@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { FileButton } from '../ui/FileButton.tsx'
 import { addFiles, takesFiles } from './composer-files.ts'
-import { send } from './sending.ts'
+import { sendWithout } from './sending.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
 /** Asks once about what a message usually has before it leaves without. */
@@ -22,7 +22,7 @@ export function ComposerPrompt() {
         <button type="button" onClick={() => back('subject')}>
           Add a subject
         </button>
-        <button type="button" disabled={busy} onClick={() => send(composer, 'subject')}>
+        <button type="button" disabled={busy} onClick={() => sendWithout(composer, 'subject')}>
           {verb} without subject
         </button>
       </Question>
@@ -41,7 +41,7 @@ export function ComposerPrompt() {
           Add attachment
         </FileButton>
       )}
-      <button type="button" disabled={busy} onClick={() => send(composer, 'attachment')}>
+      <button type="button" disabled={busy} onClick={() => sendWithout(composer, 'attachment')}>
         {verb} without attachment
       </button>
       <button type="button" className="quiet" onClick={() => back('body')}>

@@ -13,7 +13,7 @@ import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { keepOpened, load } from './opening.ts'
 import { close, keepSaved, saveAsCopy } from './saving.ts'
-import { send } from './sending.ts'
+import { send, sendWithout } from './sending.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { pastedAddresses } from './use-address-input.ts'
 import { type Opening, Writing } from './writing.ts'
@@ -43,6 +43,8 @@ afterEach(() => {
   vi.useRealTimers()
   IN_TAB_DRAFTS.clear()
 })
+
+type Sending = NonNullable<LiveSource['sendDraft']>
 
 /** An open composer with a server that can be told to fail. */
 async function openComposer(opening: Opening = {}, members: Partial<LiveSource> = {}) {
@@ -225,18 +227,76 @@ test('an answer that comes after the sign-out touches nothing, and no text stays
   expect(IN_TAB_DRAFTS.size).toBe(0)
 })
 
+const message = {
+  subject: 'Ladder',
+  body: ['Long or short?'],
+  addresses: { from: ['jonas@tavro.test'], to: [identity.email], cc: [], replyTo: [] },
+  messageIds: [],
+  references: [],
+  inReplyTo: [],
+  files: [],
+  forwardAttachments: [],
+} as unknown as MailMessage
+
+test.each([
+  ['reply', '', 0],
+  ['forward', '', 0],
+  ['reply', 'The long one.', 1],
+] as const)('a %s that begins with %j is saved %i times when it is left alone', async (mode, body, times) => {
+  const { composer, saves } = await openComposer({
+    answer: { mode, message, quick: { body, send: false, taken: () => {} } },
+  })
+  await pass(5000)
+  close(composer)
+  await pass(5000)
+  expect(composer.state.open).toBe(false)
+  expect(saves).toHaveLength(times)
+})
+
+test('whoever was asked about a missing attachment is not asked again about the same text', async () => {
+  const sendDraft = vi.fn<Sending>().mockResolvedValue({ status: 'accepted' })
+  const { composer } = await openComposer({}, { sendDraft })
+  composer.edit({ to: 'jonas@tavro.test', body: 'The plan is attached.' })
+  const prompts = async (run: () => unknown) => {
+    run()
+    await pass(2000)
+    return composer.state.prompt
+  }
+  sendDraft.mockRejectedValueOnce(refused(422, 'INVALID_RECIPIENTS'))
+  expect(await prompts(() => send(composer))).toBe('subject')
+  expect(await prompts(() => sendWithout(composer, 'subject'))).toBe('attachment')
+  expect(await prompts(() => sendWithout(composer, 'attachment'))).toBe(null)
+  expect(composer.state.error).toBe('INVALID_RECIPIENTS')
+  expect(await prompts(() => send(composer))).toBe(null)
+  expect(sendDraft).toHaveBeenCalledTimes(2)
+})
+
+test('who was not reached is named, also by a later look at the status', async () => {
+  const reason = 'no such user'
+  const [sendDraft, sendStatus] = [vi.fn<Sending>(), vi.fn<Sending>()]
+  const { composer } = await openComposer({}, { sendDraft, sendStatus })
+  const { notices } = composer.writing.workspace
+  composer.edit({ to: 'ben@pond.test, cy@pond.test', subject: 'Pond' })
+  sendDraft.mockRejectedValueOnce(refused(503, 'CONNECTION_FAILED'))
+  send(composer)
+  await pass(2000)
+  sendStatus.mockRejectedValueOnce(new ApiError(409, 'SEND_REJECTED', 'Nobody was reached.'))
+  await send(composer)
+  expect(composer.state).toMatchObject({
+    error: 'Nobody was reached.',
+    record: { draft: { submissionPending: false } },
+  })
+
+  sendDraft.mockResolvedValueOnce({ status: 'accepted', refused: [{ email: 'ben@pond.test', reason }] })
+  send(composer)
+  await pass(2000)
+  expect(composer.state.open).toBe(false)
+  expect(notices.state.failure).toMatch(/It does not reach ben@pond\.test \(no such user\)\.$/)
+})
+
 test('a quick reply that meets an unfinished draft does not send it', async () => {
   const before = await openComposer()
   before.composer.edit({ to: 'jonas@tavro.test', subject: 'Not yet', body: 'Half a thou' })
-  const message = {
-    subject: 'Ladder',
-    body: ['Long or short?'],
-    addresses: { from: ['jonas@tavro.test'], to: [identity.email], cc: [], replyTo: [] },
-    messageIds: [],
-    references: [],
-    inReplyTo: [],
-    files: [],
-  } as unknown as MailMessage
   const quick = { body: 'The long one.', send: true, taken: () => {} }
   const answer = { mode: 'reply' as const, message, quick }
   const met = await openComposer({ answer })

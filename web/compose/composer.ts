@@ -8,6 +8,9 @@ import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
 import type { Opening, Writing } from './writing.ts'
 
+/** What a message usually has: a subject, and the files that its text speaks of. */
+export type Lack = 'subject' | 'attachment'
+
 export interface ComposerState {
   /** The dialog is on the screen. */
   open: boolean
@@ -31,7 +34,9 @@ export interface ComposerState {
   /** Seconds left to take the message back. */
   countdown: number | null
   /** What the user should think about before the message leaves. */
-  prompt: 'subject' | 'attachment' | null
+  prompt: Lack | null
+  /** The last question that was answered with "send without", and the text that it was about. */
+  accepted: { lack: Lack; fingerprint: string } | null
   files: FileState
   /** The message came to this address, which is no sender yet. */
   suggestedSender: string
@@ -78,6 +83,7 @@ const CLOSED: ComposerState = {
   addressing: false,
   countdown: null,
   prompt: null,
+  accepted: null,
   files: { work: null, error: '', queue: [] },
   suggestedSender: '',
   signature: null,
@@ -135,6 +141,11 @@ export class Composer {
 
   notify(text: string): void {
     this.writing.workspace.notices.notify(text)
+  }
+
+  /** Stays until the user has seen it. */
+  tellFailure(text: string): void {
+    this.writing.workspace.notices.fail(text)
   }
 
   subscribe = (listener: () => void): (() => void) => {

@@ -91,8 +91,9 @@ async function begin(composer: Composer, unsigned: boolean): Promise<void> {
   if (reply?.warning) composer.set({ notice: reply.warning })
   const signed = await sign(composer, { ...empty, ...reply?.draft }, unsigned)
   const { draft, caret } = withQuickReply(answer?.quick, signed.draft)
-  // What the user asked for is kept at once; an untouched new message never is.
-  const saved = answer || identityId ? '' : draftFingerprint(draft)
+  // What was typed elsewhere is kept at once; an untouched message never is, or an empty reply would hide the real one.
+  const typed = identityId !== undefined || Boolean(answer?.quick?.body.trim())
+  const saved = typed ? '' : draftFingerprint(draft)
   composer.caret = answer ? caret : null
   const suggestedSender = (options?.identityEditingEnabled && reply?.suggestedSender) || ''
   composer.keep(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })

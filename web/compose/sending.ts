@@ -1,11 +1,13 @@
 import type { SendRequest, SendStatus } from '../../shared/drafts.ts'
+import { refusedRecipientsText } from '../../shared/refused-recipients.ts'
 import { OpenWrite, settledBy } from '../api/open-write.ts'
 import { ApiError } from '../api/request.ts'
 import { pause } from '../lib/clock.ts'
 import { utcReplyDate } from '../lib/local-date-time.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { loadTemporal } from '../lib/temporal.ts'
-import type { Composer } from './composer.ts'
+import type { Composer, Lack } from './composer.ts'
+import { draftFingerprint } from './composer-draft.ts'
 import { senderOf } from './composer-sender.ts'
 import { isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
@@ -34,18 +36,22 @@ const OUT_OF_REACH = 'Choose a time at least one minute ahead and within the ser
 const UNCONFIRMED =
   'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
 
-/** The user read the question about a missing subject, or also the one about a missing attachment, and sends anyway. */
-export type Accepted = 'subject' | 'attachment'
+/** Sends without what the user was asked about; the question about an attachment comes after the one about a subject. */
+export function sendWithout(composer: Composer, lack: Lack): Promise<void> {
+  const { record } = composer.state
+  if (record) composer.set({ accepted: { lack, fingerprint: draftFingerprint(record.draft) } })
+  return send(composer)
+}
 
 /** Saves, waits for the user to think again, and has exactly what was saved sent, once. */
-export async function send(composer: Composer, accepted?: Accepted): Promise<void> {
+export async function send(composer: Composer): Promise<void> {
   const { record, sending, files } = composer.state
   const { sendDraft, sendStatus } = composer.source ?? {}
   if (!record || sending || files.work || !sendStatus) return
   if (record.draft.submissionPending) return checkStatus(composer, sendStatus)
   if (!composer.options?.sendingEnabled || !sendDraft) return
   if (record.pendingFileNames.length) return refuse(composer, 'Finish or remove pending uploads before sending.')
-  const prompt = missing(composer, accepted)
+  const prompt = missing(composer)
   composer.set({ prompt })
   if (prompt) return
 
@@ -66,10 +72,12 @@ export function undoSend(composer: Composer): void {
   composer.undo.abort()
 }
 
-function missing(composer: Composer, accepted?: Accepted): Accepted | null {
-  const { draft } = composer.state.record!
-  if (!accepted && !draft.subject.trim()) return 'subject'
-  if (accepted !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer)?.textSignature))
+function missing(composer: Composer): Lack | null {
+  const { record, accepted } = composer.state
+  const { draft } = record!
+  const answered = accepted?.fingerprint === draftFingerprint(draft) ? accepted.lack : null
+  if (!answered && !draft.subject.trim()) return 'subject'
+  if (answered !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer)?.textSignature))
     return 'attachment'
   return null
 }
@@ -127,10 +135,8 @@ async function submit(
   try {
     outcome = await composer.outcome(write.send(request, sendDraft))
   } catch (error) {
-    if (write.request) return unconfirmed(composer)
-    const canCopy = error instanceof ApiError && OVERTAKEN.includes(error.code)
-    const changes = { sending: false, status: '', canCopy }
-    composer.changeDraft({ submissionPending: false }, { ...changes, error: messageOf(error, UNCONFIRMED) })
+    if (write.request) unconfirmed(composer)
+    else refused(composer, error)
     return
   }
   settle(composer, outcome)
@@ -143,9 +149,12 @@ async function checkStatus(
   const { id, draftId } = composer.state.record!.draft
   if (!id) return
   composer.set({ sending: true, error: '', status: 'Checking send status...' })
-  const outcome = await composer.outcome(sendStatus({ id, draftId }).catch(() => null))
-  if (outcome) settle(composer, outcome)
-  else unconfirmed(composer)
+  try {
+    settle(composer, await composer.outcome(sendStatus({ id, draftId })))
+  } catch (error) {
+    if (error instanceof ApiError && error.code === 'SEND_REJECTED') refused(composer, error)
+    else unconfirmed(composer)
+  }
 }
 
 function settle(composer: Composer, outcome: SendStatus): void {
@@ -162,8 +171,18 @@ function settle(composer: Composer, outcome: SendStatus): void {
     composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
   } else {
     discard(composer)
-    composer.notify(outcome.warning ?? confirmation(outcome))
+    const text = outcome.warning ?? confirmation(outcome)
+    if (outcome.refused?.length)
+      composer.tellFailure(`${text} It does not reach ${refusedRecipientsText(outcome.refused)}.`)
+    else composer.notify(text)
   }
+}
+
+/** Nothing was sent, and the message can be edited again. */
+function refused(composer: Composer, error: unknown): void {
+  const canCopy = error instanceof ApiError && OVERTAKEN.includes(error.code)
+  const changes = { sending: false, status: '', canCopy, error: messageOf(error, UNCONFIRMED) }
+  composer.changeDraft({ submissionPending: false }, changes)
 }
 
 function confirmation({ status, sendAt }: SendStatus): string {

@@ -17,9 +17,12 @@ export function isSearching({ query, searchCriteria }: View): boolean {
   return isSearch(query, searchCriteria)
 }
 
-export function firstPageQuery({ folder, query, searchCriteria, filter, reverse, grouped }: View): MailQuery {
+export function firstPageQuery(state: View & Pick<MailState, 'mailboxes'>): MailQuery {
+  const { folder, query, searchCriteria, filter, reverse, grouped, mailboxes } = state
   const view = { mailboxId: folder, query, search: searchCriteria, filter, reverse }
-  return grouped ? { ...view, collapse: true } : view
+  // Two drafts of one conversation are two letters, and the one behind the other would seem lost.
+  const holdsDrafts = mailboxes.find(({ id }) => id === folder)?.role === 'drafts'
+  return grouped && !holdsDrafts ? { ...view, collapse: true } : view
 }
 
 /** Whether a changed message still belongs to the list that is shown, as far as a change can tell. */
