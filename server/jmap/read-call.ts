@@ -4,7 +4,7 @@ import { Failure } from './failure.ts'
 import { readTogether } from './joint-reads.ts'
 import type { MethodOutcome } from './method-call.ts'
 
-type Words = ConstructorParameters<typeof Failure>
+type Words = Readonly<ConstructorParameters<typeof Failure>>
 
 /** What a service may read, and what it says when that fails. */
 export interface ReadArea {

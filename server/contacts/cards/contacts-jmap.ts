@@ -19,8 +19,8 @@ const AREA: ReadArea = {
       'CONTACT_SORT_UNSUPPORTED',
       'This server could not apply the requested order. Try a name order or choose an address book.',
     ],
-    forbidden: [...PERMISSION],
-    accountReadOnly: [...PERMISSION],
+    forbidden: PERMISSION,
+    accountReadOnly: PERMISSION,
   },
   failed: [502, 'CONTACTS_FAILED', 'The server could not load contacts.'],
 }

@@ -19,7 +19,7 @@ const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that
 const MAIL_AREA: ReadArea = {
   methods: { 'Email/query': [MAIL], 'Email/get': [MAIL] },
   readOnly: [405, 'READ_ONLY', 'This operation only reads mail.'],
-  errors: { forbidden: [...PERMISSION], accountReadOnly: [...PERMISSION] },
+  errors: { forbidden: PERMISSION, accountReadOnly: PERMISSION },
   failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
 }
 

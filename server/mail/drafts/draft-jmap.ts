@@ -1,19 +1,27 @@
 import type { DraftRecord, SavedDraft } from '../../../shared/drafts.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, trueKeys } from '../../../shared/json.ts'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
-import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { foundObject } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { guardedWrite } from '../../jmap/method-call.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
+import {
+  type Confirmed,
+  createObject,
+  destroyObject,
+  updateObject,
+  type WriteWords,
+  type Written,
+} from '../../jmap/object-write.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
 import { DraftFiles, unavailable } from './draft-files.ts'
 import { type DraftInput, type DraftPlace, draftInput, draftPlace } from './draft-input.ts'
 import { draftMessage } from './draft-message.ts'
-import { draftRevisions, type Revisions } from './draft-revisions.ts'
+import { draftRevisions } from './draft-revisions.ts'
 import { checkReplaceable, savedAsWritten, savedBefore } from './revision-checks.ts'
 import {
   draftChanged,
@@ -29,8 +37,6 @@ import {
   storedFiles,
 } from './stored-draft.ts'
 
-/** Names the new revision in the request that creates it. */
-const NEXT = 'next'
 const MOST_REMOVALS = 4
 
 /** How a revision is marked and where it is kept, at one state of the account's mail. */
@@ -45,19 +51,12 @@ export class DraftJmap {
   readonly mail: ReadOnlyJmap
   readonly files: DraftFiles
 
+  /** Refuses an account in which no drafts can be written. */
   constructor(connection: JmapConnection, accountId: unknown) {
     this.mail = new ReadOnlyJmap(connection, accountId)
     this.files = new DraftFiles(this.mail)
-  }
-
-  /** Refuses an account in which no drafts can be written. */
-  enabled(): void {
-    if (this.mail.account.readOnly || this.mail.connection.server.drafts !== true)
+    if (this.mail.account.readOnly || connection.server.drafts !== true)
       throw new Failure(403, 'DRAFTS_DISABLED', 'Draft saving is not enabled for this connection.')
-  }
-
-  revisions(draftId: string, operationId?: string): Promise<Revisions> {
-    return draftRevisions(this.mail, draftId, operationId)
   }
 
   /** Reads one revision. A message that is not as it was saved is refused, and left alone. */
@@ -70,13 +69,13 @@ export class DraftJmap {
       throw draftChanged(
         'This draft changed or was removed in another session. Your current text is still in this tab.',
       )
-    return { email: storedDraft(email, await this.#files(id, email)), state }
+    return { email: storedDraft(email, await this.#filesOf(id, email)), state }
   }
 
   async load(id: unknown): Promise<DraftRecord> {
-    this.enabled()
+    const options = underWay(this.mail.writingOptions())
     const { email } = await this.record(id)
-    return draftRecord(email, await this.mail.writingOptions())
+    return draftRecord(email, await options)
   }
 
   /** How a revision is marked now; nothing when it is gone or belongs to another draft. */
@@ -89,54 +88,36 @@ export class DraftJmap {
     return { state, keywords: trueKeys(email.keywords), mailboxIds: trueKeys(email.mailboxIds) }
   }
 
-  /** The one write of drafts. It is never repeated here: who lost the answer reads before writing again. */
-  async set(args: JsonObject): Promise<JsonObject> {
-    this.enabled()
-    const lost = () =>
-      saveUncertain('The save could not be confirmed. Retry to check the server before saving another copy.')
-    const call = { method: 'Email/set', accountId: this.mail.account.id, args, using: [MAIL], callId: 'draft' }
-    const answer = guardedWrite(this.mail.connection, call, {
-      changed: () =>
-        draftChanged('Mail changed during the save. Your current text is still in this tab; retry to check the draft.'),
-      lost,
-      unclear: () => saveUncertain('The save could not be confirmed. Retry to check the server.'),
-    })
-    return answer.catch((error: Failure) => {
-      throw error.status === 429 ? lost() : error
-    })
+  /** Changes how a revision is marked or where it is kept, when no mail of the account has changed since a state. */
+  update(id: string, state: string, patch: JsonObject): Promise<Confirmed> {
+    return settled(updateObject(this.mail.connection, this.#written(state), id, patch, words))
   }
 
   /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
   async save(input: unknown): Promise<SavedDraft> {
-    this.enabled()
     const draft = draftInput(input)
-    const options = await this.mail.writingOptions()
+    // All that the save depends on, in one request.
+    const reading = {
+      options: underWay(this.mail.writingOptions()),
+      revisions: underWay(draftRevisions(this.mail, draft.draftId, draft.operationId)),
+      replaced: draft.id === undefined ? undefined : underWay(this.record(draft.id)),
+    }
+    const options = await reading.options
     const place = draftPlace(draft, options)
 
-    const { ids, state } = await this.revisions(draft.draftId, draft.operationId)
+    const { ids, state } = await reading.revisions
     const [earlier, ...others] = ids
     if (others.length > 0)
       throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
     if (earlier !== undefined) return this.#recovered(earlier, draft, place)
 
-    if (draft.id !== undefined) {
-      const replaced = await this.record(draft.id)
+    const replaced = await reading.replaced
+    if (replaced) {
       if (replaced.state !== state) throw draftChanged('Drafts changed during the save. Retry to check again.')
       checkReplaceable(replaced.email, draft, place)
     }
     const files = await this.files.resolve(draft.attachments, options)
-    const message = draftMessage(draft, place, files)
-    const answer = await this.set({ ifInState: state, create: { [NEXT]: message } })
-    const refusal = outcomeOf(answer, 'notCreated', NEXT)?.value
-    // Mail servers keep uploads for an hour or so when no message has them.
-    if (object(refusal) && refusal.type === 'blobNotFound') throw unavailable()
-    const created = outcomeOf(answer, 'created', NEXT)?.value
-    if (!object(created) || !text(created.id))
-      throw new Failure(
-        400,
-        'DRAFT_REJECTED',
-        'The server could not save this draft. Your current text is still in this tab.',
-      )
+    const created = await this.#create(state, draftMessage(draft, place, files))
 
     const record = await this.#readBack(created.id, options)
     if (!savedAsWritten(record, draft, place, files))
@@ -144,12 +125,33 @@ export class DraftJmap {
         'The server did not preserve the message contents or delivery options. The earlier draft has been kept.',
       )
     // Only now, and in a request of its own: a request can be carried out in part.
-    const alone = draft.id === undefined || (await this.#remove(draft, answer.newState))
+    const alone = draft.id === undefined || (await this.#remove(draft, created.state))
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
+  #create(state: string, message: JsonObject): Promise<Confirmed> {
+    const refused = () =>
+      new Failure(
+        400,
+        'DRAFT_REJECTED',
+        'The server could not save this draft. Your current text is still in this tab.',
+      )
+    return settled(
+      createObject(this.mail.connection, this.#written(state), message, {
+        ...words,
+        // Mail servers keep uploads for an hour or so when no message has them.
+        rejected: ({ type }) => (type === 'blobNotFound' ? unavailable() : refused()),
+        unnamed: refused,
+      }),
+    )
+  }
+
+  #written(state: string): Written {
+    return { type: 'Email', using: [MAIL], accountId: this.mail.account.id, state }
+  }
+
   /** The files of a stored draft, with their bytes compared to what was saved. */
-  async #files(sourceId: string, email: JsonObject): Promise<StoredDraftFile[]> {
+  async #filesOf(sourceId: string, email: JsonObject): Promise<StoredDraftFile[]> {
     const parts = draftParts(email)
     try {
       const files = storedFiles(email, parts)
@@ -206,8 +208,8 @@ export class DraftJmap {
     let state = newState
     for (let tries = 0; tries < MOST_REMOVALS && typeof state === 'string'; tries++) {
       try {
-        const { destroyed } = await this.set({ ifInState: state, destroy: [id] })
-        return Array.isArray(destroyed) && destroyed.includes(id)
+        await destroyObject(this.mail.connection, this.#written(state), id, words)
+        return true
       } catch {
         const now = await this.marks(id, draft.draftId).catch(() => null)
         if (now === undefined) return true
@@ -217,6 +219,27 @@ export class DraftJmap {
     }
     return false
   }
+}
+
+const lost = () =>
+  saveUncertain('The save could not be confirmed. Retry to check the server before saving another copy.')
+
+const overtaken = () => draftChanged('The draft changed before sending. Refresh before continuing.')
+
+const words: WriteWords = {
+  changed: () =>
+    draftChanged('Mail changed during the save. Your current text is still in this tab; retry to check the draft.'),
+  lost,
+  unclear: () => saveUncertain('The save could not be confirmed. Retry to check the server.'),
+  rejected: overtaken,
+  unnamed: overtaken,
+}
+
+/** Who saves a draft again looks first whether it is there already, also when the server was only busy. */
+function settled<T>(write: Promise<T>): Promise<T> {
+  return write.catch((error: unknown) => {
+    throw error instanceof Failure && error.status === 429 ? lost() : error
+  })
 }
 
 /** Whether a failure says nothing of what was asked for, only that the mail server cannot answer now. */

@@ -52,6 +52,8 @@ interface DraftPage {
 }
 
 async function readPage(mail: ReadOnlyJmap, position: number): Promise<DraftPage> {
+  // A draft that is saved while the list is read would be missing from it: then the state after it is another.
+  const before = mail.call('Email/get', { ids: [], properties: ['id'] })
   const query = mail.call('Email/query', {
     filter: { hasKeyword: '$draft' },
     position,
@@ -70,14 +72,16 @@ async function readPage(mail: ReadOnlyJmap, position: number): Promise<DraftPage
     whole(total, position + ids.length)
   if (!valid) throw invalidAnswer('The server did not provide a complete draft list.')
 
+  const state = emailState(await before)
   const answer = await emails
   const drafts = foundObjects(answer, 'The server did not provide a complete draft list.')
   const complete =
+    answer.state === state &&
     drafts.length === ids.length &&
     new Set(ids).isSubsetOf(new Set(drafts.map(({ id }) => id))) &&
     drafts.every(({ keywords }) => trueKeys(keywords).includes('$draft'))
   if (!complete) throw changed()
-  return { ids, queryState, total, drafts, state: emailState(answer) }
+  return { ids, queryState, total, drafts, state }
 }
 
 function changed(): Failure {

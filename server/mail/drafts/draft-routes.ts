@@ -4,6 +4,7 @@ import { type Guard, type Route, read, type SignedInExchange, write } from '../.
 import { Failure } from '../../jmap/failure.ts'
 import { ScheduledJmap } from '../sending/scheduled-jmap.ts'
 import { SubmissionJmap } from '../sending/submission-jmap.ts'
+import { Submissions } from '../sending/submissions.ts'
 import { DraftJmap } from './draft-jmap.ts'
 
 /** A message with its formatted and its plain body. */
@@ -41,7 +42,7 @@ export function draftRoutes(): Route[] {
       new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
     ),
     read('api/send-status', [], ({ mailServer, query, app }) =>
-      new SubmissionJmap(mailServer, query.get('accountId')).status(query.get('id'), query.get('draftId'), app.now()),
+      new Submissions(mailServer, query.get('accountId')).status(query.get('id'), query.get('draftId'), app.now()),
     ),
     read('api/scheduled', [], ({ mailServer, query }) =>
       new ScheduledJmap(mailServer, query.get('accountId')).list({
@@ -60,7 +61,7 @@ export function draftRoutes(): Route[] {
 
 function draftsOf(account: (exchange: SignedInExchange) => unknown): Guard<SignedInExchange> {
   return (exchange) => {
-    new DraftJmap(exchange.mailServer, account(exchange)).enabled()
+    new DraftJmap(exchange.mailServer, account(exchange))
   }
 }
 

@@ -3,6 +3,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { DraftSaveInput } from '../../../shared/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
@@ -27,15 +28,11 @@ function drafts(): DraftJmap {
 
 /** Lets something happen just before the requests that contain a text, as often as there are events. */
 function meanwhile(text: string, ...events: (() => void)[]): DraftJmap {
-  return new DraftJmap(
-    changedConnection(service, {
-      fetcher: (url, init) => {
-        if (String(init.body).includes(text)) events.shift()?.()
-        return fetch(url, init)
-      },
-    }),
-    accountId,
-  )
+  const fetcher: Fetcher = (url, init) => {
+    if (String(init.body).includes(text)) events.shift()?.()
+    return fetch(url, init)
+  }
+  return new DraftJmap(changedConnection(service, { fetcher }), accountId)
 }
 
 function written(change: Partial<DraftSaveInput> = {}): DraftSaveInput {

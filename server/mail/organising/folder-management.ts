@@ -43,8 +43,10 @@ export class MailboxActions {
   async manage(action: unknown): Promise<MailboxActionResult> {
     if (!isMailboxAction(action))
       throw new Failure(400, 'INVALID_MAILBOX', 'Choose a folder and a name of 1 to 255 characters.')
+    // A folder that is made while the list is read would be missing from it: then the state after it is another.
+    const before = this.#mail.call('Mailbox/get', { ids: [], properties: ['id'] })
     const { items: folders, state } = await this.#mail.folders()
-    if (state === undefined) throw changed()
+    if (state === undefined || (await before).state !== state) throw changed()
     const plan = planned(action, folders)
     if ('done' in plan) return { id: plan.done, unchanged: true }
     const { connection, account } = this.#mail

@@ -91,8 +91,10 @@ describe('without a directory', () => {
     const grant = { id, revision: open.revision, principalId: principal(), rights: rights(open, 'mayReadItems') }
     await sharing().save(grant)
 
-    const session = { ...service.session, principalAccounts: [] }
-    const closed = mailboxSharing(changedConnection(service, { session }), accountId)
+    const closed = mailboxSharing(
+      changedConnection(service, { session: { ...service.session, principalAccounts: [] } }),
+      accountId,
+    )
     const detail = await closed.detail(id)
     expect(detail.directoryNotice).toBe(
       'This connection does not provide a directory for sharing. Existing access can still be removed.',

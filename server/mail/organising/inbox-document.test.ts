@@ -57,8 +57,9 @@ test('what grows beyond its limit in its stored form is refused, not locked in',
 })
 
 test('an account without private documents is told so', async () => {
-  const plain = { ...service.session, capabilities: [] }
-  expect(keepsPrivateDocuments(service.session, accountId)).toBe(true)
+  const { session } = service
+  const plain = { ...session, capabilities: [] }
+  expect(keepsPrivateDocuments(session, accountId)).toBe(true)
   expect(keepsPrivateDocuments(plain, accountId)).toBe(false)
   await expect(new TagCatalog(changedConnection(service, { session: plain }), accountId).read()).rejects.toMatchObject({
     code: 'TAG_CATALOG_UNAVAILABLE',

@@ -146,15 +146,14 @@ describe('flags and tags of a message', () => {
     ['tag', { keyword: 'fine', value: 1 }],
   ] as const)('%s refuses %j', async (kind, change) => {
     const action = { id: 'x', value: true, expectedValue: false, ...change }
-    await expect(new MailActions(service, accountId)[kind](action)).rejects.toMatchObject({
-      code: 'INVALID_ACTION',
-    })
+    await expect(new MailActions(service, accountId)[kind](action)).rejects.toMatchObject({ code: 'INVALID_ACTION' })
   })
 
-  test('stay as they are where organising is off', async () => {
+  test('stay as they are where organising is off', () => {
     const off = changedConnection(service, { settings: { mailActions: false } })
-    expect(() => new MailActions(off, accountId)).toThrow(expect.objectContaining({ code: 'ACTIONS_DISABLED' }))
-    expect(() => new MailActions(service, 'other')).toThrow(expect.objectContaining({ code: 'INVALID_ACCOUNT' }))
+    const refusal = (code: string) => expect.objectContaining({ code })
+    expect(() => new MailActions(off, accountId)).toThrow(refusal('ACTIONS_DISABLED'))
+    expect(() => new MailActions(service, 'other')).toThrow(refusal('INVALID_ACCOUNT'))
   })
 })
 

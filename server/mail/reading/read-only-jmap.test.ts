@@ -30,8 +30,8 @@ const session = {
 function serving(answers: Record<string, JsonObject | [string, JsonObject, string][]>) {
   const asked: string[] = []
   const fetcher: Fetcher = async (_, { body }) => {
-    const { methodCalls } = JSON.parse(String(body)) as { methodCalls: [string, JsonObject, string][] }
-    const methodResponses = methodCalls.flatMap(([method, , callId]) => {
+    const calls: [string, JsonObject, string][] = JSON.parse(String(body)).methodCalls
+    const methodResponses = calls.flatMap(([method, , callId]) => {
       asked.push(method)
       const answer = answers[method] ?? {}
       if (!Array.isArray(answer)) return [[method, { accountId: 'a', ...answer }, callId]]
@@ -39,12 +39,14 @@ function serving(answers: Record<string, JsonObject | [string, JsonObject, strin
     })
     return Response.json({ methodResponses })
   }
-  return { mail: new ReadOnlyJmap(new JmapConnection(server, session, async () => 'Basic x', fetcher), 'a'), asked }
+  const connection = new JmapConnection(server, session, async () => 'Basic x', fetcher)
+  return { mail: new ReadOnlyJmap(connection, 'a'), asked }
 }
 
 test('nothing is asked for another account, nor anything that writes', async () => {
   const { mail, asked } = serving({})
-  expect(() => new ReadOnlyJmap(mail.connection, 'b')).toThrow(expect.objectContaining({ code: 'INVALID_ACCOUNT' }))
+  const refusal = expect.objectContaining({ status: 400, code: 'INVALID_ACCOUNT' })
+  expect(() => new ReadOnlyJmap(mail.connection, 'b')).toThrow(refusal)
   await expect(mail.call('Email/set')).rejects.toMatchObject({ status: 405, code: 'READ_ONLY' })
   expect(asked).toEqual([])
 })

@@ -41,7 +41,7 @@ async function save(value: JsonObject, more: JsonObject = {}) {
 /** Puts a rule set in use, and gives its name. */
 async function useRules(): Promise<string> {
   const rules = new MailRules(service, accountId)
-  const { revision } = await rules.inspect()
+  const { revision } = await rules.sets.inspect()
   const create = { operationId: randomUUID(), revision, kind: 'create', name: 'Mine', source: 'keep;' }
   const { items, revision: next } = await rules.save(create)
   const activate = { operationId: randomUUID(), revision: next, kind: 'activate', id: items[0]!.id, confirm: true }

@@ -1,12 +1,14 @@
 import type { AutomaticReply, AutomaticReplyResult, AutomaticReplySettings } from '../../../shared/automatic-replies.ts'
 import { type JsonObject, object, whole } from '../../../shared/json.ts'
 import { type Check, isAnything, isBoolean, nullable, oneOf, record } from '../../../shared/record.ts'
-import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { foundObject } from '../../jmap/answers.ts'
 import { SIEVE, VACATION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { callMethod, guardedWrite, type MethodCall } from '../../jmap/method-call.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { updateObject } from '../../jmap/object-write.ts'
 import { plainLine, plainText } from '../../jmap/plain-text.ts'
+import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { isRevision, revisionOf } from '../../jmap/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { isRuleSetItems, sendsFreely } from './rule-sets.ts'
@@ -18,6 +20,16 @@ const REPLIES = 'vacation'
 /** In bytes. */
 const LONGEST_SUBJECT = 511
 const LONGEST_BODY = 2047
+
+const CHANGED = [409, 'AUTOMATIC_REPLY_CHANGED', 'Replies or filtering rules changed. Reload before saving.'] as const
+const PERMISSION = [403, 'AUTOMATIC_REPLY_FORBIDDEN', 'This account does not permit this change.'] as const
+const FORBIDDEN = ['forbidden', 'accountReadOnly']
+const area: ReadArea = {
+  methods: { 'VacationResponse/get': [VACATION], 'SieveScript/query': [SIEVE], 'SieveScript/get': [SIEVE] },
+  readOnly: [405, 'READ_ONLY', 'This operation only reads automatic replies.'],
+  errors: { stateMismatch: CHANGED, forbidden: PERMISSION, accountReadOnly: PERMISSION },
+  failed: [502, 'AUTOMATIC_REPLY_UNAVAILABLE', 'The server could not confirm automatic reply settings.'],
+}
 
 const fields = {
   isEnabled: isBoolean,
@@ -50,15 +62,24 @@ const isReplyChange = record<ReplyChange>({
  * active rules, so both are read together, under the state that they share.
  */
 export class AutomaticReplies {
-  readonly mail: ReadOnlyJmap
+  readonly #mail: ReadOnlyJmap
+  readonly #call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.mail = new ReadOnlyJmap(connection, accountId)
+    this.#mail = new ReadOnlyJmap(connection, accountId)
+    if (!this.#mail.offers(VACATION) || !this.#mail.offers(SIEVE))
+      throw new Failure(
+        403,
+        'AUTOMATIC_REPLIES_UNAVAILABLE',
+        'This account does not provide automatic replies with filtering-state checks.',
+      )
+    this.#call = readCall(connection, this.#mail.account.id, area)
   }
 
   async inspect(): Promise<AutomaticReplySettings> {
-    this.#available()
-    const answer = await this.#ask('VacationResponse/get', { ids: [ONLY] })
+    const replies = this.#call('VacationResponse/get', { ids: [ONLY] })
+    const script = underWay(this.#activeScript())
+    const answer = await replies
     const { state } = answer
     const found = foundObject(answer, ONLY)
     if (typeof found?.isEnabled !== 'boolean' || typeof state !== 'string')
@@ -70,15 +91,15 @@ export class AutomaticReplies {
         'AUTOMATIC_REPLY_UNSUPPORTED',
         'These reply settings cannot be edited safely by this client.',
       )
-    const active = await this.#activeScript(state)
-    const writable = this.#isWritable()
-    const canEnable = writable && sendsFreely(this.mail.connection.server)
+    const { active, state: since } = await script
+    if (state !== since) throw changed('Replies or filtering rules changed while loading. Reload settings.')
+    const writable = this.#isWritable
+    const canEnable = writable && sendsFreely(this.#mail.connection.server)
     return { state, revision: revisionOf([state, value, active]), value, active, writable, canEnable }
   }
 
   async save(action: unknown): Promise<AutomaticReplyResult> {
-    this.#available()
-    if (!this.#isWritable())
+    if (!this.#isWritable)
       throw new Failure(
         403,
         'AUTOMATIC_REPLIES_DISABLED',
@@ -122,66 +143,50 @@ export class AutomaticReplies {
     return after
   }
 
-  #available(): void {
-    if (!this.mail.offers(VACATION) || !this.mail.offers(SIEVE))
-      throw new Failure(
-        403,
-        'AUTOMATIC_REPLIES_UNAVAILABLE',
-        'This account does not provide automatic replies with filtering-state checks.',
-      )
+  get #isWritable(): boolean {
+    const { connection, account } = this.#mail
+    return connection.server.mailActions === true && !account.readOnly
   }
 
-  #isWritable(): boolean {
-    return this.mail.connection.server.mailActions === true && !this.mail.account.readOnly
-  }
-
-  /** The script that filters mail now, as long as nothing has changed since a state. */
-  async #activeScript(since: string): Promise<AutomaticReplySettings['active']> {
-    const { ids, total } = await this.#ask('SieveScript/query', {
-      filter: { isActive: true },
-      limit: 2,
-      calculateTotal: true,
-    })
-    if (!Array.isArray(ids) || ids.length > 1 || !whole(total, 0, 1))
-      throw new Failure(409, 'FILTER_STATE_UNAVAILABLE', 'The active filtering rules could not be identified safely.')
-    const { list, state } = await this.#ask('SieveScript/get', {
-      ids,
+  /** The script that filters mail now, and the state at which it was read. */
+  async #activeScript(): Promise<{ active: AutomaticReplySettings['active']; state: unknown }> {
+    const query = this.#call('SieveScript/query', { filter: { isActive: true }, limit: 2, calculateTotal: true })
+    const scripts = this.#call('SieveScript/get', {
+      ids: fromAnswer(query, '/ids'),
       properties: ['id', 'name', 'blobId', 'isActive'],
     })
+    const { ids, total } = await query
+    if (!Array.isArray(ids) || ids.length > 1 || !whole(total, 0, 1))
+      throw new Failure(409, 'FILTER_STATE_UNAVAILABLE', 'The active filtering rules could not be identified safely.')
+    const { list, state } = await scripts
     const isActive = isRuleSetItems(list) && list.length === ids.length && list.every((script) => script.isActive)
     if (!isActive || list[0]?.id !== ids[0]) throw changed('Filtering rules changed while loading. Reload settings.')
-    if (state !== since) throw changed('Replies or filtering rules changed while loading. Reload settings.')
     const [script] = list
-    return script ? { id: script.id, name: script.name, blobId: script.blobId } : null
+    return { active: script ? { id: script.id, name: script.name, blobId: script.blobId } : null, state }
   }
 
-  async #ask(method: string, args: JsonObject): Promise<JsonObject> {
-    const outcome = await callMethod(this.mail.connection, call(method, this.mail.account.id, args))
-    if (outcome.kind === 'answer') return outcome.args
-    throw (
-      refusal(outcome.kind === 'error' ? outcome.type : '') ??
-      new Failure(502, 'AUTOMATIC_REPLY_UNAVAILABLE', 'The server could not confirm automatic reply settings.')
-    )
-  }
-
-  async #write(ifInState: string, reply: AutomaticReply): Promise<void> {
-    const answer = await guardedWrite(
-      this.mail.connection,
-      call('VacationResponse/set', this.mail.account.id, { ifInState, update: { [ONLY]: reply } }),
+  async #write(state: string, reply: AutomaticReply): Promise<void> {
+    const { connection, account } = this.#mail
+    const written = { type: 'VacationResponse', using: [VACATION], accountId: account.id, state }
+    await updateObject(
+      connection,
+      written,
+      ONLY,
+      { ...reply },
       {
-        changed: () => changed('Replies or filtering rules changed. Reload before saving.'),
+        changed: () => new Failure(...CHANGED),
         lost: () => uncertain('Saving could not be confirmed. Retry the same change to check its result.'),
-        refused: refusal,
+        refused: (type) => (FORBIDDEN.includes(type) ? new Failure(...PERMISSION) : undefined),
         unclear: () => uncertain('The server could not confirm automatic reply settings.'),
+        unnamed: () => uncertain('Saving could not be confirmed. Retry the same change.'),
+        rejected: () =>
+          new Failure(
+            400,
+            'AUTOMATIC_REPLY_REJECTED',
+            'The server rejected these reply settings. Your edits are kept here.',
+          ),
       },
     )
-    if (outcomeOf(answer, 'notUpdated', ONLY))
-      throw new Failure(
-        400,
-        'AUTOMATIC_REPLY_REJECTED',
-        'The server rejected these reply settings. Your edits are kept here.',
-      )
-    if (!outcomeOf(answer, 'updated', ONLY)) throw uncertain('Saving could not be confirmed. Retry the same change.')
   }
 }
 
@@ -200,11 +205,6 @@ function wantedReply({ bodyMode, value }: ReplyChange): AutomaticReply {
 function replyOf(found: JsonObject): Record<keyof AutomaticReply, unknown> {
   const { isEnabled, fromDate = null, toDate = null, subject = null, textBody = null, htmlBody = null } = found
   return { isEnabled, fromDate, toDate, subject, textBody, htmlBody }
-}
-
-function call(method: string, accountId: string, args: JsonObject): MethodCall {
-  const using = [method.startsWith('VacationResponse/') ? VACATION : SIEVE]
-  return { method, accountId, args, using, callId: 'reply' }
 }
 
 /** A real moment since 1970 in UTC, with whole seconds: only that is written again as it was. */
@@ -231,11 +231,4 @@ function changed(message: string): Failure {
 
 function uncertain(message: string): Failure {
   return new Failure(409, 'AUTOMATIC_REPLY_UNCERTAIN', message)
-}
-
-function refusal(type: string): Failure | undefined {
-  if (type === 'stateMismatch') return changed('Replies or filtering rules changed. Reload before saving.')
-  return type === 'forbidden' || type === 'accountReadOnly'
-    ? new Failure(403, 'AUTOMATIC_REPLY_FORBIDDEN', 'This account does not permit this change.')
-    : undefined
 }

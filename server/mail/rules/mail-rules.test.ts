@@ -28,7 +28,7 @@ beforeEach(async () => {
 })
 
 async function action(kind: string, more: JsonObject = {}) {
-  const { revision, items } = await rules().inspect()
+  const { revision, items } = await rules().sets.inspect()
   return { operationId: randomUUID(), revision, kind, id: items[0]?.id, ...more }
 }
 const save = async (kind: string, more?: JsonObject) => rules().save(await action(kind, more))
@@ -56,7 +56,7 @@ test('a saved rule set that is active says what happens to the next message', as
   const created = await save('create', { name: 'Mine', model: pondModel() })
   expect(created.items).toMatchObject([{ name: 'Mine', isActive: false }])
   const { id } = created.items[0]!
-  expect(await rules().read(id)).toMatchObject({ model: pondModel(), reserved: false })
+  expect(await rules().sets.read(id)).toMatchObject({ model: pondModel(), reserved: false })
   expect((await save('activate')).items[0]!.isActive).toBe(true)
 
   const inbox = mail.account(anna.login).mailboxes.all()[0]!.id
@@ -102,7 +102,7 @@ describe('a repeated change', () => {
     await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULE_SAVE_UNCERTAIN' })
     await save('create', { name: 'Theirs', source: 'discard;' })
     for (const _ of [1, 2]) await expect(rules().save(create)).rejects.toMatchObject({ code: 'RULES_CHANGED' })
-    expect((await rules().inspect()).items).toMatchObject([{ name: 'Theirs' }])
+    expect((await rules().sets.inspect()).items).toMatchObject([{ name: 'Theirs' }])
   })
 
   test('gets a refusal again, but not a passing fault', async () => {
@@ -155,7 +155,7 @@ test('only rules of the visual editor are for a connection that may not send to 
   await save('create', { name: 'Mine', model: pondModel() })
   const service = await serviceFor(mail, anna, { sendRecipientAllowlist: ['b@example.org'] })
   const restricted = new MailRules(service, accountId)
-  const { advanced, items } = await restricted.inspect()
+  const { advanced, items } = await restricted.sets.inspect()
   const activate = async (name: string) =>
     restricted.save(await action('activate', { id: items.find((item) => item.name === name)!.id }))
   expect(advanced).toBe(false)

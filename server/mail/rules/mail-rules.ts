@@ -1,6 +1,7 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
 import type { RuleSetList, RuleSetResult } from '../../../shared/mail-rules.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
@@ -15,7 +16,7 @@ import {
   writesProgram,
   writtenScript,
 } from './rule-changes.ts'
-import { RULES_CALL, RuleSets, refusedRules, rulesChanged } from './rule-sets.ts'
+import { RuleSets, refusedRules, rulesChanged } from './rule-sets.ts'
 
 const MOST_OPERATIONS = 30
 const REFUSALS = ['notCreated', 'notUpdated', 'notDestroyed']
@@ -38,12 +39,18 @@ type Journal = OperationJournal<Plan, RuleSetResult>
 const journals = new WeakMap<JmapDiscovery, Journal>()
 
 /** Creates, changes, activates and deletes rule sets: each change once, however often it is asked for. */
-export class MailRules extends RuleSets {
+export class MailRules {
+  readonly sets: RuleSets
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.sets = new RuleSets(connection, accountId)
+  }
+
   async save(action: unknown): Promise<RuleSetResult> {
-    this.writable()
+    this.sets.checkWritable()
     if (!isRuleChange(action))
       throw new Failure(400, 'INVALID_RULE_ACTION', 'Choose a rule action and reload its current state.')
-    return this.#journal().run(action.operationId, [this.mail.account.id, action], (operation) =>
+    return this.#journal().run(action.operationId, [this.sets.mail.account.id, action], (operation) =>
       this.#attempt(action, operation),
     )
   }
@@ -52,7 +59,7 @@ export class MailRules extends RuleSets {
     try {
       if (operation.plan) {
         // An earlier attempt may have reached the mail server, so that is asked first.
-        const list = await this.inspect()
+        const list = await this.sets.inspect()
         if (await this.#shows(operation.plan, list)) return { ...list, unchanged: true }
         if (list.revision !== operation.plan.before.revision) throw rulesChanged()
       }
@@ -65,28 +72,24 @@ export class MailRules extends RuleSets {
   }
 
   async #prepare(action: RuleChange): Promise<Plan> {
-    const before = await this.inspect()
+    const before = await this.sets.inspect()
     checkRuleChange(action, before)
     // Scripts are long, and the plan outlives the request.
     const { model: _, source: __, ...change } = action as RuleChange & { model?: unknown; source?: unknown }
     if (writesProgram(action)) {
-      const { source, blobId } = await this.validate(action)
+      const { source, blobId } = await this.sets.validate(action)
       return { change, before, call: ruleChangeCall(action, before, blobId), sourceHash: revisionOf(source) }
     }
     // What was saved once may have become forbidden or impossible since.
-    if (action.kind === 'activate') await this.program({ source: (await this.read(action.id, before)).source })
+    if (action.kind === 'activate')
+      await this.sets.program({ source: (await this.sets.read(action.id, before)).source })
     return { change, before, call: ruleChangeCall(action, before) }
   }
 
   async #carryOut(plan: Plan): Promise<RuleSetList> {
-    const call = {
-      method: 'SieveScript/set',
-      accountId: this.mail.account.id,
-      args: plan.call,
-      using: [SIEVE],
-      callId: RULES_CALL,
-    }
-    const answer = await guardedWrite(this.mail.connection, call, {
+    const { connection, account } = this.sets.mail
+    const call = { method: 'SieveScript/set', accountId: account.id, args: plan.call, using: [SIEVE], callId: 'rules' }
+    const answer = await guardedWrite(connection, call, {
       changed: rulesChanged,
       lost: uncertain,
       refused: refusedRules,
@@ -98,7 +101,7 @@ export class MailRules extends RuleSets {
         'The server rejected this change. Reload the rule sets and review permissions, limits and script errors.',
       )
     try {
-      const after = await this.inspect()
+      const after = await this.sets.inspect()
       if (await this.#shows(plan, after)) return after
     } catch (error) {
       if (error instanceof Failure && error.status === 401) throw error
@@ -112,12 +115,13 @@ export class MailRules extends RuleSets {
     if (!showsRuleChange(change, before.items, list.items)) return false
     if (!sourceHash) return true
     const written = writtenScript(change, before.items, list.items)
-    return written !== undefined && revisionOf((await this.read(written.id, list)).source) === sourceHash
+    return written !== undefined && revisionOf((await this.sets.read(written.id, list)).source) === sourceHash
   }
 
   #journal(): Journal {
+    const { session } = this.sets.mail.connection
     const journal: Journal =
-      journals.get(this.mail.connection.session) ??
+      journals.get(session) ??
       new OperationJournal({
         most: MOST_OPERATIONS,
         full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
@@ -126,7 +130,7 @@ export class MailRules extends RuleSets {
         // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
         isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
       })
-    journals.set(this.mail.connection.session, journal)
+    journals.set(session, journal)
     return journal
   }
 }

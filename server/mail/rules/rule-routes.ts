@@ -2,6 +2,7 @@ import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
+import { RuleSets } from './rule-sets.ts'
 
 /** A script of the longest size, with what JSON adds to it. */
 const RULES_LIMIT = 2_097_152
@@ -10,12 +11,12 @@ const REPLY_LIMIT = 32_768
 const changing = [originCheck, csrf('Reconnect before changing mail rules.'), body(RULES_LIMIT)]
 
 export const ruleRoutes: Route[] = [
-  read('api/rules', [], ({ mailServer, query }) => new MailRules(mailServer, query.get('accountId')).inspect()),
+  read('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),
   read('api/rule', [], ({ mailServer, query }) =>
-    new MailRules(mailServer, query.get('accountId')).read(query.get('id')),
+    new RuleSets(mailServer, query.get('accountId')).read(query.get('id')),
   ),
   write('api/rule-validate', changing, async ({ mailServer, body }) => {
-    const { source, model } = await new MailRules(mailServer, body.accountId).validate(body.program)
+    const { source, model } = await new RuleSets(mailServer, body.accountId).validate(body.program)
     return { source, model }
   }),
   write('api/rule-action', changing, ({ mailServer, body }) =>

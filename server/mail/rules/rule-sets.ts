@@ -4,13 +4,13 @@ import { isBoolean, listOf, record } from '../../../shared/record.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { callMethod } from '../../jmap/method-call.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { wholeList } from '../../jmap/paged-read.ts'
-import { fetchBytes } from '../../jmap/protocol.ts'
+import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { revisionOf } from '../../jmap/revision.ts'
-import { inServerTurn } from '../../jmap/turns.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
@@ -44,92 +44,98 @@ export interface Program {
   model: RuleModel | null
 }
 
-/** The call id of everything that is asked about rules. */
-export const RULES_CALL = 'rules'
+const PERMISSION = [403, 'RULE_PERMISSION', 'This account does not permit this rule change.'] as const
+const CHANGED = [409, 'RULES_CHANGED', 'Mail rules changed. Reload them before making another change.'] as const
+const area: ReadArea = {
+  methods: { 'SieveScript/query': [SIEVE], 'SieveScript/get': [SIEVE], 'SieveScript/validate': [SIEVE] },
+  readOnly: [405, 'READ_ONLY', 'This operation only reads mail rules.'],
+  errors: { stateMismatch: CHANGED, forbidden: PERMISSION, accountReadOnly: PERMISSION },
+  failed: [502, 'RULES_UNAVAILABLE', 'The server could not return mail rules.'],
+}
 
 /** Reads the Sieve scripts of an account, and checks new ones without saving them. */
 export class RuleSets {
   readonly mail: ReadOnlyJmap
+  readonly #call: ReadCall
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.mail = new ReadOnlyJmap(connection, accountId)
+    if (!this.mail.offers(SIEVE))
+      throw new Failure(403, 'RULES_UNAVAILABLE', 'This account does not provide mail rules.')
+    this.#call = readCall(connection, this.mail.account.id, area)
   }
 
   async inspect(): Promise<RuleSetList> {
-    this.available()
-    const state = await this.#state()
+    const { server } = this.mail.connection
+    // A script that is saved while the list is read would be missing from it: then the state after it is another.
+    const before = this.#call('SieveScript/get', { ids: [], properties: ['id'] })
     const readPage = async (position: number) => {
-      const answer = await this.#ask('SieveScript/query', {
+      const query = this.#call('SieveScript/query', {
         position,
-        limit: this.mail.connection.session.batchSize,
+        limit: MOST_SCRIPTS,
         calculateTotal: true,
         sort: [{ property: 'name', isAscending: true }],
       })
-      const { ids, queryState, total } = answer
+      const scripts = this.#call('SieveScript/get', { ids: fromAnswer(query, '/ids'), properties: ITEM_PROPERTIES })
+      const { ids, queryState, total } = await query
       if (whole(total, MOST_SCRIPTS + 1)) throw tooManyScripts()
       if (!isIdList(ids)) throw rulesChanged()
-      return { ids, state: queryState, total }
+      return { ids, state: queryState, total, scripts: await scripts }
     }
     const pages = await wholeList(readPage, { most: MOST_SCRIPTS, changed: rulesChanged, tooLong: tooManyScripts })
-    const items = (await Promise.all(pages.map(({ ids }) => this.#items(ids, state)))).flat()
-    const isSteady = new Set(items.map(({ id }) => id)).size === items.length && (await this.#state()) === state
-    if (!isSteady || items.filter(({ isActive }) => isActive).length > 1) throw rulesChanged()
+    const { state } = await before
+    if (typeof state !== 'string') throw rulesChanged()
+    const items = pages.flatMap(({ ids, scripts }) => itemsOf(scripts, ids, state))
+    const distinct = new Set(items.map(({ id }) => id)).size === items.length
+    if (!distinct || items.filter(({ isActive }) => isActive).length > 1) throw rulesChanged()
 
     const sorted = items.toSorted((a, b) => (a.id < b.id ? -1 : 1))
-    const writable = this.mail.connection.server.mailActions === true && !this.mail.account.readOnly
+    const writable = this.#isWritable
     return {
       items,
       state,
       revision: revisionOf([state, sorted]),
       writable,
-      advanced: writable && sendsFreely(this.mail.connection.server),
+      advanced: writable && sendsFreely(server),
       ...this.#limits(),
     }
   }
 
   /** One rule set with its source, as it was in a list that was just read. */
   async read(id: unknown, list?: RuleSetList): Promise<RuleSetDetail> {
-    this.available()
     if (!isId(id)) throw new Failure(400, 'INVALID_RULE', 'Choose a rule set.')
     const { items, state, revision, maxBytes } = list ?? (await this.inspect())
     const item = items.find((each) => each.id === id)
     if (!item) throw ruleGone()
-    const { downloadUrl } = this.mail.connection.session
-    if (!downloadUrl)
+    const { connection, account } = this.mail
+    if (!connection.session.downloadUrl)
       throw new Failure(409, 'RULE_DOWNLOAD_UNAVAILABLE', 'This server does not provide script downloads.')
-    const address = { accountId: this.mail.account.id, blobId: item.blobId, name: 'rules.sieve', type: SIEVE_TYPE }
-    const url = fillTemplate(downloadUrl, address, 'Unknown script download placeholder.')
-    const bytes = await inServerTurn(this.mail.connection, (authorization) =>
-      fetchBytes(this.mail.connection.server, url, { headers: { authorization } }, this.mail.connection.fetcher, {
-        limit: maxBytes,
-      }),
-    )
-    const source = decoded(bytes)
-    const [now] = await this.#items([id], state)
+    const blob = { accountId: account.id, blobId: item.blobId, name: 'rules.sieve', type: SIEVE_TYPE }
+    const source = decoded(await downloadBlob(connection, blob, { limit: maxBytes }))
+    const [now] = itemsOf(await this.#call('SieveScript/get', { ids: [id], properties: ITEM_PROPERTIES }), [id], state)
     if (JSON.stringify(now) !== JSON.stringify(item)) throw rulesChanged()
     return { ...item, source, model: managedRules(source)?.model ?? null, revision, reserved: isReserved(item.name) }
   }
 
   /** Asks the mail server whether it would take a program, and leaves it there for a save to name. */
   async validate(input: unknown): Promise<Program & { blobId: string }> {
-    this.writable()
+    this.checkWritable()
     const program = await this.program(input)
-    const { uploadUrl } = this.mail.connection.session
+    const { connection, account } = this.mail
+    const accountId = account.id
+    const { uploadUrl } = connection.session
     if (!uploadUrl) throw new Failure(409, 'RULE_UPLOAD_UNAVAILABLE', 'This server does not accept script uploads.')
-    const url = fillTemplate(uploadUrl, { accountId: this.mail.account.id }, 'Unknown upload placeholder.')
-    const stored = await uploadBlob(this.mail.connection, url, {
-      accountId: this.mail.account.id,
-      type: SIEVE_TYPE,
-      bytes: Buffer.from(program.source),
-    })
+    const url = fillTemplate(uploadUrl, { accountId }, 'Unknown upload placeholder.')
+    const bytes = Buffer.from(program.source)
+    const stored = await uploadBlob(connection, url, { accountId, type: SIEVE_TYPE, bytes })
     if (!stored) throw new Failure(502, 'RULE_UPLOAD_INCOMPLETE', 'The complete script upload could not be verified.')
-    const { error } = await this.#ask('SieveScript/validate', { blobId: stored.blobId })
+    const { error } = await this.#call('SieveScript/validate', { blobId: stored.blobId })
     if (error !== null) throw new Failure(400, 'RULE_VALIDATION', complaint(error))
     return { ...program, blobId: stored.blobId }
   }
 
   /** The Sieve text of a program that this connection may put in use. */
-  protected async program(input: unknown): Promise<Program> {
+  async program(input: unknown): Promise<Program> {
     const given = object(input) ? input : {}
     const source = given.model ? compileRules(given.model).source : withoutMark(given.source)
     const { maxBytes, extensions } = this.#limits()
@@ -154,19 +160,18 @@ export class RuleSets {
     return { source, model }
   }
 
-  protected available(): void {
-    if (!this.mail.offers(SIEVE))
-      throw new Failure(403, 'RULES_UNAVAILABLE', 'This account does not provide mail rules.')
+  checkWritable(): void {
+    if (!this.#isWritable) throw new Failure(403, 'RULES_DISABLED', 'Rule changes are not enabled for this connection.')
   }
 
-  protected writable(): void {
-    this.available()
-    if (this.mail.connection.server.mailActions !== true || this.mail.account.readOnly)
-      throw new Failure(403, 'RULES_DISABLED', 'Rule changes are not enabled for this connection.')
+  get #isWritable(): boolean {
+    const { connection, account } = this.mail
+    return connection.server.mailActions === true && !account.readOnly
   }
 
   #limits(): Pick<RuleSetList, 'maxBytes' | 'maxNameBytes' | 'maxScripts' | 'extensions'> {
-    const capability = this.mail.connection.session.accountCapabilities[this.mail.account.id]?.[SIEVE]
+    const { connection, account } = this.mail
+    const capability = connection.session.accountCapabilities[account.id]?.[SIEVE]
     const { maxSizeScript, maxSizeScriptName, maxNumberScripts, sieveExtensions } = object(capability) ? capability : {}
     return {
       maxBytes: whole(maxSizeScript, 1) ? Math.min(maxSizeScript, LONGEST_SCRIPT) : LONGEST_SCRIPT,
@@ -187,35 +192,14 @@ export class RuleSets {
         'A destination folder is missing or no longer accepts mail. Choose another folder.',
       )
   }
+}
 
-  async #state(): Promise<string> {
-    const { state } = await this.#ask('SieveScript/get', { ids: [], properties: ['id'] })
-    if (typeof state !== 'string') throw rulesChanged()
-    return state
-  }
-
-  /** The scripts with these ids, as long as nothing has changed since a state. */
-  async #items(ids: string[], since: string): Promise<RuleSetItem[]> {
-    const { list, state } = await this.#ask('SieveScript/get', { ids, properties: ITEM_PROPERTIES })
-    if (state !== since || !isRuleSetItems(list) || list.length !== ids.length) throw rulesChanged()
-    const items = list.map(({ id, name, blobId, isActive }) => ({ id, name, blobId, isActive }))
-    if (!ids.every((id) => items.some((item) => item.id === id))) throw rulesChanged()
-    return items
-  }
-
-  async #ask(method: string, args: JsonObject): Promise<JsonObject> {
-    const outcome = await callMethod(this.mail.connection, {
-      method,
-      accountId: this.mail.account.id,
-      args,
-      using: [SIEVE],
-      callId: RULES_CALL,
-    })
-    if (outcome.kind === 'answer') return outcome.args
-    const type = outcome.kind === 'error' ? outcome.type : ''
-    if (type === 'stateMismatch') throw rulesChanged()
-    throw refusedRules(type) ?? new Failure(502, 'RULES_UNAVAILABLE', 'The server could not return mail rules.')
-  }
+/** The scripts with these ids, as long as nothing has changed since a state. */
+function itemsOf({ list, state }: JsonObject, ids: string[], since: string): RuleSetItem[] {
+  if (state !== since || !isRuleSetItems(list) || list.length !== ids.length) throw rulesChanged()
+  const items = list.map(({ id, name, blobId, isActive }) => ({ id, name, blobId, isActive }))
+  if (!ids.every((id) => items.some((item) => item.id === id))) throw rulesChanged()
+  return items
 }
 
 /** Whether this connection may send mail to anybody, as hand-written rules and automatic replies do. */
@@ -228,7 +212,7 @@ export function isReserved(name: string): boolean {
 }
 
 export function rulesChanged(): Failure {
-  return new Failure(409, 'RULES_CHANGED', 'Mail rules changed. Reload them before making another change.')
+  return new Failure(...CHANGED)
 }
 
 export function ruleGone(): Failure {
@@ -236,9 +220,7 @@ export function ruleGone(): Failure {
 }
 
 export function refusedRules(type: string): Failure | undefined {
-  return type === 'forbidden' || type === 'accountReadOnly'
-    ? new Failure(403, 'RULE_PERMISSION', 'This account does not permit this rule change.')
-    : undefined
+  return type === 'forbidden' || type === 'accountReadOnly' ? new Failure(...PERMISSION) : undefined
 }
 
 function tooManyScripts(): Failure {

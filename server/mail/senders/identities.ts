@@ -8,12 +8,11 @@ import { type JsonObject, object, text } from '../../../shared/json.ts'
 import type { MailAddress } from '../../../shared/mail.ts'
 import { identityAllows, validAddress } from '../../../shared/mail-address.ts'
 import { SIGNATURE_HTML_LIMIT } from '../../../shared/signature-images.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
-import { guardedWrite, type WriteWords } from '../../jmap/method-call.ts'
+import { createObject, updateObject, type Written } from '../../jmap/object-write.ts'
 import { plainLine, plainText } from '../../jmap/plain-text.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IDENTITY_PROPERTIES } from '../reading/writing-options.ts'
@@ -24,8 +23,6 @@ const LONGEST_SIGNATURE = 16_000
 const MOST_ADDRESSES = 100
 const MOST_IDENTITIES = 100
 const ADDRESS_FIELDS = ['replyTo', 'bcc'] as const
-/** Names the new sender in the request that creates it. */
-const NEW = 'sender'
 
 /** Adds senders and changes how they present themselves. */
 export class IdentityActions {
@@ -33,10 +30,13 @@ export class IdentityActions {
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#mail = new ReadOnlyJmap(connection, accountId)
+    if (this.#mail.account.readOnly || connection.server.drafts !== true)
+      throw new Failure(403, 'IDENTITIES_DISABLED', 'Sender settings are not enabled for this connection.')
+    if (!this.#mail.offers(SUBMISSION))
+      throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'This account does not provide mail submission.')
   }
 
   async create(input: unknown): Promise<IdentityActionResult> {
-    this.#enabled()
     const { name, email } = newIdentity(input)
     const { identities, state } = await this.#identities(null)
     if (!identities || !state)
@@ -56,30 +56,25 @@ export class IdentityActions {
         'This account already has 100 senders. Manage them on your mail server before adding another.',
       )
 
-    const unclear = () => uncertain('Adding the sender could not be confirmed. Retry with the same name and address.')
-    const answer = await this.#write(
-      state,
-      { create: { [NEW]: { name, email } } },
+    const { id } = await createObject(
+      this.#mail.connection,
+      this.#written(state),
+      { name, email },
       {
         changed: () => changed('Sender settings changed while adding. Retry to check the current senders.'),
         lost: () =>
           uncertain(
             'Adding the sender could not be confirmed. Retry with the same name and address to check before creating another.',
           ),
-        unclear,
+        unclear: () => uncertain('Adding the sender could not be confirmed. Retry with the same name and address.'),
+        rejected: () =>
+          rejected('Your mail server did not authorize this sender. Add or authorize the address on the server first.'),
       },
     )
-    if (outcomeOf(answer, 'notCreated', NEW))
-      throw rejected(
-        'Your mail server did not authorize this sender. Add or authorize the address on the server first.',
-      )
-    const created = outcomeOf(answer, 'created', NEW)?.value
-    if (!object(created) || !text(created.id)) throw unclear()
-    return { id: created.id }
+    return { id }
   }
 
   async save(input: unknown): Promise<IdentityActionResult> {
-    this.#enabled()
     const { id, wanted, expected } = identityChange(input)
     const { identities, state } = await this.#identities([id])
     const stored = identities?.find((identity) => identity.id === id)
@@ -91,25 +86,13 @@ export class IdentityActions {
     if (now !== comparable(expected, wanted))
       throw changed('Sender settings changed in another session. Refresh before saving.')
 
-    const unclear = () => uncertain('Saving could not be confirmed. Refresh sender settings.')
-    const answer = await this.#write(
-      state,
-      { update: { [id]: wanted } },
-      {
-        changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
-        lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
-        unclear,
-      },
-    )
-    if (outcomeOf(answer, 'notUpdated', id))
-      throw rejected('The mail server does not permit this sender change. Your text is kept here.')
-    if (!outcomeOf(answer, 'updated', id)) throw unclear()
+    await updateObject(this.#mail.connection, this.#written(state), id, wanted, {
+      changed: () => changed('Sender settings changed while saving. Refresh and try again.'),
+      lost: () => uncertain('Saving could not be confirmed. Refresh sender settings before retrying.'),
+      unclear: () => uncertain('Saving could not be confirmed. Refresh sender settings.'),
+      rejected: () => rejected('The mail server does not permit this sender change. Your text is kept here.'),
+    })
     return { id }
-  }
-
-  #enabled(): void {
-    if (this.#mail.account.readOnly || this.#mail.connection.server.drafts !== true)
-      throw new Failure(403, 'IDENTITIES_DISABLED', 'Sender settings are not enabled for this connection.')
   }
 
   async #identities(ids: string[] | null) {
@@ -120,14 +103,8 @@ export class IdentityActions {
     }
   }
 
-  #write(state: string, change: JsonObject, words: WriteWords): Promise<JsonObject> {
-    const args = { ifInState: state, ...change }
-    const using = [MAIL, SUBMISSION]
-    return guardedWrite(
-      this.#mail.connection,
-      { method: 'Identity/set', accountId: this.#mail.account.id, args, using, callId: 'identity' },
-      words,
-    )
+  #written(state: string): Written {
+    return { type: 'Identity', using: [MAIL, SUBMISSION], accountId: this.#mail.account.id, state }
   }
 }
 

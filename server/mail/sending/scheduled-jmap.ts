@@ -2,16 +2,18 @@ import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { MailAddress } from '../../../shared/mail.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
-import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { foundObject } from '../../jmap/answers.ts'
+import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
+import { type Confirmed, updateObject } from '../../jmap/object-write.ts'
 import { pointer } from '../../jmap/patches.ts'
 import { editable } from '../drafts/draft-input.ts'
 import type { DraftJmap, RevisionMarks } from '../drafts/draft-jmap.ts'
 import { draftIdHeader } from '../drafts/stored-draft.ts'
-import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { isDraftId, SubmissionJmap } from './submission-jmap.ts'
+import { isDraftId, Submissions, sendingDrafts } from './submissions.ts'
 
 const LONGEST_LIST = 10_000
 const LARGEST_PAGE = 25
@@ -33,36 +35,49 @@ interface CancelTarget {
 
 /** Mail that waits for its time to be sent. Canceling never deletes anything: the message becomes a draft again. */
 export class ScheduledJmap {
-  readonly #submissions: SubmissionJmap
   readonly #drafts: DraftJmap
-  readonly #mail: ReadOnlyJmap
+  readonly #submissions: Submissions
 
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.#submissions = new SubmissionJmap(connection, accountId)
-    this.#drafts = this.#submissions.drafts
-    this.#mail = this.#drafts.mail
+    this.#drafts = sendingDrafts(connection, accountId)
+    this.#submissions = new Submissions(connection, accountId)
   }
 
-  async list(options: ScheduledListOptions = {}): Promise<ScheduledPage> {
-    this.#submissions.sendingEnabled()
-    const { status = 'pending', position = 0, queryState } = options
+  async list({ status = 'pending', position = 0, queryState }: ScheduledListOptions = {}): Promise<ScheduledPage> {
     if (!LISTED.includes(status) || !whole(position, 0, LONGEST_LIST))
       throw new Failure(400, 'INVALID_QUEUE', 'Choose a valid scheduled-message page.')
 
-    const limit = Math.min(this.#mail.connection.session.batchSize || LARGEST_PAGE, LARGEST_PAGE)
-    const query = { filter: { undoStatus: status }, position, limit, calculateTotal: true }
-    const page = await this.#submissions.submissionCall('EmailSubmission/query', query)
+    const { mail } = this.#drafts
+    const limit = Math.min(mail.connection.session.batchSize || LARGEST_PAGE, LARGEST_PAGE)
+    const query = this.#submissions.call('EmailSubmission/query', {
+      filter: { undoStatus: status },
+      position,
+      limit,
+      calculateTotal: true,
+    })
+    const submissions = this.#submissions.call('EmailSubmission/get', {
+      ids: fromAnswer(query, '/ids'),
+      properties: SUBMISSION_PROPERTIES,
+    })
+    const messages = mail.call('Email/get', {
+      ids: fromAnswer(submissions, '/list/*/emailId'),
+      properties: ['id', 'subject', 'to', draftIdHeader],
+    })
+
+    const page = await query
     const { ids, total } = page
     if (!Array.isArray(ids) || typeof page.queryState !== 'string') throw cancelUncertain()
     if (queryState !== undefined && queryState !== page.queryState)
       throw new Failure(409, 'QUEUE_CHANGED', 'Scheduled messages changed. Refresh the list.')
 
-    const submissions = ids.length > 0 ? await this.#read(ids) : []
-    const emails = await this.#messages([...new Set(submissions.map(({ emailId }) => emailId))])
+    const { list } = await submissions
+    const { list: emails } = await messages
+    if (!Array.isArray(list) || !Array.isArray(emails)) throw cancelUncertain()
+    const byId = new Map(emails.filter(object).map((email) => [email.id, email]))
     const next = position + ids.length
     const more = ids.length === limit && (!whole(total) || next < total)
     return {
-      items: submissions.map((submission) => scheduledItem(submission, emails.get(submission.emailId))),
+      items: list.filter(object).map((submission) => scheduledItem(submission, byId.get(submission.emailId))),
       queryState: page.queryState,
       nextPosition: more ? next : null,
     }
@@ -70,7 +85,6 @@ export class ScheduledJmap {
 
   /** Cancels a delivery and brings its draft back. May be repeated until it says that the draft is restored. */
   async cancel(input: unknown): Promise<ScheduledCancelResult> {
-    this.#submissions.sendingEnabled()
     const { id, emailId, draftId, sendAt }: JsonObject = object(input) ? input : {}
     if (!isId(id) || typeof sendAt !== 'string' || Number.isNaN(Date.parse(sendAt)))
       throw new Failure(400, 'INVALID_SCHEDULE', 'Choose a scheduled message and refresh before cancelling.')
@@ -85,9 +99,8 @@ export class ScheduledJmap {
         'The server has already released this message. It can no longer be canceled.',
       )
     if (submission.undoStatus === 'pending') {
-      const args = { ifInState: submission.state, update: { [id]: { undoStatus: 'canceled' } } }
       // Whether the answer came or not: only the submission itself tells whether it is canceled.
-      await this.#submissions.submissionCall('EmailSubmission/set', args).catch(() => undefined)
+      await this.#cancelSubmission(id, submission.state).catch(() => undefined)
       submission = await this.#submission(target).catch(() => {
         throw cancelUncertain()
       })
@@ -106,31 +119,16 @@ export class ScheduledJmap {
     }
   }
 
-  async #read(ids: string[]): Promise<JsonObject[]> {
-    const answer = await this.#submissions.submissionCall('EmailSubmission/get', {
-      ids,
-      properties: SUBMISSION_PROPERTIES,
-    })
-    if (!Array.isArray(answer.list)) throw cancelUncertain()
-    return answer.list.filter(object)
-  }
-
-  async #messages(ids: unknown[]): Promise<Map<unknown, JsonObject>> {
-    if (ids.length === 0) return new Map()
-    const { list } = await this.#mail.call('Email/get', {
-      ids,
-      properties: ['id', 'subject', 'to', draftIdHeader],
-    })
-    if (!Array.isArray(list)) throw cancelUncertain()
-    return new Map(list.filter(object).map((email) => [email.id, email]))
+  #cancelSubmission(id: string, state: string): Promise<Confirmed> {
+    const { connection, account } = this.#drafts.mail
+    const written = { type: 'EmailSubmission', using: [MAIL, SUBMISSION], accountId: account.id, state }
+    const words = { changed: cancelUncertain, lost: cancelUncertain, rejected: cancelUncertain }
+    return updateObject(connection, written, id, { undoStatus: 'canceled' }, words)
   }
 
   /** The submission that the user was shown; another one, or one for another time, is not touched. */
   async #submission({ id, emailId, sendAt }: CancelTarget) {
-    const answer = await this.#submissions.submissionCall('EmailSubmission/get', {
-      ids: [id],
-      properties: SUBMISSION_PROPERTIES,
-    })
+    const answer = await this.#submissions.call('EmailSubmission/get', { ids: [id], properties: SUBMISSION_PROPERTIES })
     const found = foundObject(answer, id)
     const { state } = answer
     if (found?.emailId !== emailId || found.sendAt !== sendAt || typeof state !== 'string') throw cancelUncertain()
@@ -139,9 +137,10 @@ export class ScheduledJmap {
 
   /** Makes the message of a canceled delivery a draft again; false where something does not allow it. */
   async #restore(id: string, draftId: string): Promise<boolean> {
-    const { draftMailboxes, sentMailbox } = await this.#mail.writingOptions()
+    const marks = underWay(this.#marks(id, draftId))
+    const { draftMailboxes, sentMailbox } = await this.#drafts.mail.writingOptions()
     const drafts = draftMailboxes.find((folder) => editable(folder) && folder.rights.maySetKeywords)
-    let now = await this.#marks(id, draftId)
+    let now = await marks
     if (!drafts || !sentMailbox?.myRights.mayRemoveItems) return false
     if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts.id || mailboxId === sentMailbox.id)) return false
 
@@ -164,9 +163,9 @@ export class ScheduledJmap {
   }
 
   async #update(id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {
-    const answer = await this.#drafts.set({ ifInState: state, update: { [id]: patch } })
+    const written = await this.#drafts.update(id, state, patch)
     const now = await this.#marks(id, draftId)
-    if (!outcomeOf(answer, 'updated', id) || answer.newState !== now.state) throw cancelUncertain()
+    if (written.state !== now.state) throw cancelUncertain()
     return now
   }
 

@@ -43,8 +43,12 @@ function deliveryWarning(email: JsonObject, { deliveryStatus }: JsonObject): str
   return undefined
 }
 
-export function sendUncertain(
-  message = 'Sending could not be confirmed. Check status before doing anything else. This client will not send another copy.',
-): Failure {
+export const SEND_UNCERTAIN = [
+  409,
+  'SEND_UNCERTAIN',
+  'Sending could not be confirmed. Check status before doing anything else. This client will not send another copy.',
+] as const
+
+export function sendUncertain(message: string = SEND_UNCERTAIN[2]): Failure {
   return new Failure(409, 'SEND_UNCERTAIN', message)
 }

@@ -11,6 +11,7 @@ import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
 import { SubmissionJmap } from './submission-jmap.ts'
+import { Submissions } from './submissions.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
@@ -21,13 +22,12 @@ const accountId = mail.account(anna.login).id
 beforeEach(() => mail.faults.clear())
 afterAll(() => mail.close())
 
-const drafts = () => new DraftJmap(service, accountId)
-const queue = () => new ScheduledJmap(service, accountId)
-const _scheduled = () => new ScheduledJmap(service, accountId)
-
 function sender(settings: Partial<ServerEntry> = {}): SubmissionJmap {
   return new SubmissionJmap(changedConnection(service, { settings }), accountId)
 }
+
+const drafts = () => new DraftJmap(service, accountId)
+const queue = () => new ScheduledJmap(service, accountId)
 
 async function saved(change: Partial<DraftSaveInput> = {}) {
   const { identities, draftMailboxes } = await drafts().mail.writingOptions()
@@ -44,7 +44,8 @@ async function saved(change: Partial<DraftSaveInput> = {}) {
 }
 
 const send = (draft: { id: string; draftId: string; sendAt?: unknown }) => sender().send(draft, mail.clock.now())
-const status = ({ id, draftId }: { id: string; draftId: string }) => sender().status(id, draftId, mail.clock.now())
+const status = ({ id, draftId }: { id: string; draftId: string }) =>
+  new Submissions(service, accountId).status(id, draftId, mail.clock.now())
 const copies = ({ draftId }: { draftId: string }) => mail.sent().filter(({ source }) => source.includes(draftId)).length
 const inTime = (milliseconds: number) => new Date(mail.clock.now() + milliseconds).toISOString()
 
@@ -81,7 +82,7 @@ describe('sending', () => {
     ['a busy server', { at: 'EmailSubmission/set', effect: 'status', status: 429 }, 'SEND_UNCERTAIN', 'not-started'],
     [
       'a reservation that cannot be read',
-      { at: 'Email/get', skip: 3, effect: 'drop' },
+      { at: 'Email/get', skip: 1, effect: 'drop' },
       'SEND_UNCERTAIN',
       'not-started',
     ],
@@ -165,7 +166,7 @@ describe('sending', () => {
       [{ sendRecipientAllowlist: ['other@tavro.test'] }, 'RECIPIENT_RESTRICTED'],
     ]
     for (const [settings, code] of restrictions)
-      await expect(sender(settings).send(draft)).rejects.toMatchObject({ code })
+      await expect((async () => sender(settings).send(draft))()).rejects.toMatchObject({ code })
     expect(writes()).toBe(before)
   })
 

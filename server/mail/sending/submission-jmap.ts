@@ -1,21 +1,19 @@
 import type { SendStatus } from '../../../shared/drafts.ts'
-import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
-import { outcomeOf } from '../../jmap/answers.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { isId } from '../../jmap/ids.ts'
-import { methodOutcome, postMethods } from '../../jmap/method-call.ts'
-import { deliveryHeader, receiptHeader } from '../drafts/delivery-options.ts'
-import { DraftJmap } from '../drafts/draft-jmap.ts'
-import { draftChanged, draftIdHeader, type StoredDraft } from '../drafts/stored-draft.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
+import { postMethods } from '../../jmap/method-call.ts'
+import type { DraftJmap } from '../drafts/draft-jmap.ts'
+import { draftRevisions } from '../drafts/draft-revisions.ts'
+import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
-import { sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
+import { sendUncertain } from './send-status.ts'
+import { checkDraft, Submissions, sendingDrafts } from './submissions.ts'
 
-const METHODS = ['EmailSubmission/query', 'EmailSubmission/get', 'EmailSubmission/set']
-const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const MOST_RESERVATIONS = 2
 const MOST_RELEASES = 3
 /** What a draft is refused for when it is no longer as it was read. */
@@ -35,87 +33,32 @@ interface ReservedDraft {
  * it for one attempt, whatever tabs, computers or restarts there are; what cannot be confirmed is read, never repeated.
  */
 export class SubmissionJmap {
-  readonly drafts: DraftJmap
+  readonly #drafts: DraftJmap
+  readonly #submissions: Submissions
 
+  /** Refuses an account from which nothing can be sent. */
   constructor(connection: JmapConnection, accountId: unknown) {
-    this.drafts = new DraftJmap(connection, accountId)
-  }
-
-  submissionAvailable(): void {
-    if (!this.drafts.mail.offers(SUBMISSION))
-      throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'Submission status is unavailable for this account.')
-  }
-
-  sendingEnabled(): void {
-    this.drafts.enabled()
-    if (this.drafts.mail.connection.server.sending !== true || !this.drafts.mail.offers(SUBMISSION))
-      throw sendingDisabled()
-  }
-
-  /** The answer to one submission method. */
-  async submissionCall(method: string, args: JsonObject): Promise<JsonObject> {
-    const outcome = methodOutcome(await this.#post(method, args), method, this.drafts.mail.account.id, SUBMISSION_CALL)
-    // Somebody else's mail may be shared with all but its sending.
-    if (outcome.kind === 'error' && outcome.type === 'forbidden') throw sendingDisabled()
-    if (outcome.kind !== 'answer') throw sendUncertain()
-    return outcome.args
-  }
-
-  /** The message of a draft, wherever it is kept by now. */
-  async owned(id: unknown, draftId: unknown): Promise<JsonObject> {
-    if (!isId(id) || !isDraftId(draftId)) throw new Failure(400, 'INVALID_DRAFT', 'Choose a saved Tavro draft.')
-    const properties = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
-    const email = await this.drafts.mail.email(id, { properties })
-    if (email?.[draftIdHeader] !== draftId)
-      throw draftChanged('The saved message is no longer available. Refresh before continuing.')
-    return email
-  }
-
-  async status(id: unknown, draftId: unknown, now = Date.now()): Promise<SendStatus> {
-    this.submissionAvailable()
-    const email = await this.owned(id, draftId)
-    const { ids } = await this.submissionCall('EmailSubmission/query', {
-      filter: { emailIds: [id] },
-      limit: 2,
-    })
-    if (!Array.isArray(ids)) throw sendUncertain()
-    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email)
-    const { list } = await this.submissionCall('EmailSubmission/get', {
-      ids,
-      properties: ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope'],
-    })
-    const submission = Array.isArray(list) && list.filter(object).find(({ emailId }) => emailId === id)
-    if (!submission) throw sendUncertain()
-    return submittedStatus(email, submission, now)
+    this.#drafts = sendingDrafts(connection, accountId)
+    this.#submissions = new Submissions(connection, accountId)
   }
 
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
-    this.sendingEnabled()
     const request: JsonObject = object(input) ? input : {}
+    checkDraft(request.id, request.draftId)
     let refusal: Failure | undefined
     for (let tries = 0; ; tries++) {
       // Also after a refusal: the draft may have changed because another tab or computer is sending it.
-      const stands = await this.status(request.id, request.draftId, now)
+      const reading = underWay(this.#submissions.status(request.id, request.draftId, now))
+      const ready = underWay(this.#ready(request, now))
+      const stands = await reading
       if (stands.status === 'unknown') throw sendUncertain()
       if (stands.status !== 'not-started') return stands
       // Mail that arrives meanwhile looks like a change of the draft; nothing has been written then.
       if (refusal && (refusal.code !== 'DRAFT_CHANGED' || tries === MOST_RESERVATIONS)) throw refusal
-      const reserved = await this.#reserved(request, now).catch(overtaken)
+      const reserved = await this.#reserved(ready).catch(overtaken)
       if (!(reserved instanceof Failure)) return this.#submitted(reserved, now)
       refusal = reserved
     }
-  }
-
-  /**
-   * Servers may forget a submission once the message has left (RFC 8621, section 7). Then its place tells: only a
-   * submission that succeeded takes a reserved draft to the sent messages.
-   */
-  async #filedAsSent(email: JsonObject): Promise<SendStatus | undefined> {
-    const keywords = trueKeys(email.keywords)
-    if (!keywords.includes(SEND_PENDING) || keywords.includes('$draft') || keywords.includes(SEND_CANCELED)) return
-    const { items } = await this.drafts.mail.mailboxes()
-    const folders = trueKeys(email.mailboxIds)
-    return items.some(({ id, role }) => role === 'sent' && folders.includes(id)) ? { status: 'accepted' } : undefined
   }
 
   /** Makes the one attempt to submit a reserved draft. */
@@ -136,41 +79,37 @@ export class SubmissionJmap {
     throw sendUncertain()
   }
 
-  /** Checks that a draft can be sent as it is, and reserves it. */
-  async #reserved({ id, sendAt }: JsonObject, now: number): Promise<ReservedDraft> {
-    const {
-      connection,
-      account: { id: accountId },
-    } = this.drafts.mail
-    const account = { server: connection.server, session: connection.session, accountId }
-    const heldUntil = sendAt === undefined ? undefined : holdUntil(sendAt, account, now)
-    const { email: draft, state } = await this.drafts.record(id)
+  /** Reads all that a draft needs to be sent as it is, and checks it. */
+  async #ready({ id, draftId, sendAt }: JsonObject, now: number): Promise<{ draft: ReservedDraft; state: string }> {
+    const { connection, account } = this.#drafts.mail
+    const sender = { server: connection.server, session: connection.session, accountId: account.id }
+    const heldUntil = sendAt === undefined ? undefined : holdUntil(sendAt, sender, now)
+    const reading = {
+      options: underWay(this.#drafts.mail.writingOptions()),
+      revisions: underWay(draftRevisions(this.#drafts.mail, String(draftId))),
+    }
+    const { email: draft, state } = await this.#drafts.record(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
-    const plan = sendPlan(draft, await this.drafts.mail.writingOptions(), account, heldUntil)
-    const revisions = await this.drafts.revisions(draft.draftId)
+    const plan = sendPlan(draft, await reading.options, sender, heldUntil)
+    const revisions = await reading.revisions
     if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
       throw draftChanged(
         'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
       )
-    await this.#reserve(draft, state)
-    return { draft, ...plan, needsReading: heldUntil !== undefined || needsConfirmation(draft.deliveryOptions) }
+    const needsReading = heldUntil !== undefined || needsConfirmation(draft.deliveryOptions)
+    return { draft: { draft, ...plan, needsReading }, state }
   }
 
   /** Wins the right to the one attempt to send a revision, or throws. */
-  async #reserve(draft: { id: string; draftId: string }, state: string): Promise<void> {
-    const { id, draftId } = draft
-    const answer = await this.drafts.set({
-      ifInState: state,
-      update: { [id]: { [`keywords/${SEND_PENDING}`]: true } },
-    })
-    if (!outcomeOf(answer, 'updated', id))
-      throw draftChanged('The draft changed before sending. Refresh before continuing.')
+  async #reserved(ready: Promise<{ draft: ReservedDraft; state: string }>): Promise<ReservedDraft> {
+    const { draft: reserved, state } = await ready
+    const { id, draftId } = reserved.draft
+    const written = await this.#drafts.update(id, state, { [`keywords/${SEND_PENDING}`]: true })
     // Some servers accept a keyword and do not keep it; then it would stop nobody else.
-    const now = await this.drafts.marks(id, draftId).catch(() => undefined)
-    const holds =
-      now?.state === answer.newState && [SEND_PENDING, '$draft'].every((each) => now?.keywords.includes(each))
-    if (holds) return
-    await this.#release(draft)
+    const now = await this.#drafts.marks(id, draftId).catch(() => undefined)
+    const holds = now?.state === written.state && [SEND_PENDING, '$draft'].every((each) => now?.keywords.includes(each))
+    if (holds) return reserved
+    await this.#release(reserved.draft)
     throw sendUncertain()
   }
 
@@ -179,16 +118,15 @@ export class SubmissionJmap {
     let unanswered: string | undefined
     for (let tries = 0; tries < MOST_RELEASES; tries++) {
       try {
-        const now = await this.drafts.marks(id, draftId)
+        const now = await this.#drafts.marks(id, draftId)
         if (!now?.keywords.includes(SEND_PENDING)) return true
         // It may have been given back, and somebody else holds it by now.
         if (unanswered !== undefined && unanswered !== now.state) return false
-        const update = { [id]: { [`keywords/${SEND_PENDING}`]: null } }
-        const answer = await this.drafts.set({ ifInState: now.state, update }).catch((error: Failure) => {
+        await this.#drafts.update(id, now.state, { [`keywords/${SEND_PENDING}`]: null }).catch((error: Failure) => {
           if (error.code !== 'DRAFT_CHANGED') unanswered = now.state
           throw error
         })
-        return outcomeOf(answer, 'updated', id) !== undefined
+        return true
       } catch {
         // Mail that arrives meanwhile or a lost answer: the next read tells how the revision stands.
       }
@@ -197,8 +135,15 @@ export class SubmissionJmap {
   }
 
   async #submit(emailId: string, args: JsonObject): Promise<Attempt> {
+    const { connection, account } = this.#drafts.mail
+    const accountId = account.id
     try {
-      return attempted(await this.#post('EmailSubmission/set', args), this.drafts.mail.account.id, emailId)
+      const responses = await postMethods(
+        connection,
+        [MAIL, SUBMISSION],
+        [['EmailSubmission/set', { ...args, accountId }, SUBMISSION_CALL]],
+      )
+      return attempted(responses, accountId, emailId)
     } catch (error) {
       return { kind: turnedAway(error) ? 'turned away' : 'unknown' }
     }
@@ -206,21 +151,9 @@ export class SubmissionJmap {
 
   /** Reads a new submission back where the answer to its creation does not say enough. */
   async #confirmed({ id, draftId }: { id: string; draftId: string }, now: number) {
-    const status = await this.status(id, draftId, now).catch(() => undefined)
+    const status = await this.#submissions.status(id, draftId, now).catch(() => undefined)
     if (!status || status.status === 'unknown' || status.status === 'not-started') throw sendUncertain()
     return status
-  }
-
-  async #post(method: string, args: JsonObject): Promise<unknown[]> {
-    if (!METHODS.includes(method)) throw new Failure(405, 'METHOD_NOT_ALLOWED', 'Submission operation unavailable.')
-    // What was sent can be looked up even where sending is off by now.
-    if (method === 'EmailSubmission/set') this.sendingEnabled()
-    else this.submissionAvailable()
-    return postMethods(
-      this.drafts.mail.connection,
-      [MAIL, SUBMISSION],
-      [[method, { ...args, accountId: this.drafts.mail.account.id }, SUBMISSION_CALL]],
-    )
   }
 }
 
@@ -228,14 +161,6 @@ export class SubmissionJmap {
 function overtaken(error: unknown): Failure {
   if (error instanceof Failure && OVERTAKEN.includes(error.code)) return error
   throw error
-}
-
-function sendingDisabled(): Failure {
-  return new Failure(403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.')
-}
-
-export function isDraftId(value: unknown): value is string {
-  return typeof value === 'string' && DRAFT_ID.test(value)
 }
 
 function accepted({ id, filed }: { id: string; filed: boolean }): SendStatus {

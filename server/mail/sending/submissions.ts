@@ -1,0 +1,95 @@
+import type { SendStatus } from '../../../shared/drafts.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { deliveryHeader, receiptHeader } from '../drafts/delivery-options.ts'
+import { DraftJmap } from '../drafts/draft-jmap.ts'
+import { draftChanged, draftIdHeader } from '../drafts/stored-draft.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { SEND_UNCERTAIN, sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
+
+const DRAFT_ID = /^[0-9a-f-]{36}$/i
+const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
+const STATUS_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
+
+const area: ReadArea = {
+  methods: { 'EmailSubmission/query': [MAIL, SUBMISSION], 'EmailSubmission/get': [MAIL, SUBMISSION] },
+  readOnly: [405, 'METHOD_NOT_ALLOWED', 'Submission operation unavailable.'],
+  // Somebody else's mail may be shared with all but its sending.
+  errors: { forbidden: SENDING_DISABLED },
+  failed: SEND_UNCERTAIN,
+}
+
+/** The drafts of an account from which mail can be sent; any other is refused. */
+export function sendingDrafts(connection: JmapConnection, accountId: unknown): DraftJmap {
+  const drafts = new DraftJmap(connection, accountId)
+  if (connection.server.sending !== true || !drafts.mail.offers(SUBMISSION)) throw new Failure(...SENDING_DISABLED)
+  return drafts
+}
+
+/** What the mail server knows of sent mail. It can be looked up even where sending is off by now. */
+export class Submissions {
+  readonly #mail: ReadOnlyJmap
+  /** One method call that changes nothing. */
+  readonly call: ReadCall
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#mail = new ReadOnlyJmap(connection, accountId)
+    if (!this.#mail.offers(SUBMISSION))
+      throw new Failure(403, 'SUBMISSION_UNAVAILABLE', 'Submission status is unavailable for this account.')
+    this.call = readCall(connection, this.#mail.account.id, area)
+  }
+
+  /** The message of a draft, wherever it is kept by now. */
+  async owned(id: unknown, draftId: unknown): Promise<JsonObject> {
+    checkDraft(id, draftId)
+    const properties = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
+    const email = await this.#mail.email(id, { properties })
+    if (!email || email[draftIdHeader] !== draftId)
+      throw draftChanged('The saved message is no longer available. Refresh before continuing.')
+    return email
+  }
+
+  async status(id: unknown, draftId: unknown, now = Date.now()): Promise<SendStatus> {
+    checkDraft(id, draftId)
+    const message = this.owned(id, draftId)
+    const query = this.call('EmailSubmission/query', { filter: { emailIds: [id] }, limit: 2 })
+    const submissions = this.call('EmailSubmission/get', {
+      ids: fromAnswer(query, '/ids'),
+      properties: STATUS_PROPERTIES,
+    })
+    const email = await message
+    const { ids } = await query
+    if (!Array.isArray(ids)) throw sendUncertain()
+    if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email)
+    const { list } = await submissions
+    const submission = Array.isArray(list) && list.filter(object).find(({ emailId }) => emailId === id)
+    if (!submission) throw sendUncertain()
+    return submittedStatus(email, submission, now)
+  }
+
+  /**
+   * Servers may forget a submission once the message has left (RFC 8621, section 7). Then its place tells: only a
+   * submission that succeeded takes a reserved draft to the sent messages.
+   */
+  async #filedAsSent(email: JsonObject): Promise<SendStatus | undefined> {
+    const keywords = trueKeys(email.keywords)
+    if (!keywords.includes(SEND_PENDING) || keywords.includes('$draft') || keywords.includes(SEND_CANCELED)) return
+    const { items } = await this.#mail.mailboxes()
+    const folders = trueKeys(email.mailboxIds)
+    return items.some(({ id, role }) => role === 'sent' && folders.includes(id)) ? { status: 'accepted' } : undefined
+  }
+}
+
+export function checkDraft(id: unknown, draftId: unknown): asserts id is string {
+  if (!isId(id) || !isDraftId(draftId)) throw new Failure(400, 'INVALID_DRAFT', 'Choose a saved Tavro draft.')
+}
+
+export function isDraftId(value: unknown): value is string {
+  return typeof value === 'string' && DRAFT_ID.test(value)
+}
