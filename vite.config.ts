@@ -1,8 +1,14 @@
-import { cpSync } from 'node:fs'
+import { cpSync, globSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { brotliCompress, gzip } from 'node:zlib'
 import react from '@vitejs/plugin-react'
 import pdfjs from 'pdfjs-dist/package.json' with { type: 'json' }
 import { defineConfig, type Plugin } from 'vite'
+import { CODINGS } from './server/http/compression.ts'
+
+const dist = join(import.meta.dirname, 'web/dist')
 
 /** Fonts, character maps and decoders that the PDF renderer fetches when a document needs them. */
 function pdfResources(): Plugin {
@@ -18,11 +24,33 @@ function pdfResources(): Plugin {
   }
 }
 
+/** Keeps text files packed beside themselves, so that the server need not pack them for everybody. */
+function packedCopies(): Plugin {
+  const pack = { br: promisify(brotliCompress), gzip: promisify(gzip) }
+  return {
+    name: 'packed-copies',
+    apply: 'build',
+    async closeBundle() {
+      const files = globSync('**/*.{js,mjs,css,html,svg,txt,webmanifest}', { cwd: dist }).map((name) =>
+        join(dist, name),
+      )
+      const copies = files.flatMap((file) => CODINGS.map(({ coding, ending }) => ({ file, coding, ending })))
+      await Promise.all(
+        copies.map(async ({ file, coding, ending }) => {
+          const content = await readFile(file)
+          const packed = await pack[coding](content)
+          if (packed.length < content.length) await writeFile(file + ending, packed)
+        }),
+      )
+    },
+  }
+}
+
 export default defineConfig({
   root: 'web',
   // The page works below any path, and the server's content policy refuses `data:` fonts and inline scripts.
   base: './',
-  plugins: [react(), pdfResources()],
+  plugins: [react(), pdfResources(), packedCopies()],
   build: {
     outDir: 'dist',
     emptyOutDir: true,

@@ -1,10 +1,24 @@
 import type { ServerResponse } from 'node:http'
+import { gzip } from 'node:zlib'
+import { accepts } from './compression.ts'
 
+const WORTH_PACKING = 1000
 /** A client whose connection stands still for this long is cut off. */
 export const IDLE_TIMEOUT = 30_000
 
+/** Answers with JSON, packed from the size on where that saves the way more than it costs. */
 export function json(response: ServerResponse, status: number, value: unknown): void {
-  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
+  const text = Buffer.from(JSON.stringify(value))
+  const headers = { 'content-type': 'application/json; charset=utf-8', vary: 'accept-encoding' }
+  if (text.length < WORTH_PACKING || !accepts(response.req, 'gzip')) {
+    response.writeHead(status, { ...headers, 'content-length': text.length }).end(text)
+    return
+  }
+  gzip(text, { level: 4 }, (error, packed) => {
+    const body = error ? text : packed
+    const coding = error ? undefined : { 'content-encoding': 'gzip' }
+    response.writeHead(status, { ...headers, ...coding, 'content-length': body.length }).end(body)
+  })
 }
 
 /** Fires when the browser goes away before the reply is complete. */

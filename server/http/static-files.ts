@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { extname, resolve, sep } from 'node:path'
 import { Failure } from '../jmap/failure.ts'
+import { accepts, CODINGS } from './compression.ts'
 import type { Exchange } from './route.ts'
 
 const TYPES: Record<string, string> = {
@@ -21,24 +22,42 @@ export function notFound(): Failure {
   return new Failure(404, 'NOT_FOUND', 'Not found.')
 }
 
-/** Serves one of the page's files; there is no fallback page. */
+/** What the build names after its content: it never changes, and it holds nothing private. */
+const HASHED = /^assets\/[^/]+-[\w-]{8}\.\w+$/
+const FOR_GOOD = 'public, max-age=31536000, immutable'
+
+/** Serves one of the page's files, packed where the browser takes that; there is no fallback page. */
 export function serveStatic({ app, request, response, path }: Exchange): void {
   if (!app.staticDir || (request.method !== 'GET' && request.method !== 'HEAD')) throw notFound()
   const root = resolve(app.staticDir)
-  const file = resolve(root, decoded(path) || 'index.html')
+  const name = decoded(path) || 'index.html'
+  const file = resolve(root, name)
   if (!file.startsWith(root + sep)) throw notFound()
   const content = contentOf(file)
+  if (!content) throw notFound()
+  const copies = CODINGS.filter(({ coding }) => accepts(request, coding))
+  const packed = copies.flatMap(({ coding, ending }) => {
+    const bytes = contentOf(file + ending)
+    return bytes ? [{ coding, bytes }] : []
+  })[0]
+  const bytes = packed?.bytes ?? content
   response.writeHead(200, {
     'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
-    'content-length': content.length,
+    'content-length': bytes.length,
+    vary: 'accept-encoding',
+    ...(packed && { 'content-encoding': packed.coding }),
+    ...(HASHED.test(name) && { 'cache-control': FOR_GOOD }),
   })
-  response.end(request.method === 'HEAD' ? undefined : content)
+  response.end(request.method === 'HEAD' ? undefined : bytes)
 }
 
 const held = new Map<string, { changed: number; content: Buffer }>()
 
-/** Holds each file once: whoever asks for one a thousand times and takes none must not fill the memory. */
-function contentOf(file: string): Buffer {
+/**
+ * Holds each file once: whoever asks for one a thousand times and takes none must not fill the memory. A folder, a
+ * missing file and a name that no file can have are all the same, and give nothing.
+ */
+function contentOf(file: string): Buffer | undefined {
   try {
     // When it came here, not the date it carries: builds that can be repeated give all their files the same one.
     const changed = statSync(file).ctimeMs
@@ -48,8 +67,7 @@ function contentOf(file: string): Buffer {
     held.set(file, { changed, content })
     return content
   } catch {
-    // A folder, a missing file and a name that no file can have are all the same to the browser.
-    throw notFound()
+    return undefined
   }
 }
 

@@ -149,6 +149,40 @@ describe('flags and tags of a message', () => {
     await expect(new MailActions(service, accountId)[kind](action)).rejects.toMatchObject({ code: 'INVALID_ACTION' })
   })
 
+  test('change together in one write, and each is answered for itself', async () => {
+    const [inbox, home] = [folder('Inbox'), folder('Home')]
+    const letters = Array.from({ length: 600 }, () => letter())
+    const move = ({ id }: Message) => ({
+      id,
+      kind: 'move',
+      sourceId: inbox,
+      targetId: home,
+      expectedMailboxIds: [inbox],
+    })
+    const actions = letters.map(move)
+    const [there, elsewhere, gone] = letters as [Message, Message, Message]
+    account().messages.update(there, new Set([home]), there.keywords)
+    account().messages.update(elsewhere, new Set([folder('Odd')]), elsewhere.keywords)
+    account().messages.remove(gone)
+    const before = writes('Email/set')
+    const { items } = await new MailActions(service, accountId).memberships(actions)
+    expect(items.map(({ id }) => id)).toEqual(letters.map(({ id }) => id))
+    expect(items[0]).toMatchObject({ unchanged: true })
+    const changed = { status: 409, code: 'MESSAGE_CHANGED', message: expect.any(String) }
+    expect(items.slice(1, 3)).toEqual([
+      { id: elsewhere.id, ...changed },
+      { id: gone.id, ...changed },
+    ])
+    expect(items.slice(3).every((item) => 'mailboxIds' in item && item.mailboxIds[home])).toBe(true)
+    // No more than 500 at once.
+    expect(writes('Email/set')).toBe(before + 2)
+
+    const twice = [actions[5], actions[5]]
+    await expect(new MailActions(service, accountId).memberships(twice)).rejects.toMatchObject({
+      code: 'INVALID_ACTION',
+    })
+  })
+
   test('stay as they are where organising is off', () => {
     const off = changedConnection(service, { settings: { mailActions: false } })
     const refusal = (code: string) => expect.objectContaining({ code })
