@@ -3,14 +3,16 @@ import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import type { DraftUpload } from '../../shared/drafts.ts'
 import { object, text, whole } from '../../shared/json.ts'
 import type { PreparedDownload, TnefFile } from '../../shared/mail.ts'
+import type { ExportScope } from '../../shared/mail-transfer.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { draftScope } from './draft-scope.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
+import { mailImport } from './mail-import.ts'
 import type { MailMessage } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
 import { type ApiPath, type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
-import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery } from './source.ts'
+import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, PreparedExport } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
 const UNSUBSCRIBE_TIMEOUT = 20_000
@@ -59,6 +61,16 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   ) => {
     const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT)
     return fetchedFile(await raw(route, parameters, { signal, timeoutMs }), refusal)
+  }
+
+  const prepareExport = async (
+    wanted: { ids: string[] } | { scope: ExportScope },
+    signal?: AbortSignal,
+  ): Promise<PreparedExport> => {
+    const request = { accountId, ...wanted }
+    const prepared = await connection.post('mail-export-prepare', request, session.csrf, signal, 0)
+    const { ticket, name, bytes: size, count } = prepared
+    return { name, size, count, url: connection.url(path('mail-export', { ticket })) }
   }
 
   return {
@@ -120,6 +132,10 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     cancelScheduled: action('scheduled-cancel'),
     createIdentity: action('identity-create'),
     saveIdentity: action('identity-save'),
+
+    exportMessages: (ids, signal) => prepareExport({ ids }, signal),
+    exportScope: (scope, signal) => prepareExport({ scope }, signal),
+    ...(session.mailImportAvailable && { mailImport: mailImport(session, accountId) }),
 
     flag: async (actions) => (await post('mail-flags', { accountId, actions })).items,
     ...(session.tagsAvailable && {

@@ -6,6 +6,8 @@ import { reportConnectionHealth } from './connection-health.ts'
 export class ApiError extends Error {
   readonly status: number
   readonly code: string
+  /** Seconds after which the mail server will take more, when it says so. */
+  retryAfter?: number
 
   constructor(status: number, code: string, message: string) {
     super(message)
@@ -146,7 +148,9 @@ async function failedReply(path: string, reply: Response): Promise<ApiError> {
   const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(reply)
   if (!/^(?:login|oauth\/)/.test(path)) reportExpiry(path, reply.status, code)
   if ([502, 503, 504].includes(reply.status)) reportConnectionHealth(path, 'unavailable')
-  return new ApiError(reply.status, code, message)
+  const failure = new ApiError(reply.status, code, message)
+  failure.retryAfter = Number(reply.headers.get('retry-after')) || undefined
+  return failure
 }
 
 async function errorBody(reply: Response): Promise<Partial<ErrorReply>> {

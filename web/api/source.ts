@@ -20,6 +20,18 @@ import type {
   WritingOptions,
 } from '../../shared/mail.ts'
 import type {
+  ExportScope,
+  ImportCandidates,
+  ImportCandidatesAction,
+  ImportOptions,
+  ImportReceipt,
+  ImportRenewAction,
+  ImportResolveAction,
+  ImportReview,
+  ImportReviewAction,
+  ImportUpload,
+} from '../../shared/mail-transfer.ts'
+import type {
   ImageTrustAction,
   ImageTrustDocument,
   KeywordAction,
@@ -40,7 +52,7 @@ import type { MailMessage } from './message.ts'
  */
 export type MailSource = LiveSource | SampleSource
 
-interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMembers, ExportMembers {
+interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMembers, TransferMembers {
   accountName: string
   username: string
 }
@@ -127,8 +139,31 @@ export interface ScheduledQuery {
   queryState?: string
 }
 
-interface ExportMembers {
+interface TransferMembers {
   exportMessages?(ids: string[], signal?: AbortSignal): Promise<DownloadLink>
+  exportScope?(scope: ExportScope, signal?: AbortSignal): Promise<PreparedExport>
+  mailImport?: MailImportMembers
+}
+
+export interface PreparedExport extends DownloadLink {
+  /** Messages in the archive. */
+  count: number
+}
+
+export interface MailImportMembers {
+  options(signal?: AbortSignal): Promise<ImportOptions>
+  upload(file: File, signal?: AbortSignal, onProgress?: (bytes: number) => void): Promise<ImportUpload>
+  /** Lets the server forget an upload that is no longer needed. */
+  release(uploadId: string): Promise<unknown>
+  review(action: ImportReviewAction, signal?: AbortSignal): Promise<ImportReview>
+  renew(action: ImportRenewAction, signal?: AbortSignal): Promise<ImportReview>
+  /** Runs to its end, whoever waits for it. */
+  execute(item: ImportReceipt): Promise<ImportReceipt>
+  check(id: string): Promise<ImportReceipt>
+  candidates(action: ImportCandidatesAction, signal?: AbortSignal): Promise<ImportCandidates>
+  resolve(action: ImportResolveAction, signal?: AbortSignal): Promise<ImportReceipt>
+  cancel(item: ImportReceipt): Promise<unknown>
+  forget(item: ImportReceipt): Promise<unknown>
 }
 
 /** A setting that the mail server keeps for all devices. */

@@ -28,10 +28,13 @@ export function uploadWithProgress<Receipt>(
 
   const fail = (status: number, code: string, message: string) => {
     if (ended.signal.aborted) return
+    const retryAfter = Number(request.getResponseHeader('retry-after')) || undefined
     end()
     request.abort()
     if ([408, 502, 503, 504].includes(status)) reportConnectionHealth(url, 'unavailable')
-    reject(new ApiError(status, code, message))
+    const failure = new ApiError(status, code, message)
+    failure.retryAfter = retryAfter
+    reject(failure)
   }
   const end = () => {
     clearTimeout(watchdog)

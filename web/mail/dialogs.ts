@@ -22,3 +22,15 @@ export const TagCatalogDialog = dialog(() =>
 export const TagEditorPopover = dialog(() =>
   import('./tags/TagEditorPopover.tsx').then((part) => part.TagEditorPopover),
 )
+
+/** Opened once in a while, from the settings. */
+export const MailImportDialog = lazyPart(
+  () => import('./transfer/MailImportDialog.tsx').then((part) => part.MailImportDialog),
+  'Opening mail import...',
+  { seldom: true },
+)
+export const MailBackupDialog = lazyPart(
+  () => import('./transfer/MailBackupDialog.tsx').then((part) => part.MailBackupDialog),
+  'Opening mail export...',
+  { seldom: true },
+)

@@ -2,14 +2,18 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { SenderSettingsDialog } from '../compose/sender-settings/SenderSettingsDialog.tsx'
 import { useUndoSend } from '../compose/settings/use-undo-send.ts'
 import { WritingSettings } from '../compose/settings/WritingSettings.tsx'
+import { MailBackupDialog, MailImportDialog } from '../mail/dialogs.ts'
 import { FolderDialog } from '../mail/folders/FolderDialog.tsx'
 import { FolderSettings } from '../mail/settings/FolderSettings.tsx'
 import { PrivacySettings } from '../mail/settings/PrivacySettings.tsx'
 import { ReadingSettings } from '../mail/settings/ReadingSettings.tsx'
+import { TransferSettings } from '../mail/settings/TransferSettings.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import type { WorkspaceStyle } from '../ui/workspace-styles.ts'
+import { accountSources } from '../workspace/account.ts'
+import { useSource } from '../workspace/use-workspace.ts'
 import { AppearanceSettings } from './AppearanceSettings.tsx'
 import { SampleAccountSettings } from './SampleAccountSettings.tsx'
 import { useSectionSummaries } from './section-summaries.ts'
@@ -36,7 +40,7 @@ interface SettingsDialogProps {
 
 /** A dialog that a panel opened above this one. */
 interface SubDialog {
-  kind: 'sender' | 'add-sender' | 'folder'
+  kind: 'sender' | 'add-sender' | 'folder' | 'import' | 'export'
   folderId?: string
   senderId?: string
 }
@@ -57,7 +61,9 @@ export function SettingsDialog(props: SettingsDialogProps) {
     account: account?.name,
     undoSeconds: undoSend.seconds,
   })
-  const shown = SETTINGS_SECTIONS.find(({ key }) => key === chosen) ?? SETTINGS_SECTIONS[0]!
+  const canTransfer = accountSources(useSource()).some(({ mailImport, exportScope }) => mailImport ?? exportScope)
+  const sections = SETTINGS_SECTIONS.filter(({ key }) => key !== 'transfer' || canTransfer)
+  const shown = sections.find(({ key }) => key === chosen) ?? sections[0]!
   useAccount(account, onClose)
 
   const choose = (key: SectionKey) => {
@@ -77,11 +83,12 @@ export function SettingsDialog(props: SettingsDialogProps) {
     writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setOpened({ kind, senderId })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
     folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
+    transfer: <TransferSettings onOpen={(kind) => setOpened({ kind })} />,
   }
   return (
     <Modal className="tavro-settings" labelledBy="settings-title" onClose={leave}>
       <div className={drilled ? 'settings-shell drilled' : 'settings-shell'}>
-        <SectionRail shown={shown.key} summaries={summaries} onChoose={choose} onClose={onClose} />
+        <SectionRail all={sections} shown={shown.key} summaries={summaries} onChoose={choose} onClose={onClose} />
         <section ref={panel} className="settings-panel scroller" aria-labelledby="settings-panel-title">
           <header>
             <IconButton
@@ -106,19 +113,22 @@ export function SettingsDialog(props: SettingsDialogProps) {
 
 function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
   if (kind === 'folder') return <FolderDialog initialFolder={folderId} onClose={onClose} />
+  if (kind === 'import') return <MailImportDialog onClose={onClose} />
+  if (kind === 'export') return <MailBackupDialog onClose={onClose} />
   return <SenderSettingsDialog senderId={senderId} startAdding={kind === 'add-sender'} onClose={onClose} />
 }
 
 interface SectionRailProps {
+  all: SettingsSection[]
   shown: SectionKey
   summaries: Record<SectionKey, string>
   onChoose(key: SectionKey): void
   onClose(): void
 }
 
-function SectionRail({ shown, summaries, onChoose, onClose }: SectionRailProps) {
+function SectionRail({ all, shown, summaries, onChoose, onClose }: SectionRailProps) {
   const [search, setSearch] = useState('')
-  const sections = matchingSections(SETTINGS_SECTIONS, search)
+  const sections = matchingSections(all, search)
   return (
     <nav className="settings-rail" aria-label="Settings sections">
       <header>

@@ -27,6 +27,7 @@ export function useSectionSummaries({ scope, style, account, undoSeconds }: Show
     writing: undoSeconds ? `Undo send ${undoSeconds} s` : 'Senders, signature, undo send',
     privacy: 'Remote images, allowed domains',
     folders: 'Folders and message tags',
+    transfer: 'Message files and backups',
   }
 }
 

@@ -1,6 +1,6 @@
 import type { IconName } from '../ui/Icon.tsx'
 
-export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'folders'
+export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'folders' | 'transfer'
 
 export interface SettingsSection {
   key: SectionKey
@@ -49,6 +49,12 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
     label: 'Folders & tags',
     icon: 'folder',
     words: 'folders labels rename delete new folder tags colors sync',
+  },
+  {
+    key: 'transfer',
+    label: 'Import & export',
+    icon: 'arrow-left-right',
+    words: 'import export backup eml mbox',
   },
 ]
 

@@ -1,0 +1,109 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, type Page } from '@playwright/test'
+import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { letter, signIn, test } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const COUNT = Number(process.env.MESSAGES ?? 130)
+const FOLDERS = ['Inbox', 'Projects/Boat house', 'Projects/Boat house/Oars', 'Taxes', 'Archive']
+const user = (name: string): SeedAccount => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name })
+
+/** With odd dates, several folders for some, and marks as other programs write them. */
+const stored: SeedMessage[] = Array.from({ length: COUNT }, (_, index) => ({
+  mailboxes: index % 17 === 0 ? ['Inbox', 'Taxes'] : [FOLDERS[index % FOLDERS.length]!],
+  keywords: [['$seen'], ['$seen', '$flagged'], [], ['NonJunk', 'Work']][index % 4],
+  receivedAt: new Date(index % 50 === 3 ? '1965-02-03T04:05:06Z' : Date.UTC(2001, 1, 1) + index * 86_400_500),
+  source: Buffer.from(letter(index, `Letter ${index}`)),
+}))
+
+let mail: MailServer
+let tavro: Tavro
+
+test.beforeAll(async () => {
+  mail = await startMailServer({ accounts: [{ ...user('old'), messages: stored }, user('new')], rateLimits: false })
+  const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
+})
+test.afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+async function openTransfer(page: Page, username: string, name: 'Import mail' | 'Export mail') {
+  await page.goto(tavro.url)
+  await page
+    .getByRole('button', { name: /Connect|Sign in/ })
+    .first()
+    .click()
+    .catch(() => {})
+  await signIn(page, username)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: 'Import & export' }).click()
+  await settings.getByRole('button', { name }).click()
+  return page.getByRole('dialog', { name })
+}
+
+/** What an account holds: bytes, folders, marks and dates. */
+function held(login: string) {
+  const account = mail.account(login)
+  const paths = new Map(FOLDERS.map((path) => [account.mailboxAt(path).id, path]))
+  return account.messages
+    .inOrder()
+    .map(({ source, mailboxIds, keywords, receivedAt }) => ({
+      source: source.toString(),
+      folders: [...mailboxIds].map((id) => paths.get(id)).sort(),
+      keywords: [...keywords].map((word) => word.toLowerCase()).sort(),
+      // The mail server moves dates before 1970 far ahead, and a backup brings them as near as it takes them.
+      receivedAt: Number(receivedAt) > Date.UTC(9999, 1) ? 0 : Math.floor(Number(receivedAt) / 1000),
+    }))
+    .sort((a, b) => (a.source < b.source ? -1 : 1))
+}
+
+test('an account goes out as a backup and comes into an empty one as it was', async ({ page, browser }) => {
+  test.setTimeout(600_000)
+  const exporting = await openTransfer(page, 'old@tavro.test', 'Export mail')
+  await exporting.getByRole('button', { name: 'Prepare export' }).click()
+  await expect(exporting.getByText(`${COUNT.toLocaleString('en-US')} messages ready`)).toBeVisible({ timeout: 60_000 })
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    exporting.getByRole('button', { name: 'Download ZIP' }).click(),
+  ])
+  const archive = join(mkdtempSync(join(tmpdir(), 'tavro-')), download.suggestedFilename())
+  await download.saveAs(archive)
+
+  const other = await (await browser.newContext()).newPage()
+  const importing = await openTransfer(other, 'new@tavro.test', 'Import mail')
+  await importing.getByLabel('Choose message files', { exact: true }).setInputFiles(archive)
+  // The second folder fails; those made before it are not made again.
+  mail.faults.add({ at: 'Mailbox/set', effect: 'status', status: 500, skip: 1 })
+  const prepare = importing.getByRole('button', { name: /and use destinations/ })
+  await expect(prepare).toHaveText(/^Create \d folders/)
+  await prepare.click()
+  await expect(importing.getByText('Already created folders are kept.')).toBeVisible()
+  await prepare.click()
+  await expect(importing.getByText(/folder destinations ready/)).toBeVisible()
+  for (let done = 0; done < COUNT; done += 100) {
+    const size = Math.min(100, COUNT - done)
+    await importing.getByRole('button', { name: 'Review files' }).click()
+    await importing.getByRole('button', { name: `Import ${size} reviewed` }).click({ timeout: 120_000 })
+    await expect(importing.getByText('Imported', { exact: true })).toHaveCount(size, { timeout: 120_000 })
+    if (done + size < COUNT) await importing.getByRole('button', { name: /^Review next/ }).click()
+  }
+  expect(held('new@tavro.test')).toEqual(held('old@tavro.test'))
+
+  // Once more: all of it is there, and nothing doubles.
+  await importing.getByRole('button', { name: 'Done' }).click()
+  await other.getByRole('button', { name: 'Import mail' }).click()
+  await importing.getByRole('button', { name: 'Clear completed' }).click()
+  await expect(importing.getByText('Import history', { exact: true })).toBeHidden({ timeout: 60_000 })
+  await importing.getByLabel('Choose message files', { exact: true }).setInputFiles(archive)
+  await importing.getByRole('button', { name: 'Use selected destinations' }).click()
+  await importing.getByRole('button', { name: 'Review files' }).click()
+  await importing.getByRole('button', { name: /^Import \d+ reviewed/ }).click({ timeout: 120_000 })
+  await expect(importing.getByText('Already present', { exact: true })).toHaveCount(Math.min(100, COUNT))
+  expect(held('new@tavro.test')).toHaveLength(COUNT)
+})

@@ -1,0 +1,310 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { BackupMailbox, MailBackup } from '../../../shared/mail-backup.ts'
+import type { LiveSource, MailFolder } from '../../api/source.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { flattenMailboxTree } from '../mailboxes.ts'
+import {
+  type Destinations,
+  type FolderChoice,
+  type FolderChoices,
+  isReadable,
+  prepareDestinations,
+  proposeFolderMapping,
+  type SelectedBackup,
+  savedFolderOrder,
+} from './saved-folders.ts'
+
+const PAGE = 50
+const MOST_DESTINATIONS = 200
+const DEEPEST = 20
+
+interface BackupFolderMappingProps {
+  backups: readonly SelectedBackup[]
+  owner: LiveSource
+  /** Reviews stand on the present destinations. */
+  locked: boolean
+  onReady(destinations: Destinations | undefined): void
+  onWorking(working: boolean): void
+  onChanged(): void
+}
+
+/** Asks where the folders of backups go, and makes those that are missing. */
+export function BackupFolderMapping(props: BackupFolderMappingProps) {
+  const { backups, owner, locked } = props
+  const [folders, setFolders] = useState<MailFolder[]>([])
+  const [choices, setChoices] = useState<ReadonlyMap<MailBackup, FolderChoices>>(new Map())
+  const [working, setWorking] = useState(true)
+  const [ready, setReady] = useState(false)
+  const [error, setError] = useState('')
+  const [status, setStatus] = useState('')
+  const [shown, setShown] = useState(0)
+  const [reloads, setReloads] = useState(0)
+  const [life, setLife] = useState(() => new AbortController())
+  const backup = backups[shown] ?? backups[0]
+
+  const begin = useEffectEvent((status: string) => {
+    setWorking(true)
+    setError('')
+    setStatus(status)
+    props.onWorking(true)
+  })
+  const end = useEffectEvent(() => {
+    setWorking(false)
+    props.onWorking(false)
+  })
+  const withdraw = useEffectEvent(() => {
+    setReady(false)
+    props.onReady(undefined)
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloads` asks again
+  useEffect(() => {
+    const load = new AbortController()
+    const { signal } = load
+    setLife(load)
+    withdraw()
+    begin('Loading destination folders...')
+    owner
+      .mailboxes(signal)
+      .then((found) => {
+        if (signal.aborted) return
+        setFolders(found)
+        setChoices(new Map(backups.map(({ index }) => [index, proposeFolderMapping(index, found)])))
+      })
+      .catch((failure) => signal.aborted || setError(messageOf(failure, 'Destination folders could not load.')))
+      .finally(() => {
+        if (signal.aborted) return
+        setStatus('')
+        end()
+      })
+    return () => load.abort()
+  }, [backups, owner, reloads])
+  const leave = useEffectEvent(() => props.onWorking(false))
+  useEffect(() => () => leave(), [])
+
+  const choose = (index: MailBackup, savedId: string, choice: FolderChoice) =>
+    setChoices((all) => new Map(all).set(index, new Map(all.get(index)).set(savedId, choice)))
+  const prepare = async () => {
+    if (working || locked) return
+    const { signal } = life
+    setWorking(true)
+    setError('')
+    props.onWorking(true)
+    const onFolder = (index: MailBackup, savedId: string, id: string) =>
+      choose(index, savedId, { kind: 'existing', id })
+    try {
+      const done = await prepareDestinations({ source: owner, backups, choices, signal, onFolder, show: setStatus })
+      setFolders(done.folders)
+      setReady(true)
+      const isEmpty = backups.every(({ index }) => index.messages.length === 0)
+      const next = isEmpty ? 'This backup contains no messages.' : 'Review the message files next.'
+      setStatus(`${total.toLocaleString()} folder destinations ready. ${next}`)
+      props.onReady(done.ready)
+      props.onChanged()
+    } catch (failure) {
+      if (signal.aborted) return
+      setError(messageOf(failure, 'Folder preparation could not finish.'))
+      setStatus('Already created folders are kept. Retrying checks existing names before creating anything.')
+      props.onChanged()
+      setFolders(await owner.mailboxes(signal).catch(() => folders))
+    } finally {
+      if (!signal.aborted) {
+        setWorking(false)
+        props.onWorking(false)
+      }
+    }
+  }
+
+  const total = backups.reduce((sum, { index }) => sum + index.mailboxes.length, 0)
+  const missing = [...choices.values()]
+    .flatMap((all) => [...all.values()])
+    .filter(({ kind }) => kind === 'create').length
+  return (
+    <section className="transfer-mapping" aria-label="Restore folder organization">
+      <h4>Restore folders and labels</h4>
+      <p className="note">
+        Review the destinations below. New folders follow the saved hierarchy and display order. Existing folders keep
+        their names, roles and sharing permissions. Messages keep their saved flags and received dates.
+      </p>
+      {backups.length > 1 && (
+        <Field label="Backup">
+          <select
+            aria-label="Backup to map"
+            value={shown}
+            disabled={working}
+            onChange={(event) => setShown(Number(event.target.value))}
+          >
+            {backups.map(({ name }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two archives can have one name, and they stay in order
+              <option key={index} value={index}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </Field>
+      )}
+      <p>
+        {total.toLocaleString()} saved folders across {backups.length} {backups.length === 1 ? 'backup' : 'backups'}.
+      </p>
+      {backup && (
+        <SavedFolders
+          key={shown}
+          backup={backup.index}
+          folders={folders}
+          choices={choices.get(backup.index)}
+          canCreate={owner.manageMailbox !== undefined}
+          disabled={working || locked || ready}
+          onChoice={(savedId, choice) => {
+            props.onReady(undefined)
+            choose(backup.index, savedId, choice)
+          }}
+        />
+      )}
+      {error && <Alert>{error}</Alert>}
+      <StatusLine busy={working}>{status}</StatusLine>
+      <div className="transfer-buttons">
+        {ready ? (
+          <button
+            type="button"
+            disabled={working || locked}
+            onClick={() => {
+              setReady(false)
+              setStatus('')
+              props.onReady(undefined)
+            }}
+          >
+            Change folder mapping
+          </button>
+        ) : (
+          <button
+            type="button"
+            className="primary"
+            disabled={working || locked || choices.size === 0}
+            onClick={() => void prepare()}
+          >
+            {missing
+              ? `Create ${missing} ${missing === 1 ? 'folder' : 'folders'} and use destinations`
+              : 'Use selected destinations'}
+          </button>
+        )}
+        {error && (
+          <button type="button" disabled={working || locked} onClick={() => setReloads(reloads + 1)}>
+            Refresh destinations
+          </button>
+        )}
+      </div>
+    </section>
+  )
+}
+
+interface SavedFoldersProps {
+  backup: MailBackup
+  folders: readonly MailFolder[]
+  choices: FolderChoices | undefined
+  canCreate: boolean
+  disabled: boolean
+  onChoice(savedId: string, choice: FolderChoice): void
+}
+
+function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice }: SavedFoldersProps) {
+  const [page, setPage] = useState(0)
+  const [savedWords, setSavedWords] = useState('')
+  const [words, setWords] = useState('')
+  const matches = (name: string, wanted: string) => name.toLowerCase().includes(wanted.toLowerCase())
+  const found = savedFolderOrder(backup).filter(({ name }) => matches(name, savedWords))
+  const pages = Math.ceil(found.length / PAGE)
+  const readable = flattenMailboxTree(folders).filter(({ box }) => isReadable(box))
+  const rows = readable.filter(({ box }) => matches(box.name, words)).slice(0, MOST_DESTINATIONS)
+  const names = new Map(backup.mailboxes.map(({ id, name }) => [id, name]))
+  return (
+    <>
+      {folders.length > MOST_DESTINATIONS && (
+        <>
+          <Field label="Find a destination folder">
+            <input type="search" value={words} onChange={(event) => setWords(event.target.value)} />
+          </Field>
+          <p className="note">Up to 200 matching destinations appear in each menu. Search to find others.</p>
+        </>
+      )}
+      {backup.mailboxes.length > PAGE && (
+        <Field label="Find a saved folder">
+          <input
+            type="search"
+            value={savedWords}
+            onChange={(event) => {
+              setSavedWords(event.target.value)
+              setPage(0)
+            }}
+          />
+        </Field>
+      )}
+      <ul className="transfer-list transfer-folders">
+        {found.slice(page * PAGE, (page + 1) * PAGE).map((folder) => {
+          const choice = choices?.get(folder.id)
+          const hidden = choice?.kind === 'existing' && !rows.some(({ box }) => box.id === choice.id)
+          return (
+            <li key={folder.id}>
+              <div className="transfer-entry">
+                <strong>{folder.name}</strong>
+                <small>{placeOf(folder, names)}</small>
+              </div>
+              <div className="transfer-destination">
+                <select
+                  aria-label={`Destination for ${folder.name}`}
+                  value={choice?.kind === 'existing' ? choice.id : ''}
+                  disabled={disabled}
+                  onChange={({ target: { value } }) =>
+                    onChoice(folder.id, value ? { kind: 'existing', id: value } : { kind: 'create', name: folder.name })
+                  }
+                >
+                  <option value="" disabled={!canCreate}>
+                    Create a folder
+                  </option>
+                  {[...(hidden ? readable.filter(({ box }) => box.id === choice.id) : []), ...rows].map(
+                    ({ box, depth }) => (
+                      <option key={box.id} value={box.id}>
+                        {'\u00a0\u00a0'.repeat(Math.min(depth, DEEPEST)) + box.name}
+                      </option>
+                    ),
+                  )}
+                </select>
+                {choice?.kind === 'create' && (
+                  <input
+                    type="text"
+                    aria-label={`New name for ${folder.name}`}
+                    placeholder="New folder name"
+                    maxLength={255}
+                    value={choice.name}
+                    disabled={disabled}
+                    onChange={(event) => onChoice(folder.id, { kind: 'create', name: event.target.value })}
+                  />
+                )}
+              </div>
+            </li>
+          )
+        })}
+      </ul>
+      {pages > 1 && (
+        <div className="transfer-pages">
+          <button type="button" disabled={page === 0} onClick={() => setPage(page - 1)}>
+            Previous folders
+          </button>
+          <span>
+            Page {page + 1} of {pages}
+          </span>
+          <button type="button" disabled={page + 1 >= pages} onClick={() => setPage(page + 1)}>
+            Next folders
+          </button>
+        </div>
+      )}
+    </>
+  )
+}
+
+function placeOf({ parentId, role }: BackupMailbox, names: ReadonlyMap<string, string>): string {
+  const place = parentId === null ? 'Top level' : `Inside ${names.get(parentId) ?? 'saved parent'}`
+  return role ? `${place} / ${role}` : place
+}

@@ -1,0 +1,198 @@
+import { useEffect, useState } from 'react'
+import type { LiveSource, MailFolder, PreparedExport } from '../../api/source.ts'
+import { startDownload } from '../../lib/start-download.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { accountSources } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
+import { folderOptions } from '../folder-options.tsx'
+import { isReadable } from './saved-folders.ts'
+import './transfer.css'
+
+/** Saves a whole account, or a folder of it, as an archive that can be imported again. */
+export function MailBackupDialog({ onClose }: { onClose(): void }) {
+  const sources = accountSources(useSource()).filter(({ exportScope }) => exportScope)
+  const [scope, setScope] = useState(sources[0]?.draftScope)
+  const source = sources.find(({ draftScope }) => draftScope === scope)
+  const [kind, setKind] = useState<'account' | 'folder'>('account')
+  const [mailboxId, setMailboxId] = useState('')
+  const [prepared, setPrepared] = useState<PreparedExport>()
+  const [started, setStarted] = useState(false)
+  const { busy, error, run, cancel, setError } = useTask()
+  const folders = useReadableFolders(source)
+  const chosen = folders.answer?.some(({ id }) => id === mailboxId) ? mailboxId : folders.answer?.[0]?.id
+
+  const startAnew = () => {
+    cancel()
+    setError('')
+    setPrepared(undefined)
+    setStarted(false)
+  }
+  const prepare = () => {
+    setPrepared(undefined)
+    setStarted(false)
+    return run(async (signal) => {
+      const wanted = kind === 'account' ? { kind } : { kind, mailboxId: chosen! }
+      const ready = await source?.exportScope?.(wanted, signal)
+      signal.throwIfAborted()
+      setPrepared(ready)
+    }, 'The export could not be prepared.')
+  }
+
+  const lacksFolder = kind === 'folder' && (folders.busy || !chosen || folders.error !== '')
+  return (
+    <Dialog
+      title="Export mail"
+      closeLabel="Close export"
+      className="transfer-dialog"
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" onClick={onClose}>
+            Done
+          </button>
+          <button
+            type="button"
+            className={prepared ? undefined : 'primary'}
+            disabled={busy || !source || lacksFolder}
+            onClick={() => void prepare()}
+          >
+            {prepared ? 'Prepare fresh export' : 'Prepare export'}
+          </button>
+        </>
+      }
+    >
+      <p>Save emails and attachments as .eml files in a ZIP. Includes messages beyond the loaded page.</p>
+      <Field label="Account">
+        <select
+          value={scope}
+          disabled={busy}
+          onChange={({ target: { value } }) => {
+            startAnew()
+            setScope(sources.find(({ draftScope }) => draftScope === value)?.draftScope)
+          }}
+        >
+          {sources.map(({ draftScope, accountName, username }) => (
+            <option key={draftScope} value={draftScope}>
+              {!username || username === accountName ? accountName : `${accountName} (${username})`}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <Field label="Export scope">
+        <select
+          value={kind}
+          disabled={busy}
+          onChange={(event) => {
+            startAnew()
+            setKind(event.target.value === 'folder' ? 'folder' : 'account')
+          }}
+        >
+          <option value="account">Entire account</option>
+          <option value="folder">One folder</option>
+        </select>
+      </Field>
+      {kind === 'account' ? (
+        <p className="note">Includes Drafts, Sent, Junk and Trash. Each readable message is saved once.</p>
+      ) : (
+        <FolderChoice
+          folders={folders}
+          chosen={chosen}
+          busy={busy}
+          onChoose={(id) => {
+            startAnew()
+            setMailboxId(id)
+          }}
+        />
+      )}
+      <p className="note">
+        Includes a folder and label index, message flags, received dates and checksums. Account settings and sharing
+        permissions are not included.
+      </p>
+      {busy && (
+        <p role="status">
+          Checking all messages…{' '}
+          <button type="button" onClick={startAnew}>
+            Cancel preparation
+          </button>
+        </p>
+      )}
+      {error && <Alert>{error}</Alert>}
+      {prepared && (
+        <section className="transfer-part" aria-label="Export review">
+          <p>
+            <strong>
+              {prepared.count.toLocaleString()} {prepared.count === 1 ? 'message' : 'messages'} ready
+            </strong>
+            <br />
+            {prepared.size.toLocaleString()} bytes of original email
+          </p>
+          <p className="note">Ready for 10 minutes. Prepare a fresh export to include newer mail.</p>
+          <button
+            type="button"
+            className="primary"
+            onClick={() => {
+              startDownload(prepared)
+              setStarted(true)
+            }}
+          >
+            {started ? 'Download ZIP again' : 'Download ZIP'}
+          </button>
+          <StatusLine>
+            {started &&
+              'Download started. Check progress or cancel in your download manager. If it fails, prepare a fresh export.'}
+          </StatusLine>
+        </section>
+      )}
+    </Dialog>
+  )
+}
+
+type Folders = ReturnType<typeof useReadableFolders>
+
+function useReadableFolders(source: LiveSource | undefined) {
+  const folders = useLatestRequest<MailFolder[]>('Folders could not load.')
+  const { run } = folders
+  useEffect(() => {
+    if (source) void run(async (signal) => (await source.mailboxes(signal)).filter(isReadable))
+  }, [source, run])
+  return folders
+}
+
+interface FolderChoiceProps {
+  folders: Folders
+  chosen?: string
+  busy: boolean
+  onChoose(id: string): void
+}
+
+function FolderChoice({ folders, chosen, busy, onChoose }: FolderChoiceProps) {
+  const { answer = [], error } = folders
+  return (
+    <>
+      <Field label="Folder">
+        <select value={chosen} disabled={busy || folders.busy} onChange={(event) => onChoose(event.target.value)}>
+          {folderOptions(answer)}
+        </select>
+      </Field>
+      <p className="note">Includes this folder only. Subfolders can be exported separately.</p>
+      {folders.busy && <StatusLine busy>Loading folders…</StatusLine>}
+      {!folders.busy && !error && answer.length === 0 && <p className="note">No readable folders are available.</p>}
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={() => void folders.retry()}>
+              Retry folders
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,380 @@
+import { useEffect, useState } from 'react'
+import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
+import type { LiveSource, MailImportMembers } from '../../api/source.ts'
+import { pageClock } from '../../lib/clock.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { FileButton } from '../../ui/FileButton.tsx'
+import { ProgressLine } from '../../ui/ProgressLine.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { accountSources } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
+import { useMail } from '../use-mail.ts'
+import { BackupFolderMapping } from './BackupFolderMapping.tsx'
+import { ImportHistory } from './ImportHistory.tsx'
+import { ImportQueue } from './ImportQueue.tsx'
+import { ImportRecoveryDialog } from './ImportRecoveryDialog.tsx'
+import { formatImportSize, isImportable, isTerminal, needsUpload } from './import-row.ts'
+import { type ImportState, ImportStore } from './import-store.ts'
+import { MBOX_FORMATS, type MboxFormat } from './mbox-messages.ts'
+import { ARCHIVE_MESSAGE_LIMIT } from './message-files.ts'
+import './transfer.css'
+
+type ImportSource = LiveSource & { mailImport: MailImportMembers }
+
+/** Brings messages from files and backups into an account. */
+export function MailImportDialog({ onClose }: { onClose(): void }) {
+  const retry = useMail((mail) => mail.retry)
+  const sources = accountSources(useSource()).filter(
+    (source): source is ImportSource => source.mailImport !== undefined,
+  )
+  const [store, setStore] = useState(() => new ImportStore(sources[0]!, retry, pageClock))
+  useEffect(() => store.start(), [store])
+  const choose = (scope: string) => {
+    const source = sources.find(({ draftScope }) => draftScope === scope)
+    if (source) setStore(new ImportStore(source, retry, pageClock))
+  }
+  return (
+    <ImportScreen key={store.source.draftScope} store={store} sources={sources} onSource={choose} onClose={onClose} />
+  )
+}
+
+interface ImportScreenProps {
+  store: ImportStore
+  sources: ImportSource[]
+  onSource(scope: string): void
+  onClose(): void
+}
+
+function ImportScreen({ store, sources, onSource, onClose }: ImportScreenProps) {
+  const state = useStore(store, (now) => now)
+  const task = useStore(store.task, (now) => now)
+  const [recovering, setRecovering] = useState<ImportReceipt>()
+  const { options, rows, waiting, unread, backups, restoring, preparing, notice, resumesAt } = state
+  const { busy, error } = task
+  const holdsFiles = rows.length > 0 || waiting.length > 0 || unread !== undefined
+  const isReviewed = rows.some(({ receipt }) => receipt)
+
+  return (
+    <Dialog
+      title="Import mail"
+      closeLabel="Close import"
+      className="transfer-dialog"
+      holdsWork={busy}
+      onClose={onClose}
+      footer={<ImportFooter store={store} state={state} onClose={onClose} />}
+    >
+      <p>Bring your original messages and attachments into Tavro.</p>
+      <Field label="Mailbox">
+        <select
+          aria-label="Import mailbox"
+          value={store.source.draftScope}
+          disabled={busy || preparing || holdsFiles || backups.length > 0 || sources.length < 2}
+          onChange={(event) => onSource(event.target.value)}
+        >
+          {sources.map((source) => (
+            <option key={source.draftScope} value={source.draftScope}>
+              {accountText(source)}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {!options && !error && <StatusLine busy>Loading import history...</StatusLine>}
+      {options && !options.enabled && (
+        <p className="note">Importing is disabled for this connection. You can still check previous import results.</p>
+      )}
+      {options?.enabled && (
+        <ImportChoices store={store} state={state} disabled={busy || preparing || holdsFiles || backups.length > 0} />
+      )}
+      {options?.enabled && !unread && <FilePicker store={store} state={state} disabled={busy || preparing} />}
+      {unread && <MboxSettings store={store} files={unread} format={state.format} disabled={busy} />}
+      {options?.enabled && (
+        <p className="note">
+          Review first, then import. Identical emails already in this mailbox are skipped without changing their folders
+          or read status.
+        </p>
+      )}
+      {backups.length > 0 && (
+        <section className="transfer-part" aria-label="Backup organization">
+          <h3>Folder and label information found</h3>
+          <Field label="Restore mode">
+            <select
+              aria-label="Backup restore mode"
+              value={restoring ? 'restore' : 'messages'}
+              disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
+              onChange={(event) => store.set({ restoring: event.target.value === 'restore', destinations: undefined })}
+            >
+              <option value="restore">Restore saved organization</option>
+              <option value="messages">Import messages only, using the choices above</option>
+            </select>
+          </Field>
+          {restoring ? (
+            <BackupFolderMapping
+              backups={backups}
+              owner={store.source}
+              locked={busy || isReviewed}
+              onReady={(destinations) => store.set({ destinations })}
+              onWorking={(working) => store.set({ preparing: working })}
+              onChanged={() => {
+                store.changed()
+                void store.reload()
+              }}
+            />
+          ) : (
+            <p className="note">
+              Saved folders, flags and received dates will not be applied. Messages use the destination and choices
+              above.
+            </p>
+          )}
+        </section>
+      )}
+      <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
+      {waiting.length > 0 && <NextBatch store={store} state={state} busy={busy} />}
+      {resumesAt !== undefined && (
+        <p role="status" className="transfer-wait">
+          The mail server takes no more uploads until {timeOf(resumesAt)}. The review goes on by itself then, as long as
+          this window stays open. Import what is ready meanwhile.
+        </p>
+      )}
+      {error && <Alert>{error}</Alert>}
+      <StatusLine>{notice}</StatusLine>
+      {options && (
+        <ImportHistory store={store} items={options.items} rows={rows} busy={busy} onReview={setRecovering} />
+      )}
+      {recovering && (
+        <ImportRecoveryDialog
+          api={store.source.mailImport!}
+          receipt={recovering}
+          onResolved={(receipt) => {
+            store.take(receipt)
+            setRecovering(undefined)
+            store.changed()
+            store.set({
+              notice:
+                receipt.phase === 'present'
+                  ? 'The selected message matches the original file. The import is resolved; no email was changed.'
+                  : 'Import status was already updated.',
+            })
+          }}
+          onClose={() => setRecovering(undefined)}
+        />
+      )}
+    </Dialog>
+  )
+}
+
+interface PartProps {
+  store: ImportStore
+  state: ImportState
+}
+
+function ImportChoices({ store, state, disabled }: PartProps & { disabled: boolean }) {
+  const { choices, backups, restoring } = state
+  const folders = (state.options?.folders ?? []).filter(({ role }) => role !== 'drafts')
+  const folder = folders.find(({ id }) => id === choices.mailboxId)
+  return (
+    <>
+      <Field label="Destination">
+        <select
+          aria-label="Import destination"
+          value={choices.mailboxId}
+          disabled={disabled}
+          onChange={(event) => store.choose({ mailboxId: event.target.value })}
+        >
+          {folders.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {backups.length > 0 && restoring && (
+        <p className="note">
+          The destination and read/date choices below apply to loose message files. Backup messages use their restored
+          folders, flags and received dates.
+        </p>
+      )}
+      <CheckField
+        label="Mark imported messages as read"
+        checked={choices.seen}
+        disabled={disabled || !folder?.maySetSeen}
+        onChange={(event) => store.choose({ seen: event.target.checked })}
+      />
+      <CheckField
+        label="Use the message date when available"
+        checked={choices.useMessageDate}
+        disabled={disabled}
+        onChange={(event) => store.choose({ useMessageDate: event.target.checked })}
+      />
+    </>
+  )
+}
+
+function FilePicker({ store, state, disabled }: PartProps & { disabled: boolean }) {
+  const { options, waiting, backups, rows } = state
+  const { folders = [], uploadBytes = 0 } = options ?? {}
+  if (folders.length === 0) return <p className="note">No folders currently permit imports.</p>
+  const isClosed = waiting.length > 0 || (backups.length > 0 && rows.some(({ receipt }) => receipt))
+  const inArchives = uploadBytes > ARCHIVE_MESSAGE_LIMIT ? ' (128.0 MB in archives)' : ''
+  return (
+    <div className="transfer-picker">
+      <span>
+        <strong>Choose message files</strong>
+        <small>
+          .eml messages, ZIP backups, or MBOX mailboxes. Up to {formatImportSize(uploadBytes)} per message{inArchives}.
+          Review 100 at a time.
+        </small>
+      </span>
+      <FileButton
+        label="Choose message files"
+        multiple
+        disabled={disabled || isClosed}
+        onFiles={(files) => void store.add(files)}
+      >
+        Add files
+      </FileButton>
+    </div>
+  )
+}
+
+interface MboxSettingsProps {
+  store: ImportStore
+  files: File[]
+  format: MboxFormat
+  disabled: boolean
+}
+
+function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
+  return (
+    <section className="transfer-part" aria-label="MBOX settings">
+      <h3>Read your mailbox backup</h3>
+      <p>
+        <strong>{files.length === 1 ? files[0]?.name : `${files.length} selected files`}</strong>
+      </p>
+      <p>
+        Match the MBOX format used by the app that created this backup. Your messages will appear for review before
+        anything is imported.
+      </p>
+      <Field label="MBOX format">
+        <select
+          value={format}
+          disabled={disabled}
+          onChange={(event) => store.set({ format: event.target.value as MboxFormat })}
+        >
+          {Object.entries(MBOX_FORMATS).map(([value, label]) => (
+            <option key={value} value={value}>
+              {label}
+            </option>
+          ))}
+        </select>
+      </Field>
+    </section>
+  )
+}
+
+function NextBatch({ store, state, busy }: PartProps & { busy: boolean }) {
+  const count = state.waiting.length
+  const next = Math.min(count, 100)
+  return (
+    <section className="transfer-part">
+      <p>
+        {count.toLocaleString()} {count === 1 ? 'message' : 'messages'} waiting. Finish or remove the current batch
+        before reviewing the next one. Unconfirmed imports remain in history.
+      </p>
+      <button
+        type="button"
+        disabled={busy || !state.rows.every(({ receipt }) => isTerminal(receipt?.phase))}
+        onClick={store.nextBatch}
+      >
+        Review next {next} {next === 1 ? 'message' : 'messages'}
+      </button>
+    </section>
+  )
+}
+
+function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }) {
+  const { busy, target, pausing, progress } = useStore(store.task, (now) => now)
+  const { options, rows, waiting, unread, backups, restoring, destinations, preparing } = state
+  if (busy && target !== 'options')
+    return (
+      <>
+        <ProgressLine
+          status={jobStatus(target, progress)}
+          progress={target === 'scan' ? progress : undefined}
+          label="Reading progress"
+        />
+        <button type="button" disabled={pausing} onClick={store.pause}>
+          Pause
+        </button>
+      </>
+    )
+  if (unread)
+    return (
+      <>
+        <span role="status" className="aside">
+          {unread.length} selected for reading
+        </span>
+        <button type="button" onClick={() => store.set({ unread: undefined, notice: '' })}>
+          Cancel selection
+        </button>
+        <button type="button" className="primary" onClick={() => void store.add(unread, state.format)}>
+          Read selected files
+        </button>
+      </>
+    )
+  const uploadBytes = options?.uploadBytes ?? 0
+  const importable = rows.filter(({ file }) => isImportable(file, uploadBytes))
+  const now = Date.now()
+  const hasExpired = importable.some((row) => needsUpload(row, now))
+  const isBlocked = preparing || (backups.length > 0 && restoring && !destinations)
+  const ready = store.reviewed().length
+  return (
+    <>
+      <span role="status" className="aside">
+        {rows.length} {rows.length === 1 ? 'file' : 'files'} selected
+        {waiting.length > 0 && `, ${waiting.length.toLocaleString()} waiting`}
+      </span>
+      <button type="button" onClick={onClose}>
+        Done
+      </button>
+      {hasExpired && (
+        <button type="button" disabled={isBlocked} onClick={() => void store.review('expired')}>
+          Refresh reviews
+        </button>
+      )}
+      {importable.some(({ receipt }) => !receipt) && (
+        <button
+          type="button"
+          className={ready ? undefined : 'primary'}
+          disabled={isBlocked}
+          onClick={() => void store.review()}
+        >
+          Review files
+        </button>
+      )}
+      {ready > 0 && (
+        <button type="button" className="primary" disabled={preparing} onClick={() => void store.importReviewed()}>
+          Import {ready} reviewed
+        </button>
+      )}
+    </>
+  )
+}
+
+function jobStatus(job: string, progress?: { done: number; total: number }): string {
+  if (job === 'import') return 'Importing one message at a time'
+  if (job === 'review') return 'Preparing your review'
+  if (job !== 'scan') return 'Updating import history'
+  if (!progress) return 'Reading archive contents'
+  return `Reading ${formatImportSize(progress.done)} of ${formatImportSize(progress.total)}`
+}
+
+function accountText({ accountName, username }: LiveSource): string {
+  return accountName === username ? username : `${accountName} (${username})`
+}
+
+function timeOf(moment: number): string {
+  return new Date(moment).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
+}

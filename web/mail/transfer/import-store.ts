@@ -1,0 +1,433 @@
+import { BACKUP_MESSAGE_LIMIT, type MailBackup } from '../../../shared/mail-backup.ts'
+import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail-transfer.ts'
+import { ApiError, isSignInOver } from '../../api/request.ts'
+import type { LiveSource, MailImportMembers } from '../../api/source.ts'
+import type { Clock } from '../../lib/clock.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { Store } from '../../lib/store.ts'
+import { Task } from '../../lib/task.ts'
+import {
+  type ImportRow,
+  importRow,
+  isImportable,
+  isTerminal,
+  needsUpload,
+  type RowState,
+  withReceipt,
+} from './import-row.ts'
+import { type MboxFormat, readMboxMessages } from './mbox-messages.ts'
+import { type ImportMessageFile, type ImportScan, isMbox, looseMessageFile } from './message-files.ts'
+import { type Destinations, restoreAction, type SelectedBackup } from './saved-folders.ts'
+
+const BATCH = 100
+const MOST_FILES = 10_000
+/** The local API's own refusals for a busy moment; any other 429 comes from the mail server, which says until when. */
+const OWN_REFUSALS = ['FILE_TRANSFER_BUSY', 'IMPORT_FILE_LIMIT']
+const FAILED = 'This operation could not be completed.'
+const USUAL_WAIT = 60
+
+export interface ImportState {
+  options?: ImportOptions
+  /** What is done with messages that bring no organisation of their own. */
+  choices: { mailboxId: string; seen: boolean; useMessageDate: boolean }
+  /** The batch that is worked on. */
+  rows: ImportRow[]
+  waiting: ImportMessageFile[]
+  /** Chosen files that wait until the user has named their format. */
+  unread?: File[]
+  format: MboxFormat
+  backups: SelectedBackup[]
+  /** Folders, marks and dates of backups are restored, too. */
+  restoring: boolean
+  destinations?: Destinations
+  /** Folders are being made. */
+  preparing: boolean
+  notice: string
+  /** When the mail server takes uploads again, in milliseconds; the review goes on then. */
+  resumesAt?: number
+}
+
+export type ImportJob = 'scan' | 'review' | 'import' | 'check' | 'remove' | 'history'
+
+function opening(): ImportState {
+  return {
+    choices: { mailboxId: '', seen: true, useMessageDate: true },
+    rows: [],
+    waiting: [],
+    format: 'mboxrd',
+    backups: [],
+    restoring: true,
+    preparing: false,
+    notice: '',
+  }
+}
+
+/** Brings message files into one account: reads them, has each reviewed by the server, and imports what was reviewed. */
+export class ImportStore extends Store<ImportState> {
+  readonly task = new Task()
+  readonly #source: LiveSource
+  readonly #api: MailImportMembers
+  readonly #onChanged: () => void
+  readonly #clock: Clock
+
+  constructor(source: LiveSource & { mailImport: MailImportMembers }, onChanged: () => void, clock: Clock) {
+    super(opening())
+    this.#source = source
+    this.#api = source.mailImport
+    this.#onChanged = onChanged
+    this.#clock = clock
+    this.effect(
+      () => [],
+      () => {
+        void this.#loadOptions()
+        return () => this.task.cancel()
+      },
+    )
+    this.effect(
+      () => [this.state.resumesAt],
+      () => this.#waitUntil(this.state.resumesAt),
+    )
+  }
+
+  get source(): LiveSource {
+    return this.#source
+  }
+
+  /** The import that the user wants to know more of; every change of it also reaches the rows. */
+  take = (receipt: ImportReceipt): void => {
+    const { options, rows } = this.state
+    if (!options) return
+    const known = options.items.some(({ id }) => id === receipt.id)
+    const items = known
+      ? options.items.map((item) => (item.id === receipt.id ? receipt : item))
+      : [...options.items, receipt]
+    this.set({ options: { ...options, items }, rows: withReceipt(rows, receipt) })
+  }
+
+  changed = (): void => this.#onChanged()
+
+  reload = (): Promise<boolean> => this.#run('history', () => this.#history())
+
+  choose(changes: Partial<ImportState['choices']>): void {
+    const choices = { ...this.state.choices, ...changes }
+    const folder = this.state.options?.folders.find(({ id }) => id === choices.mailboxId)
+    this.set({ choices: { ...choices, seen: choices.seen && folder?.maySetSeen === true } })
+  }
+
+  /** Reads what the user chose. Anything wrong with one file, and none of them is added. */
+  add(files: File[], format?: MboxFormat): Promise<boolean> {
+    return this.#run('scan', async (stop, show) => {
+      const { options } = this.state
+      if (!options || files.length === 0) return
+      if (files.length > MOST_FILES) throw new Error('Select up to 10,000 files at a time.')
+      try {
+        const kinds = await Promise.all(files.map((file) => isMbox(file, stop)))
+        if (!format && kinds.includes(true)) return this.set({ unread: files })
+        const progress = (done: number, total: number) => show({ done, total })
+        const scans: Scan[] = []
+        let count = this.state.rows.length + this.state.waiting.length
+        for (const [index, file] of files.entries()) {
+          const scan = await this.#scan(file, kinds[index] ? format : undefined, options.uploadBytes, {
+            signal: stop,
+            progress,
+          })
+          scans.push({ ...scan, name: file.name })
+          count += scan.messages.length
+          this.#checkCount(count, scans)
+        }
+        this.#enqueue(scans, options.uploadBytes)
+      } catch (error) {
+        if (!stop.aborted) throw error
+        this.set({ notice: 'Archive scan stopped. No messages from this selection were added.' })
+      }
+    })
+  }
+
+  /** Has files uploaded and reviewed: those without a review, and those whose upload is gone. */
+  review = (wanted: 'all' | 'expired' = 'all'): Promise<boolean> => {
+    const { rows, destinations, preparing, restoring } = this.state
+    const isBlocked = preparing || (restoring && !destinations && rows.some(({ file }) => file.backup))
+    if (isBlocked) return Promise.resolve(false)
+    this.set({ resumesAt: undefined })
+    return this.#run('review', async (stop) => {
+      const uploadBytes = this.state.options?.uploadBytes ?? 0
+      const now = Date.now()
+      const chosen = rows.filter(
+        (row) => isImportable(row.file, uploadBytes) && (row.receipt ? needsUpload(row, now) : wanted === 'all'),
+      )
+      const handled = new Set<string>()
+      for (const { key } of chosen) {
+        const row = this.#row(key)
+        if (stop.aborted) return
+        if (!row || (row.receipt && handled.has(row.receipt.id))) continue
+        const goesOn = await this.#review(row, stop)
+        const id = this.#row(key)?.receipt?.id
+        if (id) handled.add(id)
+        if (!goesOn) return
+      }
+    })
+  }
+
+  /** Imports what was reviewed, message by message. An open outcome ends it. */
+  importReviewed = (): Promise<boolean> =>
+    this.#run('import', async (stop) => {
+      try {
+        for (const receipt of this.reviewed()) {
+          if (stop.aborted || !(await this.#import(receipt))) return
+        }
+      } finally {
+        this.#onChanged()
+      }
+    })
+
+  /** The imports that can start. */
+  reviewed(): ImportReceipt[] {
+    const ready = this.state.rows.flatMap(({ receipt, needsReview }) => (receipt && !needsReview ? receipt : []))
+    return [...new Map(ready.map((receipt) => [receipt.id, receipt])).values()].filter(
+      ({ phase }) => phase === 'prepared',
+    )
+  }
+
+  check = (id: string): Promise<boolean> =>
+    this.#run('check', async () => {
+      const receipt = await this.#api.check(id)
+      this.take(receipt)
+      this.#onChanged()
+      if (receipt.phase === 'pending')
+        this.set({
+          notice:
+            'No matching message is confirmed yet. The original request may still finish. Tavro will not resend it automatically.',
+        })
+    })
+
+  remove = ({ key, receipt, upload }: ImportRow): Promise<boolean> =>
+    this.#run('remove', async () => {
+      const isShared = this.state.rows.some((row) => row.key !== key && row.receipt && row.receipt.id === receipt?.id)
+      if (receipt?.phase === 'prepared' && !isShared) await this.#api.cancel(receipt)
+      if (upload) await this.#api.release(upload.uploadId)
+      this.set({ rows: this.state.rows.filter((row) => row.key !== key) })
+      await this.#history()
+    })
+
+  /** Drops a review that was not started, or a finished import, from the history. */
+  drop = (receipt: ImportReceipt): Promise<boolean> =>
+    this.#run('history', async () => {
+      await (receipt.phase === 'prepared' ? this.#api.cancel(receipt) : this.#api.forget(receipt))
+      await this.#history()
+    })
+
+  clearCompleted = (items: readonly ImportReceipt[]): Promise<boolean> =>
+    this.#run('history', async (stop) => {
+      for (const item of items) if (isTerminal(item.phase) && !stop.aborted) await this.#api.forget(item)
+      await this.#history()
+    })
+
+  /** Goes on with the messages that waited for the batch before. */
+  nextBatch = (): void => {
+    const { options, waiting } = this.state
+    const rows = waiting.slice(0, BATCH).map((file) => importRow(file, options?.uploadBytes ?? 0))
+    this.set({ rows, waiting: waiting.slice(BATCH), notice: '' })
+  }
+
+  pause = (): void => {
+    const importing = this.task.state.target === 'import'
+    this.set({ notice: importing ? 'Pausing after the current message finishes.' : 'Pausing...' })
+    this.task.pause()
+  }
+
+  async #run(job: ImportJob, work: Parameters<Task['run']>[0]): Promise<boolean> {
+    if (this.task.state.busy) return false
+    this.set({ notice: '' })
+    return this.task.run(work, FAILED, job)
+  }
+
+  async #loadOptions(): Promise<void> {
+    await this.task.run(
+      async (signal) => {
+        const options = await this.#api.options(signal)
+        signal.throwIfAborted()
+        const usual =
+          options.folders.find(({ role }) => role === 'inbox') ?? options.folders.find(({ role }) => role !== 'drafts')
+        this.set({ options })
+        this.choose({ mailboxId: usual?.id ?? '', seen: true })
+      },
+      FAILED,
+      'options',
+    )
+  }
+
+  async #history(): Promise<void> {
+    const options = await this.#api.options()
+    if (this.running) this.set({ options })
+  }
+
+  async #scan(
+    file: File,
+    format: MboxFormat | undefined,
+    uploadBytes: number,
+    options: { signal: AbortSignal; progress: (done: number, total: number) => void },
+  ): Promise<ImportScan> {
+    if (format) return readMboxMessages(file, uploadBytes, { format, ...options })
+    if (!/\.zip$/i.test(file.name)) return { messages: [looseMessageFile(file)], ignored: 0 }
+    // The part that unpacks is large, and most people have no archive.
+    const { readZipMessages } = await import('./zip-messages.ts')
+    return readZipMessages(file, uploadBytes, options.signal)
+  }
+
+  #checkCount(count: number, scans: Scan[]): void {
+    const { rows, waiting } = this.state
+    const files = [...rows.map(({ file }) => file), ...waiting]
+    const isBackup = scans.some(({ backup }) => backup) || files.some(({ backup }) => backup)
+    const most = isBackup ? BACKUP_MESSAGE_LIMIT : MOST_FILES
+    if (count > most)
+      throw new Error(
+        `Select up to ${most.toLocaleString()} messages at a time. No messages from this selection were added.`,
+      )
+  }
+
+  #enqueue(scans: Scan[], uploadBytes: number): void {
+    const { rows, waiting, backups } = this.state
+    const messages = [...waiting, ...scans.flatMap((scan) => scan.messages)]
+    const room = Math.max(0, BATCH - rows.length)
+    const added = scans.flatMap(({ name, backup }): SelectedBackup[] => (backup ? [{ index: backup, name }] : []))
+    const ignored = scans.reduce((sum, scan) => sum + scan.ignored, 0)
+    this.set({
+      rows: [...rows, ...messages.slice(0, room).map((file) => importRow(file, uploadBytes))],
+      waiting: messages.slice(room),
+      unread: undefined,
+      ...(added.length > 0 && { backups: [...backups, ...added], destinations: undefined }),
+      ...(ignored > 0 && {
+        notice: `${ignored} ZIP ${ignored === 1 ? 'entry was' : 'entries were'} not .eml message files (including folders). Only .eml messages were selected.`,
+      }),
+    })
+  }
+
+  #row(key: string): ImportRow | undefined {
+    return this.state.rows.find((row) => row.key === key)
+  }
+
+  #update(isMeant: (row: ImportRow) => boolean, changes: Partial<ImportRow>): void {
+    if (this.running) this.set({ rows: this.state.rows.map((row) => (isMeant(row) ? { ...row, ...changes } : row)) })
+  }
+
+  /** Tells whether the next file can follow. */
+  async #review(row: ImportRow, stop: AbortSignal): Promise<boolean> {
+    const { key, receipt } = row
+    const isThis = (other: ImportRow) => other.key === key
+    try {
+      if (receipt) await this.#releaseUploads(receipt)
+      const upload = (receipt ? undefined : row.upload) ?? (await this.#upload(row, stop))
+      this.#update(isThis, { upload, state: 'reviewing', error: undefined })
+      const { item, duplicate } = receipt
+        ? await this.#api.renew({ id: receipt.id, revision: receipt.revision, uploadId: upload.uploadId }, stop)
+        : await this.#api.review(this.#action(row, upload.uploadId), stop)
+      const isTwin = !receipt && this.state.rows.some((other) => other.key !== key && other.receipt?.id === item.id)
+      this.#update(isThis, { receipt: item, duplicate: duplicate || isTwin })
+      this.#update((other) => other.receipt?.id === item.id, { needsReview: false })
+      this.take(item)
+      if (item.phase !== 'prepared') void this.#api.release(upload.uploadId).catch(() => {})
+      return true
+    } catch (error) {
+      if (this.running) this.#reviewFailed(row, error, stop.aborted)
+      return !stop.aborted && this.running && !this.#endsReview(error)
+    }
+  }
+
+  async #upload({ key, file }: ImportRow, stop: AbortSignal): Promise<NonNullable<ImportRow['upload']>> {
+    const isThis = (other: ImportRow) => other.key === key
+    this.#update(isThis, { state: 'extracting', error: undefined })
+    const bytes = await file.open(stop)
+    this.#update(isThis, { state: 'uploading', loaded: 0 })
+    const upload = await this.#api.upload(bytes, stop, (loaded) => this.#update(isThis, { loaded }))
+    return { ...upload, since: Date.now() }
+  }
+
+  #action({ file }: ImportRow, uploadId: string): ImportReviewAction {
+    const { restoring, destinations, choices } = this.state
+    if (file.backup && restoring) return { uploadId, restore: restoreAction(file.backup, destinations) }
+    return { uploadId, ...choices }
+  }
+
+  async #releaseUploads({ id }: ImportReceipt): Promise<void> {
+    for (const { receipt, upload } of this.state.rows)
+      if (receipt?.id === id && upload) await this.#api.release(upload.uploadId).catch(() => {})
+    this.#update(({ receipt }) => receipt?.id === id, { upload: undefined, needsReview: true })
+  }
+
+  #reviewFailed({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
+    const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
+    const message = messageOf(error, FAILED)
+    const isLater = this.#waitsFor(error) !== undefined
+    if (receipt) {
+      const state = isExpired || isLater ? 'expired' : 'error'
+      const told = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
+      this.#update((other) => other.receipt?.id === receipt.id, { state, needsReview: true, error: told })
+      return
+    }
+    const state = paused || isExpired || isLater ? 'selected' : 'error'
+    const told = paused ? 'Paused. This message has not been imported.' : message
+    this.#update((other) => other.key === key, {
+      state,
+      error: isLater ? undefined : told,
+      ...(isExpired && { upload: undefined, loaded: 0 }),
+    })
+  }
+
+  /** Some failures would meet every further file, too; a full mail server says when the review can go on. */
+  #endsReview(error: unknown): boolean {
+    const seconds = this.#waitsFor(error)
+    if (seconds !== undefined) this.set({ resumesAt: Date.now() + seconds * 1000 })
+    return (
+      seconds !== undefined ||
+      isSignInOver(error) ||
+      hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
+      (error instanceof ApiError && error.status === 429)
+    )
+  }
+
+  #waitsFor(error: unknown): number | undefined {
+    const isLimit = error instanceof ApiError && error.status === 429 && !OWN_REFUSALS.includes(error.code)
+    return isLimit ? (error.retryAfter ?? USUAL_WAIT) : undefined
+  }
+
+  /** Nothing runs meanwhile, so that what has been reviewed can be imported before its upload is gone. */
+  #waitUntil(moment: number | undefined): (() => void) | undefined {
+    if (moment === undefined) return undefined
+    return this.#clock.after(Math.max(0, moment - Date.now()), () => {
+      if (this.task.state.busy) this.set({ resumesAt: Date.now() + 1000 })
+      else void this.review()
+    })
+  }
+
+  async #import(receipt: ImportReceipt): Promise<boolean> {
+    const isMeant = (row: ImportRow) => row.receipt?.id === receipt.id
+    const show = (state: RowState, changes: Partial<ImportRow> = {}) => this.#update(isMeant, { state, ...changes })
+    show('importing')
+    try {
+      const done = await this.#api.execute(receipt)
+      const uploads = this.state.rows.filter(isMeant).flatMap(({ upload }) => upload ?? [])
+      // An earlier import of the same bytes can stand in the way, and is told in its place.
+      this.#update(isMeant, { receipt: done })
+      this.take(done)
+      if (isTerminal(done.phase)) for (const { uploadId } of uploads) void this.#api.release(uploadId).catch(() => {})
+      if (done.phase !== 'pending') return true
+      this.set({ notice: 'An import is unconfirmed. Check its status before continuing.' })
+      return false
+    } catch (error) {
+      await this.#history().catch(() => {})
+      const now = this.state.options?.items.find(({ id }) => id === receipt.id)
+      if (now) this.take(now)
+      if (now?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
+        const told = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
+        show('expired', { needsReview: true, error: told })
+      } else show(now?.phase === 'prepared' ? 'ready' : (now?.phase ?? 'pending'), { error: messageOf(error, FAILED) })
+      return false
+    }
+  }
+}
+
+type Scan = ImportScan & { name: string; backup?: MailBackup }
+
+function hasCode(error: unknown, code: string): boolean {
+  return error instanceof ApiError && error.code === code
+}

@@ -1,0 +1,248 @@
+import { type Entry, type FileEntry, Reader, ZipReader } from '@zip.js/zip.js'
+import { whole } from '../../../shared/json.ts'
+import {
+  BACKUP_INDEX_BYTES,
+  BACKUP_INDEX_NAME,
+  BACKUP_MESSAGE_LIMIT,
+  type MailBackup,
+  parseMailBackup,
+} from '../../../shared/mail-backup.ts'
+import {
+  ARCHIVE_MESSAGE_LIMIT,
+  type ImportMessageFile,
+  ImportReadError,
+  type ImportScan,
+  messageFile,
+} from './message-files.ts'
+
+const MIB = 1_048_576
+const LARGEST_READ = 32 * MIB
+const LISTING_BUDGET = 128 * MIB
+const MOST_ENTRIES = BACKUP_MESSAGE_LIMIT + 1
+const MOST_PLAIN_ENTRIES = 10_000
+/** How much larger than its content a packed file may be. */
+const PACKING = MIB
+const STORED = 0
+const DEFLATED = 8
+
+/** Lists the messages of a ZIP; a backup's index is checked against them. Their bytes are read when they are opened. */
+export async function readZipMessages(file: File, uploadLimit: number, signal: AbortSignal): Promise<ImportScan> {
+  signal.throwIfAborted()
+  const limit = Math.min(uploadLimit, ARCHIVE_MESSAGE_LIMIT)
+  const archive = new Archive(file, limit)
+  try {
+    return await archive.list(signal)
+  } catch (error) {
+    signal.throwIfAborted()
+    if (error instanceof ImportReadError) throw error
+    throw new ImportReadError(
+      'This ZIP could not be read safely. Check that it is complete, unencrypted, and contains ordinary .eml files.',
+    )
+  }
+}
+
+class Archive {
+  readonly #file: File
+  readonly #limit: number
+  readonly #ranges: ZipRangeReader
+  #unpacking = false
+
+  constructor(file: File, limit: number) {
+    this.#file = file
+    this.#limit = limit
+    this.#ranges = new ZipRangeReader(file)
+  }
+
+  async list(signal: AbortSignal): Promise<ImportScan> {
+    this.#ranges.allow(LISTING_BUDGET, signal)
+    const zip = new ZipReader(this.#ranges, {
+      strictness: 'strict',
+      filenameValidation: 'strict',
+      checkCrc32: true,
+      useWebWorkers: false,
+    })
+    const found = new Map<string, ImportMessageFile>()
+    let index: FileEntry | undefined
+    let count = 0
+    let ignored = 0
+    for await (const entry of zip.getEntriesGenerator()) {
+      count++
+      if (count > MOST_ENTRIES) throw tooManyEntries(MOST_ENTRIES)
+      const path = entry.filename
+      if (path.toLowerCase() === BACKUP_INDEX_NAME) {
+        if (index || !isIndex(entry))
+          throw new ImportReadError('The Tavro backup index is duplicated, encrypted or too large.')
+        index = entry
+      } else if (entry.directory || !/\.eml$/i.test(path)) ignored++
+      else if (found.has(path))
+        throw new ImportReadError('This ZIP repeats a message path. Rebuild the archive before importing.')
+      else found.set(path, this.#message(entry))
+    }
+    const backup = index && (await this.#backup(index, found, signal))
+    if (!backup && count > MOST_PLAIN_ENTRIES) throw tooManyEntries(MOST_PLAIN_ENTRIES)
+    if (!backup && found.size === 0)
+      throw new ImportReadError(
+        'This ZIP contains no .eml messages. Export individual messages or a ZIP of .eml files from your mail app.',
+      )
+    return { messages: [...found.values()], ignored, backup }
+  }
+
+  #message(entry: FileEntry): ImportMessageFile {
+    const name = entry.filename.split(/[\\/]/).at(-1) ?? entry.filename
+    const issue = entryIssue(entry, this.#limit)
+    const message: ImportMessageFile = {
+      name,
+      size: entry.uncompressedSize,
+      location: `${this.#file.name} / ${entry.filename}`,
+      issue,
+      open: async (signal) => {
+        signal.throwIfAborted()
+        if (issue) throw new ImportReadError(issue)
+        const file = await this.#unpack(entry, name, this.#limit, signal)
+        if (message.backup) await verify(file, message.backup.message.sha256)
+        return file
+      },
+    }
+    return message
+  }
+
+  /** Ties each message to what the index says of it. */
+  async #backup(entry: FileEntry, found: Map<string, ImportMessageFile>, signal: AbortSignal): Promise<MailBackup> {
+    const index = await this.#index(entry, signal)
+    if (index.messages.length !== found.size)
+      throw new ImportReadError('The backup index does not match the messages in this ZIP.')
+    for (const message of index.messages) {
+      const file = found.get(message.entry)
+      if (file?.size !== message.size)
+        throw new ImportReadError('A message is missing or does not match the backup index.')
+      file.backup = { index, message }
+    }
+    return index
+  }
+
+  async #index(entry: FileEntry, signal: AbortSignal): Promise<MailBackup> {
+    try {
+      const file = await this.#unpack(entry, BACKUP_INDEX_NAME, BACKUP_INDEX_BYTES, signal)
+      return parseMailBackup(new TextDecoder('utf-8', { fatal: true }).decode(await file.arrayBuffer()))
+    } catch (error) {
+      signal.throwIfAborted()
+      throw new ImportReadError((error instanceof Error && error.message) || 'The Tavro backup index is invalid.')
+    }
+  }
+
+  /** One at a time: they share the reader of the file. */
+  async #unpack(entry: FileEntry, name: string, limit: number, signal: AbortSignal): Promise<File> {
+    if (this.#unpacking) throw new ImportReadError('Wait for the current archived message to finish.')
+    this.#unpacking = true
+    try {
+      this.#ranges.allow(entry.compressedSize + LARGEST_READ, signal)
+      return await extractZipEntry(entry, name, limit, signal)
+    } finally {
+      this.#unpacking = false
+    }
+  }
+}
+
+async function extractZipEntry(entry: FileEntry, name: string, limit: number, signal: AbortSignal): Promise<File> {
+  const chunks: Uint8Array<ArrayBuffer>[] = []
+  let size = 0
+  const sink = new WritableStream<Uint8Array<ArrayBuffer>>({
+    write(chunk) {
+      size += chunk.length
+      if (size > limit || size > entry.uncompressedSize)
+        throw new ImportReadError('This ZIP message expands beyond its stated size or import limit.')
+      chunks.push(chunk)
+    },
+  })
+  try {
+    await entry.getData(sink, { signal })
+  } catch (error) {
+    signal.throwIfAborted()
+    if (error instanceof ImportReadError) throw error
+    throw new ImportReadError(
+      'This archived message is damaged or uses unsupported compression. Nothing from this file was uploaded.',
+    )
+  }
+  if (size !== entry.uncompressedSize) throw new ImportReadError('The archived message is incomplete.')
+  return messageFile(chunks, name)
+}
+
+async function verify(file: File, checksum: string): Promise<void> {
+  if (!globalThis.crypto?.subtle)
+    throw new ImportReadError('Open Tavro over HTTPS to verify this backup before importing.')
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', await file.arrayBuffer()))
+  const found = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+  if (found !== checksum)
+    throw new ImportReadError('This message does not match the backup checksum. Nothing from this file was uploaded.')
+}
+
+/** Reads parts of the file, and never more than a sound archive needs. */
+class ZipRangeReader extends Reader<File> {
+  readonly #file: File
+  #budget = 0
+  #signal = AbortSignal.abort()
+
+  constructor(file: File) {
+    super(file)
+    this.#file = file
+    this.size = file.size
+  }
+
+  allow(budget: number, signal: AbortSignal): void {
+    this.#budget = budget
+    this.#signal = signal
+  }
+
+  override async readUint8Array(offset: number, length: number): Promise<Uint8Array> {
+    this.#signal.throwIfAborted()
+    if (!whole(offset, 0, this.#file.size) || !whole(length))
+      throw new ImportReadError('The ZIP contains an invalid file range.')
+    const wanted = Math.min(length, this.#file.size - offset)
+    if (wanted > Math.min(LARGEST_READ, this.#budget))
+      throw new ImportReadError(
+        'This ZIP index or message is too large to read safely. Split the backup into smaller archives.',
+      )
+    this.#budget -= wanted
+    const bytes = new Uint8Array(await this.#file.slice(offset, offset + wanted).arrayBuffer())
+    this.#signal.throwIfAborted()
+    return bytes
+  }
+}
+
+function isIndex(entry: Entry): entry is FileEntry {
+  return (
+    entry.filename === BACKUP_INDEX_NAME &&
+    !entry.directory &&
+    !entry.encrypted &&
+    !isSymbolicLink(entry) &&
+    isUsual(entry) &&
+    whole(entry.uncompressedSize, 1, BACKUP_INDEX_BYTES) &&
+    whole(entry.compressedSize, 0, BACKUP_INDEX_BYTES + PACKING)
+  )
+}
+
+function entryIssue(entry: FileEntry, limit: number): string | undefined {
+  if (entry.encrypted) return 'Unlock this message in your archive tool before importing.'
+  if (isSymbolicLink(entry)) return 'Symbolic links cannot be imported as messages.'
+  if (!isUsual(entry)) return 'Repack this message using standard ZIP compression.'
+  if (!whole(entry.uncompressedSize, 1)) return 'This message is empty or has an invalid size.'
+  if (entry.uncompressedSize > limit)
+    return `This archived message exceeds the ${Math.floor(limit / MIB)} MB import limit.`
+  if (!whole(entry.compressedSize, 0, ARCHIVE_MESSAGE_LIMIT + PACKING))
+    return 'This compressed message is too large to unpack safely.'
+  return undefined
+}
+
+function isUsual({ compressionMethod }: Entry): boolean {
+  return compressionMethod === STORED || compressionMethod === DEFLATED
+}
+
+function isSymbolicLink({ unixMode = 0 }: Entry): boolean {
+  return (unixMode & 0o170000) === 0o120000
+}
+
+function tooManyEntries(most: number): ImportReadError {
+  return new ImportReadError(
+    `This ZIP contains more than ${most.toLocaleString('en-US')} entries. Split the backup into smaller archives.`,
+  )
+}
