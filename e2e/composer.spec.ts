@@ -220,17 +220,40 @@ test('a message without subject and attachment asks about one, then the other; u
   await expect(composer.getByRole('group', { name: 'Missing attachment' })).toBeFocused()
   await composer.getByRole('button', { name: 'Send without attachment' }).click()
 
-  await expect(composer.getByText('Sending in 5 s.')).toBeVisible()
+  await expect(page.getByText('Sending in 5 s.')).toBeVisible()
+  await expect(composer).toBeHidden()
   for (const left of [4, 3, 2, 1]) {
     await page.clock.runFor(1000)
-    await expect(composer.getByText(`Sending in ${left} s.`)).toBeVisible()
+    await expect(page.getByText(`Sending in ${left} s.`)).toBeVisible()
   }
-  await composer.getByRole('button', { name: 'Undo send' }).click()
+  await page.getByRole('button', { name: 'Undo send' }).click()
   await expect(composer.getByText('Sending undone. Your message is still a saved draft.')).toBeVisible()
   await page.clock.runFor(10_000)
   expect(sends).toHaveLength(0)
   expect(mail.sent()).toHaveLength(0)
   expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+})
+
+test('while a message can be taken back the page can be used, and it leaves before another one or a sign-out', async ({
+  page,
+  mail,
+  composer,
+}) => {
+  await write(page, composer, { subject: 'First' })
+  await composer.getByLabel('Undo send').selectOption('30 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
+  await page.getByTitle('Sent Items').click()
+  expect(mail.sent()).toHaveLength(0)
+
+  await write(page, composer, { subject: 'Second' })
+  expect(mail.sent()).toHaveLength(1)
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
+  await account(page).click()
+  await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+  await expect(page.getByLabel('Password')).toBeVisible()
+  expect((await folder(mail, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
 })
 
 test('lost answers are told as they are, and settled without a second copy', async ({ page, mail, composer }) => {

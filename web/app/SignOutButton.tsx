@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isWorkHeld } from '../lib/held-work.ts'
+import { finishWork, isWorkHeld } from '../lib/held-work.ts'
 import { Confirmation } from '../ui/Confirmation.tsx'
 import { type Connections, useConnections } from './connections.ts'
 
@@ -16,14 +16,14 @@ export function SignOutButton({ connections, className }: SignOutButtonProps) {
     setAsking(false)
     connections.signOut()
   }
+  const ask = async () => {
+    if (!(await finishWork())) return
+    if (isWorkHeld()) setAsking(true)
+    else signOut()
+  }
   if (!asking) {
     return (
-      <button
-        type="button"
-        className={className}
-        disabled={busy}
-        onClick={() => (isWorkHeld() ? setAsking(true) : signOut())}
-      >
+      <button type="button" className={className} disabled={busy} onClick={ask}>
         Sign out
       </button>
     )

@@ -6,6 +6,7 @@ import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
+import { finishWork } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
@@ -133,18 +134,20 @@ export class Connections {
     if (this.#state.busy) return
     if (isExpired(this.#state, session)) return this.add('connections', session)
     await this.#alone('This connection could not open.', async () => {
+      if (!(await finishWork())) return
       this.#activateSession(await readSession(session.connectionId))
       this.#set({ dialogOpen: false, allInboxes: false })
     })
   }
 
-  chooseAccount(accountId: string): void {
+  async chooseAccount(accountId: string): Promise<void> {
+    if (!(await finishWork())) return
     this.#set({ accountId, allInboxes: false })
     this.#rememberAccount()
   }
 
-  showAllInboxes(): void {
-    this.#set({ allInboxes: true })
+  async showAllInboxes(): Promise<void> {
+    if (await finishWork()) this.#set({ allInboxes: true })
   }
 
   /** Asks the server again which connections there are. */
@@ -175,6 +178,7 @@ export class Connections {
   async signOutAll(manual = false): Promise<void> {
     const sessions = everySession(this.#state)
     if (!sessions.length) return
+    if (manual && !(await finishWork())) return
     const minutes = manual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)

@@ -125,6 +125,6 @@ function isHeldOpen({ record, busy, sending, files }: ComposerState): boolean {
   return sending || files.work !== null || (busy && !record)
 }
 
-function holdsWork({ record, countdown }: ComposerState): boolean {
-  return countdown !== null || (record !== null && (record.pendingFileNames.length > 0 || !isSaved(record)))
+function holdsWork({ record }: ComposerState): boolean {
+  return record !== null && (record.pendingFileNames.length > 0 || !isSaved(record))
 }

@@ -1,7 +1,7 @@
 import { Icon } from '../ui/Icon.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
-import { send, undoSend } from './sending.ts'
+import { send } from './sending.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerFooter() {
@@ -22,7 +22,6 @@ export function ComposerFooter() {
 
 function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const status = useComposerState((state) => state.status)
-  const countdown = useComposerState((state) => state.countdown)
   const pending = useComposerState(isPending)
   const usual = sendingEnabled
     ? 'Drafts save automatically. Send submits the saved message.'
@@ -30,7 +29,7 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const text = status || (pending ? 'Check send status before editing or sending again.' : usual)
   return (
     <p role="status" className="status-line">
-      {countdown === null ? text : `Sending in ${countdown} s. Undo keeps it as a draft.`}
+      {text}
     </p>
   )
 }
@@ -48,19 +47,10 @@ function SaveButton({ primary }: { primary: boolean }) {
 
 function SendButton() {
   const composer = useComposer()
-  const countdown = useComposerState((state) => state.countdown)
   const disabled = useComposerState(isOccupied)
   const sending = useComposerState((state) => state.sending)
   const later = useComposerState((state) => state.sendLater)
   const pending = useComposerState(isPending)
-  if (countdown !== null) {
-    return (
-      // The second half of a double click on "Send" is not meant for this.
-      <button type="button" className="danger" onClick={({ detail }) => detail < 2 && undoSend(composer)}>
-        Undo send
-      </button>
-    )
-  }
   return (
     <button type="button" className="primary" disabled={disabled} onClick={() => send(composer)}>
       <Icon name="send" />

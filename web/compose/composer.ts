@@ -105,8 +105,8 @@ export class Composer {
   #generation = 0
   /** Ends when the composer closes or opens on something else. */
   opening = AbortSignal.abort()
-  /** Takes back the message that is about to leave. */
-  undo = new AbortController()
+  /** Ends the time to think again after "Send". */
+  thinking = new AbortController()
   /** The editor of a formatted body, while it is shown. */
   editor: RichTextHandle | null = null
   /** The fields of a plain message, while they are shown. */
@@ -119,6 +119,7 @@ export class Composer {
   readonly localImages = new Map<string, File>()
   readonly #listeners = new Set<() => void>()
   #end = () => {}
+  #release = () => {}
 
   constructor(writing: Writing) {
     this.writing = writing
@@ -179,6 +180,7 @@ export class Composer {
 
   end(): void {
     this.#end()
+    this.#release()
     this.movedFrom = null
     this.set(CLOSED)
   }
@@ -226,16 +228,28 @@ export class Composer {
     }
   }
 
+  /** Whether the message, which is about to leave, gives the page free. The browser then asks before that is left. */
+  setAside(aside: boolean): void {
+    this.#release()
+    this.#release = aside ? this.writing.workspace.surroundings.holdWork() : () => {}
+    if (aside !== this.writing.state.aside) this.writing.set({ aside })
+  }
+
+  /** Resolves when the state is so, also when it is so because the composer has closed. */
+  async until(holds: (state: ComposerState) => boolean): Promise<void> {
+    if (holds(this.state)) return
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const stop = this.subscribe(() => holds(this.state) && resolve())
+    await promise
+    stop()
+  }
+
   /**
    * Waits for the save that may be running. Whoever stops typing to press something mostly does so during one, and must
    * neither be refused for it nor lose the focus to a button that is disabled for a moment.
    */
   async endOfSave(): Promise<void> {
-    if (!this.state.busy) return
-    const { promise, resolve } = Promise.withResolvers<void>()
-    const stop = this.subscribe(() => this.state.busy || resolve())
-    await this.outcome(promise)
-    stop()
+    if (this.state.busy) await this.outcome(this.until(({ busy }) => !busy))
   }
 
   #isSignedOut(): boolean {

@@ -31,6 +31,7 @@ const REFUSALS = [
   'UNSUPPORTED_DRAFT',
 ]
 
+const AT_ONCE = 'at once'
 const LEAST_LEAD = 60_000
 const OUT_OF_REACH = 'Choose a time at least one minute ahead and within the server scheduling limit.'
 const UNCONFIRMED =
@@ -69,7 +70,14 @@ export async function send(composer: Composer): Promise<void> {
 
 /** Takes the message back while its time runs. */
 export function undoSend(composer: Composer): void {
-  composer.undo.abort()
+  composer.thinking.abort()
+}
+
+/** Has it leave without waiting any longer, and tells whether it did. */
+export async function sendNow(composer: Composer): Promise<boolean> {
+  composer.thinking.abort(AT_ONCE)
+  await composer.until(({ sending }) => !sending)
+  return !composer.state.open
 }
 
 function missing(composer: Composer): Lack | null {
@@ -108,12 +116,15 @@ function savedRevision({ state: { record } }: Composer): string | undefined {
 async function untilLeaving(composer: Composer, sendAt: string | undefined): Promise<boolean> {
   const seconds = sendAt ? 0 : readUndoSendSeconds(composer.scope)
   if (!seconds) return true
-  composer.undo = new AbortController()
-  const { signal } = composer.undo
+  composer.thinking = new AbortController()
+  const { signal } = composer.thinking
+  composer.setAside(true)
   for (let countdown = seconds; countdown > 0; countdown--) {
     composer.set({ countdown, status: '' })
     await composer.outcome(pause(composer.clock, 1000, signal).catch(() => {}))
     if (!signal.aborted) continue
+    if (signal.reason === AT_ONCE) break
+    composer.setAside(false)
     composer.set({ status: 'Sending undone. Your message is still a saved draft.' })
     return false
   }
@@ -134,7 +145,9 @@ async function submit(
   let outcome: SendStatus
   try {
     outcome = await composer.outcome(write.send(request, sendDraft))
+    composer.setAside(false)
   } catch (error) {
+    composer.setAside(false)
     if (write.request) unconfirmed(composer)
     else refused(composer, error)
     return

@@ -1,6 +1,7 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
+import { finishWork } from '../lib/held-work.ts'
 import { Store } from '../lib/store.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 import { accountSources } from '../workspace/account.ts'
@@ -26,6 +27,8 @@ interface WritingState {
   /** The account that is written in, where it is not the one that is shown. */
   chosen?: { source: LiveSource; options: WritingOptions }
   otherSenders: OtherSenders[]
+  /** The message is about to leave and stands in a bar, so that the page can be used. */
+  aside: boolean
 }
 
 /** The senders of another signed-in mailbox. */
@@ -45,13 +48,13 @@ export class Writing extends Store<WritingState> {
   readonly workspace: Workspace
 
   constructor(workspace: Workspace) {
-    super({ opening: null, otherSenders: [] }, workspace.account)
+    super({ opening: null, otherSenders: [], aside: false }, workspace.account)
     this.workspace = workspace
     this.#offerHandOvers()
     this.effect(
-      () => [this.state.opening !== null],
+      () => [this.state.opening !== null && !this.state.aside],
       () => {
-        workspace.navigation.set({ composing: this.state.opening !== null })
+        workspace.navigation.set({ composing: this.state.opening !== null && !this.state.aside })
         return undefined
       },
     )
@@ -82,7 +85,7 @@ export class Writing extends Store<WritingState> {
   }
 
   close(): void {
-    this.set({ opening: null, chosen: undefined })
+    this.set({ opening: null, chosen: undefined, aside: false })
   }
 
   /** Goes on with the message in another signed-in mailbox. */
@@ -91,7 +94,7 @@ export class Writing extends Store<WritingState> {
     if (!peer) throw new Error(NOT_CONNECTED)
     const options = await writingOptionsOf(peer.source)
     if (!options.identities.some(({ id }) => id === identityId)) throw new Error(UNAVAILABLE)
-    this.#open({ identityId, notice, fields }, { source: peer.source, options })
+    await this.#open({ identityId, notice, fields }, { source: peer.source, options })
   }
 
   get #shown(): LiveSource | undefined {
@@ -139,7 +142,7 @@ export class Writing extends Store<WritingState> {
       return
     }
     if (!this.#shown || !accountSources(this.#shown).includes(source)) throw new Error(NOT_CONNECTED)
-    this.#open({ draftId }, { source, options: await writingOptionsOf(source) })
+    await this.#open({ draftId }, { source, options: await writingOptionsOf(source) })
   }
 
   /** In the combined inbox the composer writes in the account that owns the message, else in the default one. */
@@ -159,12 +162,13 @@ export class Writing extends Store<WritingState> {
       const { source, id } = messageId ? unified.owner(messageId) : { source: unified.defaultSource, id: '' }
       const options = await writingOptionsOf(source)
       // Senders are managed in an account of its own, not in the combined inbox.
-      this.#open(await openingIn(source, id), { source, options: { ...options, identityEditingEnabled: false } })
+      await this.#open(await openingIn(source, id), { source, options: { ...options, identityEditingEnabled: false } })
     }
     this.workspace.change(OPENING, open).catch(() => {})
   }
 
-  #open(opening: Opening, chosen?: WritingState['chosen']): void {
+  async #open(opening: Opening, chosen?: WritingState['chosen']): Promise<void> {
+    if (this.state.aside && !(await finishWork())) return
     if (!this.running) return
     this.set({ opening, chosen })
     this.workspace.navigation.set({ sidebarShown: false })
