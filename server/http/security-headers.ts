@@ -20,6 +20,8 @@ export function setSecurityHeaders(response: ServerResponse, secure: boolean): v
   response.setHeader('cache-control', 'no-store')
   response.setHeader('x-content-type-options', 'nosniff')
   response.setHeader('referrer-policy', 'no-referrer')
+  // A browser that looks up the hosts of links tells the sender that the message was opened.
+  response.setHeader('x-dns-prefetch-control', 'off')
   response.setHeader('content-security-policy', PAGE_POLICY)
   if (secure) response.setHeader('strict-transport-security', 'max-age=31536000')
 }

@@ -3,7 +3,7 @@ import { whole } from '../../shared/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail-body-files.ts'
 import { htmlSanitizer, parseHtml } from '../safe-html/html-sanitizer.ts'
-import { htmlToPlainText, withoutAccentPiles } from '../safe-html/message-text.ts'
+import { bearableText, htmlToPlainText } from '../safe-html/message-text.ts'
 
 interface MessageBody {
   body: string[]
@@ -63,7 +63,7 @@ function hasContent({ media, text }: BodyPart): boolean {
 function plainText(part: BodyPart): string {
   if (part.media) return placeholder(part)
   const value = part.text?.value ?? ''
-  return withoutAccentPiles(part.type === 'text/html' ? htmlToPlainText(value) : value)
+  return bearableText(part.type === 'text/html' ? htmlToPlainText(value) : value)
 }
 
 function richText(parts: BodyPart[]): string | undefined {

@@ -88,3 +88,12 @@ test('a conversation row carries at most 500 members', () => {
   expect(row.threadMembers?.[0]).toMatchObject({ id: 'm0', threadMember: true })
   expect(normalizeMessageWithThread({ ...summary, threadSize: 0 }, folders)).not.toHaveProperty('threadSize')
 })
+
+test('long lines that would hold up the page are cut or get places to break', () => {
+  const thai = 'สวัสดี'.repeat(500)
+  const { subject, preview } = normalizeMessage({ ...summary, subject: 'x'.repeat(1e6), preview: thai }, folders)
+  expect(subject).toHaveLength(1000)
+  expect(preview.replaceAll('\u200b', '')).toBe(thai)
+  expect(Math.max(...preview.split('\u200b').map((piece) => piece.length))).toBeLessThan(1100)
+  expect(preview).not.toMatch(/\u200b\p{M}/u)
+})

@@ -4,7 +4,7 @@ import { bodyImageCid, bodyMediaParts, fileName, isPartId, messageFiles } from '
 import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { contentIdOf } from '../safe-html/content-id.ts'
 import { parseHtml } from '../safe-html/html-sanitizer.ts'
-import { previewTextOf, withoutAccentPiles } from '../safe-html/message-text.ts'
+import { bearableLine, bearableText, previewTextOf } from '../safe-html/message-text.ts'
 import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
@@ -32,10 +32,10 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     id: email.id,
     threadId: email.threadId,
     receivedAt: email.receivedAt,
-    from: withoutAccentPiles(sender?.name || sender?.email || 'Unknown sender'),
+    from: bearableLine(sender?.name || sender?.email || 'Unknown sender'),
     email: sender?.email ?? '',
-    subject: withoutAccentPiles(email.subject || '(No subject)'),
-    preview: withoutAccentPiles(previewTextOf(email.preview ?? '')),
+    subject: bearableLine(email.subject || '(No subject)'),
+    preview: bearableText(previewTextOf(email.preview ?? '')),
     addresses: {
       from: bareAddresses(email.from),
       to: bareAddresses(email.to),
@@ -43,7 +43,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
       replyTo: bareAddresses(email.replyTo),
     },
     recipients: (email.to ?? []).map(({ name, email: address }) =>
-      name ? `${withoutAccentPiles(name)} <${address}>` : address,
+      name ? `${bearableLine(name)} <${address}>` : address,
     ),
     messageIds: email.messageId ?? [],
     references: email.references ?? [],
@@ -97,7 +97,7 @@ function shownIn(html: string, candidates: MailFilePart[]): MailFilePart[] {
 function fileRecord(part: MailFilePart): MessageFile {
   const { size, partId, type } = part
   return {
-    name: withoutAccentPiles(fileName(part)),
+    name: bearableLine(fileName(part)),
     size: wholeKilobytes(size ?? 0),
     kind: 'file',
     partId: partId ?? undefined,

@@ -7,7 +7,7 @@ import {
   version,
 } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
@@ -21,6 +21,7 @@ const CANVAS_BYTES = 67_108_864
 const MOST_PAGE_PIXELS = 16_777_216
 const LONGEST_TEXT = 200_000
 const TIME_TO_END = 1_000
+const LONGEST_DRAWING = 10
 const ZOOMS = [
   { value: 0, label: 'Fit width' },
   { value: 1, label: '100%' },
@@ -36,7 +37,7 @@ interface Password {
 /** One page at a time, read-only. */
 export default function PdfPreview({ blob }: { blob: Blob }) {
   const [password, setPassword] = useState<Password>({ text: '', attempts: 0 })
-  const { pdf, message, locked } = usePdf(blob, password)
+  const { pdf, message, locked, giveUp } = usePdf(blob, password)
   const root = useRef<HTMLDivElement>(null)
 
   // The field that had the keyboard is gone while the document is opened with its password.
@@ -50,7 +51,7 @@ export default function PdfPreview({ blob }: { blob: Blob }) {
       {!pdf && !message && <StatusLine busy>Reading PDF...</StatusLine>}
       {message && <Alert>{message}</Alert>}
       {locked && <PasswordForm onUnlock={(text) => setPassword({ text, attempts: password.attempts + 1 })} />}
-      {pdf && <Pages pdf={pdf} />}
+      {pdf && <Pages pdf={pdf} onStuck={giveUp} />}
     </div>
   )
 }
@@ -61,12 +62,15 @@ interface OpenedPdf {
   locked?: boolean
 }
 
-function usePdf(blob: Blob, password: Password): OpenedPdf {
+/** `giveUp` ends the document together with its worker. */
+function usePdf(blob: Blob, password: Password): OpenedPdf & { giveUp(): void } {
   const [opened, setOpened] = useState<OpenedPdf>({})
+  const running = useRef<AbortController>(null)
 
   useEffect(() => {
     const abandoned = new AbortController()
     const { signal } = abandoned
+    running.current = abandoned
     setOpened({})
     openPdf(blob, password.text, signal).then(
       (pdf) => !signal.aborted && setOpened({ pdf }),
@@ -75,8 +79,14 @@ function usePdf(blob: Blob, password: Password): OpenedPdf {
     return () => abandoned.abort()
   }, [blob, password])
 
-  return opened
+  const giveUp = useCallback(() => {
+    running.current?.abort()
+    setOpened({ message: UNREADABLE })
+  }, [])
+  return { ...opened, giveUp }
 }
+
+const UNREADABLE = 'This PDF could not be opened. Download it to open in another app.'
 
 async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promise<PDFDocumentProxy> {
   const data = new Uint8Array(await blob.arrayBuffer())
@@ -111,7 +121,7 @@ async function openPdf(blob: Blob, password: string, signal: AbortSignal): Promi
 
 function refusal(failure: unknown, attempts: number): OpenedPdf {
   if (!(failure instanceof Error) || failure.name !== 'PasswordException') {
-    return { message: 'This PDF could not be opened. Download it to open in another app.' }
+    return { message: UNREADABLE }
   }
   return { locked: true, message: attempts ? 'That password did not unlock this PDF.' : 'This PDF needs a password.' }
 }
@@ -133,12 +143,13 @@ function PasswordForm({ onUnlock }: { onUnlock(password: string): void }) {
   )
 }
 
-function Pages({ pdf }: { pdf: PDFDocumentProxy }) {
+function Pages({ pdf, onStuck }: { pdf: PDFDocumentProxy; onStuck(): void }) {
   const [number, setNumber] = useState(1)
   const [zoom, setZoom] = useState(0)
   const area = useRef<HTMLDivElement>(null)
   const width = useContentWidth(area)
   const { canvas, rendering, message, text } = useRenderedPage(pdf, number, width, zoom)
+  useTimeLimit(rendering, onStuck)
 
   return (
     <>
@@ -181,6 +192,18 @@ function Pages({ pdf }: { pdf: PDFDocumentProxy }) {
       </details>
     </>
   )
+}
+
+/** A small file can describe a drawing that never ends, and takes all memory meanwhile. Hidden pages are not drawn. */
+function useTimeLimit(rendering: boolean, onStuck: () => void): void {
+  useEffect(() => {
+    if (!rendering) return
+    let seconds = 0
+    const watch = setInterval(() => {
+      if (!document.hidden && ++seconds === LONGEST_DRAWING) onStuck()
+    }, 1000)
+    return () => clearInterval(watch)
+  }, [rendering, onStuck])
 }
 
 function useContentWidth(area: { current: HTMLElement | null }): number {

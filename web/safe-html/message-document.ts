@@ -2,7 +2,7 @@ import { contentIdOf } from './content-id.ts'
 import { parseHtml, sanitizeToFragment } from './html-sanitizer.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { isInvisible, keepAttribute, sanitizeMessageStyles } from './message-styles.ts'
-import { withoutAccentPiles } from './message-text.ts'
+import { bearableText } from './message-text.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
 import { webAddress } from './web-address.ts'
 
@@ -214,7 +214,7 @@ function serialize(body: DocumentFragment, styles: string[], remoteImages: boole
     ...styles.map((style) => styleElement(document, style)),
   )
   document.body.append(body)
-  return withoutAccentPiles(`<!doctype html>${document.documentElement.outerHTML}`)
+  return bearableText(`<!doctype html>${document.documentElement.outerHTML}`)
 }
 
 function securityPolicy(remoteImages: boolean): string {
