@@ -2,6 +2,7 @@ import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
 import { folderPage } from './folder-page.ts'
 import { inbox } from './inbox.ts'
+import { mailRequests } from './mail-requests.ts'
 import { shownAtOnce } from './shown-at-once.ts'
 
 export interface Measurement {
@@ -10,7 +11,14 @@ export interface Measurement {
   most: number
 }
 
-const measurements: (() => Promise<Measurement[]>)[] = [folderPage, contacts, calendarWeek, inbox, shownAtOnce]
+const measurements: (() => Promise<Measurement[]>)[] = [
+  folderPage,
+  mailRequests,
+  contacts,
+  calendarWeek,
+  inbox,
+  shownAtOnce,
+]
 
 let slow = 0
 for (const measure of measurements)
