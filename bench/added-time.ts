@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import type { Fetcher } from '../server/jmap/protocol.ts'
 import type { PublicSession } from '../shared/session.ts'
@@ -17,25 +18,31 @@ interface Added {
   calls: number
 }
 
-/** What the local API adds to each work. */
+/** What the local API adds to each work, with a mail server so many milliseconds away. */
 export async function addedTime(
   mail: GreatMailServer,
   prepare: (client: Client, session: PublicSession) => Promise<Work[]>,
+  { distance = 0 } = {},
 ): Promise<Added[]> {
   const requests: [url: string, init: RequestInit][] = []
-  const noting: Fetcher = (url, init) => {
-    requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
+  const ask: Fetcher = async (url, init) => {
+    if (distance) await sleep(distance)
     return fetch(url, init)
   }
+  const noting: Fetcher = (url, init) => {
+    requests.push([url, { method: init.method, headers: init.headers, body: init.body }])
+    return ask(url, init)
+  }
   const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { fetcher: noting })
-  const client = new Client(tavro.url, { keepAlive: true })
+  // Packing saves the way to the browser, and there is none here.
+  const client = new Client(tavro.url, { keepAlive: true, packed: false })
   const added: Added[] = []
   for (const work of await prepare(client, await client.signIn(user.login, user.password))) {
     requests.length = 0
     await work()
     const calls = requests.slice()
     const readDirectly = async () => {
-      for (const [url, init] of calls) await (await fetch(url, init)).json()
+      for (const [url, init] of calls) await (await ask(url, init)).json()
     }
     await ratio(WARM_UP, work, readDirectly)
     added.push({ time: await ratio(RUNS, work, readDirectly), calls: calls.length })

@@ -10,6 +10,7 @@ import type { Measurement } from './run.ts'
 const ROWS = 5000
 const RUNS = 5
 const MOST_BYTES = 700_000
+const MOST_AGAIN = 30_000
 /** Nobody notices a page that answers within it. */
 const MOST_MILLISECONDS = 50
 
@@ -21,6 +22,7 @@ export async function inbox(): Promise<Measurement[]> {
   for (const letter of newsletters) mail.deliver(composeLetter(letter, now))
   const { browser, page, close } = await openInbox(mail)
   const bytes = await loadedBytes(page)
+  const again = await sentAgain(page)
   const opening = await longestTask(browser, page, (run) => openMessage(page, run + 1))
   const starring = await longestTask(browser, page, async (run) => () => star(page, run))
   const walking = await longestTask(browser, page, async () => () => walk(page))
@@ -32,6 +34,7 @@ export async function inbox(): Promise<Measurement[]> {
   await close()
   return [
     { name: 'script, style and font until the Inbox shows, over 700 kB', ratio: bytes / MOST_BYTES, most: 1 },
+    { name: 'all that is sent when the page is opened again, over 30 kB', ratio: again / MOST_AGAIN, most: 1 },
     { name: `a message opened beside ${ROWS} rows: longest task, over 50 ms`, ratio: opening, most: 1 },
     { name: `a star beside ${ROWS} rows: longest task, over 50 ms`, ratio: starring, most: 1 },
     { name: `the next message beside ${ROWS} rows: longest task, over 50 ms`, ratio: walking, most: 1 },
@@ -51,6 +54,23 @@ async function loadedBytes(page: Page): Promise<number> {
     const counted = files.filter(({ name, startTime }) => startTime < end! && /\.(m?js|css|woff2)$/.test(name))
     return counted.reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)
   }, shown)
+}
+
+/** Opens the page anew, and counts what comes over the network until it has all it wants. */
+async function sentAgain(page: Page): Promise<number> {
+  const network = await page.context().newCDPSession(page)
+  let bytes = 0
+  await network.send('Network.enable')
+  network.on('Network.loadingFinished', ({ encodedDataLength }) => {
+    bytes += encodedDataLength
+  })
+  const address = page.url()
+  await page.goto('about:blank')
+  await page.goto(address)
+  await page.locator('.message-row').first().waitFor()
+  await page.waitForLoadState('networkidle')
+  await network.detach()
+  return bytes
 }
 
 type Step = (run: number) => Promise<() => Promise<unknown>>

@@ -69,12 +69,15 @@ export class Client {
   readonly url: string
   readonly cookies = new Map<string, string>()
   session?: PublicSession
-  readonly #connection: string
+  readonly #headers: Record<string, string>
 
   /** A connection kept alive is as fast as a browser's, but does not outlive a restart of the server. */
-  constructor(url: string, { keepAlive = false } = {}) {
+  constructor(url: string, { keepAlive = false, packed = true } = {}) {
     this.url = url
-    this.#connection = keepAlive ? 'keep-alive' : 'close'
+    this.#headers = {
+      connection: keepAlive ? 'keep-alive' : 'close',
+      ...(!packed && { 'accept-encoding': 'identity' }),
+    }
   }
 
   async get<T = Record<string, unknown>>(path: string, query: Record<string, string> = {}): Promise<Reply<T>> {
@@ -94,7 +97,7 @@ export class Client {
       redirect: 'manual',
       ...init,
       headers: {
-        connection: this.#connection,
+        ...this.#headers,
         origin: new URL(this.url).origin,
         cookie: Array.from(this.cookies, ([name, value]) => `${name}=${value}`).join('; '),
         ...(this.session && { 'x-tavro-csrf': this.session.csrf }),

@@ -14,7 +14,7 @@ export function json(response: ServerResponse, status: number, value: unknown): 
     response.writeHead(status, { ...headers, 'content-length': text.length }).end(text)
     return
   }
-  gzip(text, { level: 4 }, (error, packed) => {
+  gzip(text, { level: 1 }, (error, packed) => {
     const body = error ? text : packed
     const coding = error ? undefined : { 'content-encoding': 'gzip' }
     response.writeHead(status, { ...headers, ...coding, 'content-length': body.length }).end(body)
