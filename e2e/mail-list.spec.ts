@@ -110,6 +110,24 @@ test('a message opened under "Unread" stays until the next one is chosen', { tag
   await expect(rows.filter({ hasText: 'Letter 1302' })).toHaveCount(0)
 })
 
+test('what is under the hand when the list stops stays there', async () => {
+  await page.mouse.move(400, 500)
+  for (let turn = 0; turn < 12; turn++) {
+    await page.mouse.wheel(0, 2500)
+    const moved = await page.evaluate(async () => {
+      const frames = async (count: number) => {
+        for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
+      }
+      await frames(2)
+      const row = document.elementFromPoint(400, 500)?.closest('.message-row')
+      const before = row?.getBoundingClientRect().top
+      await frames(15)
+      return before !== row?.getBoundingClientRect().top
+    })
+    expect(moved).toBe(false)
+  }
+})
+
 test('the keyboard walks the list, opens messages and always shows where it is', async () => {
   const focused = page.locator('.message-row:focus-visible')
   await page.keyboard.press('F6')

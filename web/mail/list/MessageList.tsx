@@ -65,6 +65,10 @@ interface ListBodyProps {
 function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
   const { rows, loading, error, searching, query, selected, checked, selectionEnabled } = mail
   const draft = useSampleDraft()
+  // The rows before stay as they were until those that are searched for have come.
+  const searched = searching ? query : undefined
+  const [words, setWords] = useState(searched)
+  if (!mail.outdated && words !== searched) setWords(searched)
 
   if (loading && rows.length === 0) {
     return <EmptyState icon="mail" role="status" title={mail.live ? 'Loading mail…' : 'Loading your sample mailbox…'} />
@@ -87,7 +91,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
         selected={selected}
         checked={checked}
         selectable={selectionEnabled}
-        words={searching ? query : undefined}
+        words={words}
         showTags={mail.showMessageListTags}
         onOrganize={onOrganize}
       />
@@ -99,6 +103,7 @@ function ListBody({ mail, scroller, onOrganize }: ListBodyProps) {
       )}
       {error && (
         <Alert
+          className="list-alert"
           action={
             <button type="button" data-scroll-preserve onClick={mail.hasMore ? mail.loadMore : mail.retry}>
               Try again
