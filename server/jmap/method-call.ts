@@ -2,8 +2,11 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { CORE } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
-import { fetchJson } from './protocol.ts'
+import { fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
 import { inServerTurn } from './turns.ts'
+
+/** Several calls may take longer than one, but nobody waits for more than 25 seconds. */
+const LONG_REQUEST = 24_000
 
 export interface MethodCall {
   method: string
@@ -28,6 +31,7 @@ export async function postMethods(
   methodCalls: [string, JsonObject, string][],
 ): Promise<unknown[]> {
   const { server, session, fetcher } = connection
+  const timeout = methodCalls.length > 1 ? LONG_REQUEST : REQUEST_TIMEOUT
   const reply = await inServerTurn(connection, (authorization) =>
     fetchJson(
       server,
@@ -38,6 +42,7 @@ export async function postMethods(
         body: JSON.stringify({ using: [CORE, ...using], methodCalls }),
       },
       fetcher,
+      { timeout },
     ),
   )
   return object(reply) && Array.isArray(reply.methodResponses) ? reply.methodResponses : []
@@ -60,8 +65,8 @@ export function methodOutcome(responses: unknown[], method: string, accountId: s
   return { kind: 'foreign' }
 }
 
-/** What a service says when its write did not go as asked. */
-export interface WriteWords {
+/** What a service says when a call that changes something was not carried out, or nobody knows. */
+export interface GuardWords {
   /** Somebody else changed the object in between. */
   changed: () => Failure
   /** The request may have been applied, but no answer came. */
@@ -79,7 +84,7 @@ export interface WriteWords {
 export async function guardedWrite(
   connection: JmapConnection,
   call: MethodCall,
-  words: WriteWords,
+  words: GuardWords,
 ): Promise<JsonObject> {
   const outcome = await callMethod(connection, call).catch((error: unknown) => {
     if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error

@@ -3,7 +3,7 @@ import { outcomeOf } from './answers.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
 import { isId } from './ids.ts'
-import { callMethod } from './method-call.ts'
+import { type GuardWords, guardedWrite } from './method-call.ts'
 
 /** Names the new object in the request that creates it. */
 const NEW = 'new'
@@ -22,17 +22,9 @@ export interface Written {
 }
 
 /** What a service says when its write did not go as asked. */
-export interface WriteWords {
-  /** Somebody else changed something in between. */
-  changed: () => Failure
-  /** The request may have been applied, but no answer came. */
-  lost: () => Failure
+export interface WriteWords extends GuardWords {
   /** The server will not do this to the object. */
   rejected: (error: JsonObject) => Failure
-  /** The server refused the whole call with this type of error; gives nothing where that settles nothing. */
-  refused?: (type: string) => Failure | undefined
-  /** An answer came that confirms nothing; the same as `lost` when left out. */
-  unclear?: () => Failure
   /** An answer came that does not name the object; the same as `unclear` when left out. */
   unnamed?: () => Failure
 }
@@ -102,28 +94,14 @@ export async function writeOptions(connection: JmapConnection, written: Written,
   await write(connection, written, {}, words)
 }
 
-/** Never sent again here: only a refused sign-in (401) and a busy server (429) prove that nothing happened. */
-async function write(
+function write(
   connection: JmapConnection,
   { type, using, accountId, state, options }: Written,
   change: JsonObject,
   words: WriteWords,
 ): Promise<JsonObject> {
-  const call = {
-    method: `${type}/set`,
-    accountId,
-    args: { ifInState: state, ...options, ...change },
-    using,
-    callId: 'write',
-  }
-  const outcome = await callMethod(connection, call).catch((error: unknown) => {
-    if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
-    throw words.lost()
-  })
-  if (outcome.kind === 'answer') return outcome.args
-  if (outcome.kind === 'error' && outcome.type === 'stateMismatch') throw words.changed()
-  const refused = outcome.kind === 'error' ? words.refused?.(outcome.type) : undefined
-  throw refused ?? (words.unclear ?? words.lost)()
+  const args = { ifInState: state, ...options, ...change }
+  return guardedWrite(connection, { method: `${type}/set`, accountId, args, using, callId: 'write' }, words)
 }
 
 function refusal(error: { value: unknown } | undefined, words: WriteWords): Failure {

@@ -1,5 +1,6 @@
 import { type DeliveryOptions, defaultDelivery } from '../../../shared/delivery.ts'
 import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { exactRecord, isBoolean } from '../../../shared/record.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { deliveryCapabilities } from '../../jmap/submission-limits.ts'
@@ -17,20 +18,19 @@ const NOTIFY = {
   never: 'NEVER',
 }
 
+const isDelivery = exactRecord<DeliveryOptions>({
+  notifications: (value): value is DeliveryOptions['notifications'] => text(value) && Object.hasOwn(NOTIFY, value),
+  requireTls: isBoolean,
+  readReceipt: isBoolean,
+})
+
 export type SmtpParameters = Record<string, string | null>
 
 /** What a request asks for; the defaults when it says nothing. */
 export function deliveryOptions(input?: unknown): DeliveryOptions {
   if (input === undefined) return { ...defaultDelivery }
-  const valid =
-    object(input) &&
-    Object.keys(input).every((name) => Object.hasOwn(defaultDelivery, name)) &&
-    text(input.notifications) &&
-    Object.hasOwn(NOTIFY, input.notifications) &&
-    typeof input.requireTls === 'boolean' &&
-    typeof input.readReceipt === 'boolean'
-  if (!valid) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
-  const { notifications, requireTls, readReceipt } = input as unknown as DeliveryOptions
+  if (!isDelivery(input)) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
+  const { notifications, requireTls, readReceipt } = input
   return { notifications, requireTls, readReceipt }
 }
 

@@ -245,7 +245,7 @@ function filled(value: unknown): string | undefined {
 }
 
 function addresses(value: unknown): MailAddress[] {
-  return Array.isArray(value) ? value.filter(object).map((address) => address as unknown as MailAddress) : []
+  return Array.isArray(value) ? value.filter((address): address is MailAddress => object(address)) : []
 }
 
 function partList(value: unknown): MailFilePart[] {

@@ -1,13 +1,12 @@
-import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import type { LatestMailSummary, MailNotificationBatch, NewMailItem } from '../../../shared/notifications.ts'
 import { foundIds, foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import { changesSince, isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { isId } from '../../jmap/ids.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
-const LONGEST_STATE = 4096
 const LONGEST_TEXT = 240
 const MOST_CHANGES = 100
 const RECENT = 15 * 60_000
@@ -27,15 +26,16 @@ export class MailNotifications {
   /** The position from which a caller without one begins. */
   async baseline(): Promise<MailNotificationBatch> {
     const { state } = await this.#mail.call('Email/get', { ids: [], properties: ['id'] })
-    if (!text(state, LONGEST_STATE)) throw invalidAnswer('Mail updates are temporarily unavailable.')
+    if (!isState(state)) throw invalidAnswer('Mail updates are temporarily unavailable.')
     return { state, reset: true, hasMore: false, items: [] }
   }
 
   /** The unread mail that came to an Inbox since a position. */
   async updates(position?: string | null): Promise<MailNotificationBatch> {
     if (!position) return this.baseline()
-    if (!text(position, LONGEST_STATE)) throw new Failure(400, 'INVALID_STATE', 'Invalid mail update position.')
-    const changes = await this.#changes(position)
+    if (!isState(position)) throw new Failure(400, 'INVALID_STATE', 'Invalid mail update position.')
+    const invalid = () => invalidAnswer('The server returned an invalid mail update.')
+    const changes = await changesSince(this.#mail.call, 'Email', { since: position, most: MOST_CHANGES }, invalid)
     if (!changes) return this.baseline()
     const items = await this.#announced([...new Set(changes.created)])
     return { state: changes.newState, reset: false, hasMore: changes.hasMoreChanges, items }
@@ -60,18 +60,6 @@ export class MailNotifications {
     return newest ? { count: ids.length, item: newMailItem(newest) } : { item: null, count: 0 }
   }
 
-  /** Nothing when the server no longer knows what changed since. */
-  async #changes(sinceState: string): Promise<Changes | undefined> {
-    const answer = await this.#mail
-      .call('Email/changes', { sinceState, maxChanges: MOST_CHANGES })
-      .catch((error: unknown) => {
-        if (error instanceof Failure && error.code === 'CHANGES_EXPIRED') return undefined
-        throw error
-      })
-    if (answer && !validChanges(answer, sinceState)) throw invalidAnswer('The server returned an invalid mail update.')
-    return answer as Changes | undefined
-  }
-
   async #announced(ids: string[]): Promise<NewMailItem[]> {
     const inboxes = ids.length ? await this.#inboxes() : []
     if (inboxes.length === 0) return []
@@ -85,20 +73,6 @@ export class MailNotifications {
     const { items } = await this.#mail.mailboxes()
     return items.filter(({ role, myRights }) => role === 'inbox' && myRights?.mayReadItems === true)
   }
-}
-
-type Changes = JsonObject & { newState: string; created: string[]; hasMoreChanges: boolean }
-
-function validChanges({ oldState, newState, hasMoreChanges, created }: JsonObject, since: string): boolean {
-  return (
-    oldState === since &&
-    text(newState, LONGEST_STATE) &&
-    typeof hasMoreChanges === 'boolean' &&
-    !(hasMoreChanges && newState === since) &&
-    Array.isArray(created) &&
-    created.length <= MOST_CHANGES &&
-    created.every(isId)
-  )
 }
 
 function isNewIn(inboxes: Mailbox[], { mailboxIds, keywords }: JsonObject): boolean {

@@ -1,12 +1,8 @@
-import type {
-  IdentityActionResult,
-  IdentityCreateAction,
-  IdentitySaveAction,
-  IdentityValues,
-} from '../../../shared/identities.ts'
+import type { IdentityActionResult, IdentityCreateAction, IdentityValues } from '../../../shared/identities.ts'
 import { type JsonObject, object, text } from '../../../shared/json.ts'
 import type { MailAddress } from '../../../shared/mail.ts'
 import { identityAllows, validAddress } from '../../../shared/mail-address.ts'
+import { record } from '../../../shared/record.ts'
 import { SIGNATURE_HTML_LIMIT } from '../../../shared/signature-images.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -37,7 +33,10 @@ export class IdentityActions {
   }
 
   async create(input: unknown): Promise<IdentityActionResult> {
-    const { name, email } = newIdentity(input)
+    if (!isNewIdentity(input))
+      throw invalid('Enter a valid name and a sending address already authorized by your mail server.')
+    const { email } = input
+    const name = input.name.trim()
     const { identities, state } = await this.#identities(null)
     if (!identities || !state)
       throw new Failure(502, 'INVALID_RESPONSE', 'Sender settings could not be checked. Reload and try again.')
@@ -108,31 +107,34 @@ export class IdentityActions {
   }
 }
 
-function newIdentity(input: unknown): IdentityCreateAction {
-  const valid =
+const isName = (value: unknown): value is string => plainLine(value, LONGEST_NAME)
+const isSignature = (value: unknown): value is string => plainText(value, LONGEST_SIGNATURE)
+
+const isNewIdentity = record<IdentityCreateAction>({
+  name: isName,
+  email: (value): value is string => text(value) && identityAllows({ email: value }, value),
+})
+
+/** What every change names; the other fields are checked in words of their own. */
+type GivenChange = JsonObject & { id: string; name: string; textSignature: string; expected: JsonObject }
+
+function isIdentityChange(input: unknown): input is GivenChange {
+  return (
     object(input) &&
-    plainLine(input.name, LONGEST_NAME) &&
-    text(input.email) &&
-    identityAllows({ email: input.email }, input.email)
-  if (!valid) throw invalid('Enter a valid name and a sending address already authorized by your mail server.')
-  const { name, email } = input as unknown as IdentityCreateAction
-  return { name: name.trim(), email }
+    isId(input.id) &&
+    isName(input.name) &&
+    isSignature(input.textSignature) &&
+    object(input.expected) &&
+    // A stored name may have a line break, which the change then takes out.
+    plainText(input.expected.name, LONGEST_NAME) &&
+    isSignature(input.expected.textSignature)
+  )
 }
 
 /** The change of a sender in the form that the mail server gets, and what the user was shown. */
 function identityChange(input: unknown): { id: string; wanted: JsonObject & IdentityValues; expected: JsonObject } {
-  const valid =
-    object(input) &&
-    isId(input.id) &&
-    plainLine(input.name, LONGEST_NAME) &&
-    plainText(input.textSignature, LONGEST_SIGNATURE) &&
-    object(input.expected) &&
-    // A stored name may have a line break, which the change then takes out.
-    plainText(input.expected.name, LONGEST_NAME) &&
-    plainText(input.expected.textSignature, LONGEST_SIGNATURE)
-  if (!valid) throw invalid('Check the sender name and keep the signature under 16 KB.')
-
-  const { id, name, textSignature, htmlSignature, expected } = input as unknown as IdentitySaveAction
+  if (!isIdentityChange(input)) throw invalid('Check the sender name and keep the signature under 16 KB.')
+  const { id, name, textSignature, htmlSignature, expected } = input
   const wanted: JsonObject & IdentityValues = { name: name.trim(), textSignature: unixLines(textSignature) }
   if (Object.hasOwn(input, 'htmlSignature')) {
     if (!plainText(htmlSignature, SIGNATURE_HTML_LIMIT) || !plainText(expected.htmlSignature, SIGNATURE_HTML_LIMIT))

@@ -1,6 +1,7 @@
 import { object, text, trueKeys, whole } from '../../../shared/json.ts'
 import type { ImportCandidates, ImportReceipt } from '../../../shared/mail-transfer.ts'
 import { foundObjects, isIdList } from '../../jmap/answers.ts'
+import { changesSince } from '../../jmap/changes.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
@@ -114,15 +115,13 @@ export class ImportRecovery {
     return this.#journal.get(this.#mail.scope, id)
   }
 
-  async #changedSince({ sinceState, plan }: ImportAttempt): Promise<string[]> {
+  async #changedSince({ sinceState = '', plan }: ImportAttempt): Promise<string[]> {
     const ids = new Set<string>()
     let state = sinceState
     for (let round = 0; round < MOST_ROUNDS; round++) {
-      const answer = await this.#mail.call('Email/changes', { sinceState: state, maxChanges: 100 }).catch(expired)
-      if (!answer) return this.#inFolder(plan.mailboxId, plan.size)
-      const { created, updated, newState, hasMoreChanges } = answer
-      const isKnown = isIdList(created) && isIdList(updated) && isId(newState) && typeof hasMoreChanges === 'boolean'
-      if (!isKnown || (hasMoreChanges && newState === state)) throw uncertain()
+      const changes = await changesSince(this.#mail.call, 'Email', { since: state, most: 100 }, uncertain)
+      if (!changes) return this.#inFolder(plan.mailboxId, plan.size)
+      const { created, updated, newState, hasMoreChanges } = changes
       for (const id of [...created, ...updated]) ids.add(id)
       if (ids.size > MOST_CANDIDATES) throw tooMuch(TOO_MUCH)
       if (!hasMoreChanges) return [...ids]
@@ -160,11 +159,6 @@ export class ImportRecovery {
     )
     return new Map(readable.map(({ id, name }) => [String(id), String(name).slice(0, 500)]))
   }
-}
-
-function expired(error: unknown): undefined {
-  if (error instanceof Failure && error.code === 'CHANGES_EXPIRED') return undefined
-  throw error
 }
 
 function tooMuch(message: string): Failure {

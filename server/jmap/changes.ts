@@ -1,0 +1,45 @@
+import { type JsonObject, text } from '../../shared/json.ts'
+import { isIdList } from './answers.ts'
+import { Failure } from './failure.ts'
+import type { ReadCall } from './read-call.ts'
+
+const LONGEST_STATE = 4096
+
+/** What has changed of one type of objects. */
+export interface Changes {
+  created: string[]
+  updated: string[]
+  newState: string
+  hasMoreChanges: boolean
+}
+
+export function isState(value: unknown): value is string {
+  return text(value, LONGEST_STATE)
+}
+
+/** The changes since a state, `most` at a time; nothing when the server no longer knows them. */
+export async function changesSince(
+  call: ReadCall,
+  type: string,
+  { since, most }: { since: string; most: number },
+  invalid: () => Failure,
+): Promise<Changes | undefined> {
+  const answer = await call(`${type}/changes`, { sinceState: since, maxChanges: most }).catch((error: unknown) => {
+    if (error instanceof Failure && error.code === 'CHANGES_EXPIRED') return undefined
+    throw error
+  })
+  if (answer && !isChanges(answer, since)) throw invalid()
+  return answer
+}
+
+function isChanges(answer: JsonObject, since: string): answer is JsonObject & Changes {
+  const { oldState, newState, hasMoreChanges, created, updated } = answer
+  return (
+    oldState === since &&
+    isState(newState) &&
+    typeof hasMoreChanges === 'boolean' &&
+    !(hasMoreChanges && newState === since) &&
+    isIdList(created) &&
+    isIdList(updated)
+  )
+}
