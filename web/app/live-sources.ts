@@ -14,9 +14,23 @@ export function shownSource(state: ConnectionState): LiveSource | undefined {
   const { active, accountId } = state
   if (!active) return undefined
   const source = sourceOf(active, accountId)
-  const peers = connectionList(state).flatMap(peersOf)
+  const sessions = connectionList(state)
+  const peers = sessions.flatMap(peersOf)
   source.peers = peers.length > 1 ? peers : undefined
-  return showsAllInboxes(state) ? combinedSource(source, peers) : source
+  if (!showsAllInboxes(state)) return source
+  const owner = ownerAmong(sessions, active, accountId)
+  const eachOnce = sessions.flatMap((session) =>
+    peersOf(session).filter(({ source }) => !ownerAmong(sessions, session, source.accountId)),
+  )
+  return combinedSource(owner ? sourceOf(owner, accountId) : source, eachOnce)
+}
+
+/** Who owns a mailbox that is shared with this sign-in, when signed in too: together it is listed once, as the owner's. */
+function ownerAmong(sessions: PublicSession[], guest: PublicSession, accountId: string): PublicSession | undefined {
+  if (guest.primaryAccountId === accountId) return undefined
+  return sessions.find(
+    ({ serverId, primaryAccountId }) => serverId === guest.serverId && primaryAccountId === accountId,
+  )
 }
 
 /** Nothing of one mailbox's view may reach another's: with another key the workspace begins anew. */

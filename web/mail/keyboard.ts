@@ -4,7 +4,7 @@ import type { MailController } from './store/record.ts'
 import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
-const TYPING = 'input, textarea, select, [contenteditable="true"], [contenteditable=""]'
+const TYPING = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"], [contenteditable=""]'
 
 /** The shortcuts of the page; the result ends them. They act on the state of the moment. */
 export function mailKeyboardShortcuts(workspace: Workspace, read: () => MailController): () => void {

@@ -19,9 +19,12 @@ export function Avatar({ name, className = '', children }: AvatarProps) {
   )
 }
 
+const letters = new Intl.Segmenter()
+
+/** Whole letters: some are made of several characters. */
 function initials(name: string): string {
-  const words = name.split(' ').slice(0, 2)
-  return words.map((word) => Array.from(word)[0] ?? '').join('')
+  const words = name.split(' ', 2)
+  return words.map((word) => letters.segment(word).containing(0)?.segment ?? '').join('')
 }
 
 /** The same person wears the same colour everywhere. */

@@ -17,6 +17,8 @@ interface MessageRowProps {
   selected: boolean
   checked: boolean
   selectable: boolean
+  /** Whom it goes to, where the user's own name says nothing. */
+  recipients?: string
   starrable: boolean
   /** The words that were searched for; absent while no search is shown. */
   search?: { terms: RegExp | null }
@@ -27,9 +29,10 @@ interface MessageRowProps {
 
 /** A list can hold thousands of rows: each renders only when something of its own changes. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, selected, checked, selectable, starrable, search, tagsFor, onOrganize } = props
+  const { message, selected, checked, selectable, recipients, starrable, search, tagsFor, onOrganize } = props
   const read = useMailReader()
   const { id, from, subject, preview, origin } = message
+  const who = recipients ?? from
   const unread = threadHasUnread(message)
   const count = threadBadgeCount(message)
   const terms = search?.terms ?? null
@@ -57,7 +60,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       tabIndex={0}
       data-id={id}
       data-scroll-id={id}
-      aria-label={`${from}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
+      aria-label={`${who}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
       aria-description={unread ? 'Unread' : undefined}
       aria-current={selected || undefined}
       onClick={() => read().select(id)}
@@ -67,17 +70,17 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {selectable && <RowCheck message={message} checked={checked} />}
       {unread && <span className="unread-dot" />}
       <span className="row-sender">
-        <span>{from}</span>
+        <span dir="auto">{who}</span>
         {count > 0 && (
           <span className="thread-count" title={`${count} messages in this conversation`}>
             {count}
           </span>
         )}
       </span>
-      <span className="row-subject">
+      <span className="row-subject" dir="auto">
         <HighlightedText text={subject} terms={terms} />
       </span>
-      <span className="row-preview">
+      <span className="row-preview" dir="auto">
         <HighlightedText text={preview} terms={terms} />
       </span>
       {search && (

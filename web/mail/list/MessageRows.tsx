@@ -6,6 +6,7 @@ import { useMail, useMailReader } from '../use-mail.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
 import type { Organize } from './row-actions.ts'
+import { recipientsReader } from './row-people.ts'
 
 /** Up to so many rows all lie in the document, where the browser's own search finds them. */
 const MOST_DRAWN = 1500
@@ -36,6 +37,7 @@ function useStarRights(): (message: MailMessage) => boolean {
 export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
   const { rows, selected, checked, selectable, words, showTags, onOrganize } = props
   const tagsFor = useTagsFor()
+  const recipientsOf = recipientsReader(useMailReader()().mailboxes)
   const mayStar = useStarRights()
   const chosen = useMemo(() => new Set(checked), [checked])
   const search = useMemo(() => (words === undefined ? undefined : { terms: searchTermPattern(words) }), [words])
@@ -46,6 +48,7 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
       selected={row.id === selected}
       checked={chosen.has(row.id)}
       selectable={selectable}
+      recipients={recipientsOf(row)}
       starrable={mayStar(row)}
       search={search}
       tagsFor={showTags ? tagsFor : undefined}

@@ -6,6 +6,8 @@ import { Icon } from '../../ui/Icon.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
+import type { MailController } from '../store/record.ts'
+import { threadMembersOf } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
 
 /** The other messages of the open message's conversation, wherever they lie. */
@@ -22,6 +24,7 @@ function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.message?.id)
+  const scope = useMail(actionScope)
   const [expanded, setExpanded] = useState(false)
   const section = useRef<HTMLElement>(null)
   const toggle = useRef<HTMLButtonElement>(null)
@@ -55,7 +58,7 @@ function Conversation({ id }: { id: string }) {
       </button>
       {expanded && (
         <>
-          <p className="conversation-note">Newest first, across folders. Actions apply to the open message.</p>
+          <p className="conversation-note">Newest first, across folders. {scope}</p>
           {page?.items.map((item) => (
             <ConversationMessage key={item.id} item={item} onOpen={open} />
           ))}
@@ -82,6 +85,15 @@ function Conversation({ id }: { id: string }) {
       )}
     </section>
   )
+}
+
+/** What the buttons beside an open conversation act on. */
+function actionScope({ checkedRows, grouped, rows, selected }: MailController): string {
+  if (checkedRows.length) return 'Actions apply to the selected messages.'
+  const row = grouped && rows.find(({ id }) => id === selected)
+  const count = row ? threadMembersOf(row).length : 1
+  if (count === 1) return 'Actions apply to the open message.'
+  return `Moving to Trash, archiving, junk and marking read apply to all ${count} messages in this folder, other actions to the open message.`
 }
 
 function useConversation(id: string) {
@@ -131,8 +143,8 @@ function ConversationMessage({ item, onOpen }: { item: MailMessage; onOpen(id: s
           {message.day}, {message.time}
         </time>
       </span>
-      <strong>{message.subject}</strong>
-      <span>{message.preview}</span>
+      <strong dir="auto">{message.subject}</strong>
+      <span dir="auto">{message.preview}</span>
       <small>
         {folderName(message)}
         {selected && ' · Reading'}

@@ -19,6 +19,7 @@ import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { useMessageTextSize } from './message-text-size.ts'
 import { useImageTrust } from './use-image-trust.ts'
 import { type EmbeddedImages, useInlineImages } from './use-inline-images.ts'
+import './message-display-tools.css'
 
 interface MessageBodyViewProps {
   message: MailMessage
@@ -175,13 +176,22 @@ function FitTool({ fit, onChange }: { fit: boolean; onChange(fit: boolean): void
 
 function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { embedded: EmbeddedImages }) {
   const shown = images.size > 0
+  // A letter about a picture looks broken without it: until it is shown, the button says what is missing.
+  if (!shown) {
+    return (
+      <button type="button" className="show-embedded" disabled={loading} onClick={load}>
+        <Icon name="image" />
+        {loading ? 'Loading images…' : 'Show embedded images'}
+      </button>
+    )
+  }
   return (
     <IconButton
       name="image"
-      label={loading ? 'Loading images…' : shown ? 'Hide embedded images' : 'Show embedded images'}
-      aria-pressed={shown}
+      label={loading ? 'Loading images…' : 'Hide embedded images'}
+      aria-pressed
       disabled={loading}
-      onClick={shown ? hide : load}
+      onClick={hide}
     />
   )
 }

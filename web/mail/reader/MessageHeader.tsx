@@ -36,7 +36,7 @@ export function MessageHeader({ message, shown, onShow, detailsToggle }: Message
   return (
     <header className="reading-hero">
       {live ? <MessageTags message={message} /> : <SampleMeta message={message} />}
-      <h2>{message.subject}</h2>
+      <h2 dir="auto">{message.subject}</h2>
       <div className="sender-line">
         <Avatar name={message.from} />
         <div className="sender-name">
