@@ -176,23 +176,22 @@ function FitTool({ fit, onChange }: { fit: boolean; onChange(fit: boolean): void
 
 function EmbeddedImagesTool({ embedded: { images, loading, load, hide } }: { embedded: EmbeddedImages }) {
   const shown = images.size > 0
-  // A letter about a picture looks broken without it: until it is shown, the button says what is missing.
-  if (!shown) {
-    return (
-      <button type="button" className="show-embedded" disabled={loading} onClick={load}>
-        <Icon name="image" />
-        {loading ? 'Loading images…' : 'Show embedded images'}
-      </button>
-    )
-  }
+  const label = loading ? 'Loading images…' : shown ? 'Hide embedded images' : 'Show embedded images'
+  // A letter about a picture looks broken without it: until it is shown, the button says in words what is missing.
   return (
-    <IconButton
-      name="image"
-      label={loading ? 'Loading images…' : 'Hide embedded images'}
-      aria-pressed
+    <button
+      type="button"
+      className={shown ? 'icon-btn' : 'show-embedded'}
+      title={label}
+      data-action="image"
+      aria-label={label}
+      aria-pressed={shown}
       disabled={loading}
-      onClick={hide}
-    />
+      onClick={shown ? hide : load}
+    >
+      <Icon name="image" />
+      {!shown && label}
+    </button>
   )
 }
 
