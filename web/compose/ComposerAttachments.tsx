@@ -31,7 +31,7 @@ export function ComposerAttachments() {
   const limit = useWriting(({ options }) => options?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
 
   return (
-    <section className="composer-files" aria-label="Draft attachments">
+    <>
       <div className="composer-files-head">
         <FileButton
           label="Choose attachments"
@@ -46,19 +46,21 @@ export function ComposerAttachments() {
         <InsertSignature />
         <small>{Math.floor(limit / 1_048_576)} MB total · 20 files</small>
       </div>
-      {attachments.length > 0 && (
-        <ul>
-          {attachments.map((attachment) => (
-            <AttachmentRow
-              key={attachment.uploadId ?? `${attachment.blobId} ${attachment.partId}`}
-              attachment={attachment}
-            />
-          ))}
-        </ul>
-      )}
-      <FileWorkLine />
-      <FileTrouble />
-    </section>
+      <section className="composer-files" aria-label="Draft attachments">
+        {attachments.length > 0 && (
+          <ul>
+            {attachments.map((attachment) => (
+              <AttachmentRow
+                key={attachment.uploadId ?? `${attachment.blobId} ${attachment.partId}`}
+                attachment={attachment}
+              />
+            ))}
+          </ul>
+        )}
+        <FileWorkLine />
+        <FileTrouble />
+      </section>
+    </>
   )
 }
 

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, Fragment, type ReactNode, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -6,6 +6,7 @@ import type { FailedImages } from '../../safe-html/frame-layout.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { MessageFrame } from '../../safe-html/MessageFrame.tsx'
 import { buildMessageDocument, hasRemoteImages } from '../../safe-html/message-document.ts'
+import { type QuotedText, quotationsOf } from '../../safe-html/quotations.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -279,12 +280,24 @@ interface PlainBodyProps {
 }
 
 function PlainBody({ paragraphs, compose }: PlainBodyProps) {
-  const linked = useMemo(() => paragraphs.map((text) => linkifyText({ text, compose })), [paragraphs, compose])
-  if (!linked.length) return <p className="plain-email">No readable body was returned for this message.</p>
-  return linked.map((text, index) => (
+  const drawn = useMemo(
+    () => paragraphs.map((text) => quotationsOf(text).map((piece, index) => drawQuoted(piece, index, compose))),
+    [paragraphs, compose],
+  )
+  if (!drawn.length) return <p className="plain-email">No readable body was returned for this message.</p>
+  return drawn.map((text, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the paragraphs of a message never change places
-    <p key={index} className="plain-email">
+    <div key={index} className="plain-email">
       {text}
-    </p>
+    </div>
   ))
+}
+
+function drawQuoted(piece: QuotedText, key: number, compose: PlainBodyProps['compose']): ReactNode {
+  if (typeof piece === 'string') return <Fragment key={key}>{linkifyText({ text: piece, compose })}</Fragment>
+  return (
+    <blockquote key={key} dir="auto">
+      {piece.map((inner, index) => drawQuoted(inner, index, compose))}
+    </blockquote>
+  )
 }

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { quotationsOf } from './quotations.ts'
+
+test.each([
+  ['Hello\n\nMira', ['Hello\n\nMira']],
+  ['Yes.\n\nAnn wrote:\n> Come?\n>   by boat\nMira', ['Yes.\n\nAnn wrote:', ['Come?\n  by boat'], 'Mira']],
+  ['>> a\n> > b\n> c\nd', [[['a\nb'], 'c'], 'd']],
+  ['a > b', ['a > b']],
+  ['>'.repeat(100_000), [[[[['']]]]]],
+])('%j is %j', (text, expected) => {
+  expect(quotationsOf(text.slice(0, 100_000))).toEqual(expected)
+})
+
+test('text that changes with every line stays whole', () => {
+  const text = 'a\n>b\n'.repeat(100_000)
+  expect(quotationsOf(text)).toEqual([text])
+})
