@@ -184,6 +184,7 @@ function settle(composer: Composer, outcome: SendStatus): void {
     composer.set({ sending: false, status: 'Saved version submitted; unsaved edits were not sent.', error })
   } else {
     discard(composer)
+    if (outcome.status === 'scheduled') composer.writing.workspace.navigation.set({ scheduledIn: composer.scope })
     const text = outcome.warning ?? confirmation(outcome)
     if (outcome.refused?.length)
       composer.tellFailure(`${text} It does not reach ${refusedRecipientsText(outcome.refused)}.`)

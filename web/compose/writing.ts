@@ -4,7 +4,7 @@ import type { LiveSource } from '../api/source.ts'
 import { finishWork } from '../lib/held-work.ts'
 import { Store } from '../lib/store.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
-import { accountSources } from '../workspace/account.ts'
+import { reachableSources } from '../workspace/account.ts'
 import type { Answer } from '../workspace/hand-overs.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 
@@ -76,7 +76,7 @@ export class Writing extends Store<WritingState> {
     const shown = this.#shown
     const { chosen } = this.state
     if (!chosen) return shown?.unified?.defaultSource ?? shown
-    const now = shown ? [...accountSources(shown), ...(shown.peers ?? []).map(({ source }) => source)] : []
+    const now = shown ? reachableSources(shown) : []
     return now.find(({ draftScope }) => draftScope === chosen.source.draftScope) ?? chosen.source
   }
 
@@ -141,7 +141,7 @@ export class Writing extends Store<WritingState> {
       this.#openFor(draftId, { draftId }, async (_, id) => ({ draftId: id }))
       return
     }
-    if (!this.#shown || !accountSources(this.#shown).includes(source)) throw new Error(NOT_CONNECTED)
+    if (!this.#shown || !reachableSources(this.#shown).includes(source)) throw new Error(NOT_CONNECTED)
     await this.#open({ draftId }, { source, options: await writingOptionsOf(source) })
   }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { SenderSettingsDialog } from '../compose/sender-settings/SenderSettingsDialog.tsx'
 import { useUndoSend } from '../compose/settings/use-undo-send.ts'
 import { WritingSettings } from '../compose/settings/WritingSettings.tsx'
@@ -71,6 +71,15 @@ export function SettingsDialog(props: SettingsDialogProps) {
     setDrilled(true)
     requestAnimationFrame(() => panel.current?.scrollTo(0, 0))
   }
+  const step = useRef(drilled)
+  useLayoutEffect(() => {
+    if (step.current === drilled) return
+    step.current = drilled
+    if (window.innerWidth > TWO_STEPS) return
+    // What had the focus is hidden now.
+    const place = drilled ? '.settings-back' : '.settings-sections > [aria-current="true"]'
+    panel.current?.parentElement?.querySelector<HTMLElement>(place)?.focus()
+  }, [drilled])
   const leave = () => {
     if (drilled && window.innerWidth <= TWO_STEPS) setDrilled(false)
     else onClose()

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react'
+import { placeOf } from './focusable.ts'
 
 interface ConfirmationProps {
   /** What it is about, for who does not see it. */
@@ -15,10 +16,10 @@ interface ConfirmationProps {
 export function Confirmation({ label, question, children }: ConfirmationProps) {
   const group = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const before = document.activeElement
+    const back = placeOf(document.activeElement)
     group.current?.querySelector('button')?.focus()
     return () => {
-      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus()
+      if (document.activeElement === document.body) back()?.focus()
     }
   }, [])
   return (

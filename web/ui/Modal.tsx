@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { placeOf } from './focusable.ts'
 import { useFocusBeside } from './use-focus-beside.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
 
@@ -70,12 +71,12 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
 function useModal(element: { current: HTMLDialogElement | null }): void {
   useLayoutEffect(() => {
     const dialog = element.current!
-    const before = document.activeElement
+    const back = placeOf(document.activeElement)
     dialog.showModal()
     firstIn(dialog).focus({ preventScroll: true })
     return () => {
       dialog.close()
-      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+      back()?.focus({ preventScroll: true })
     }
   }, [element])
 }

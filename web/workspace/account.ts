@@ -65,6 +65,12 @@ export function shownScope(source: MailSource): DraftScope {
   return source.mode === 'live' ? source.draftScope : ''
 }
 
+/** The same, and the accounts of the other sign-ins. */
+export function reachableSources(source: MailSource): LiveSource[] {
+  if (source.mode !== 'live') return []
+  return [...new Set([...accountSources(source), ...(source.peers ?? []).map((peer) => peer.source)])]
+}
+
 /** Names the account that new things are made in, for what belongs to it. Empty in the sample mailbox. */
 export function workspaceScope(source: MailSource): DraftScope {
   return source.mode === 'live' ? (source.unified?.defaultSource ?? source).draftScope : ''

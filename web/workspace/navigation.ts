@@ -1,3 +1,4 @@
+import type { DraftScope } from '../api/draft-scope.ts'
 import { Store } from '../lib/store.ts'
 import type { Surroundings } from '../lib/surroundings.ts'
 import { type NavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -12,6 +13,8 @@ interface NavigationState {
   sidebarCollapsed: boolean
   /** A message is being written above the workspace. */
   composing: boolean
+  /** Where a message was scheduled last: "Scheduled" opens on that account. */
+  scheduledIn?: DraftScope
 }
 
 type Saved = Pick<NavigationState, 'section' | 'sidebarCollapsed'>

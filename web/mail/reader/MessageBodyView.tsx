@@ -110,7 +110,13 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
       {trust.mode === 'unavailable' && (
         <Bar>
           <p>Image permissions could not be checked.</p>
-          <button type="button" onClick={trust.refresh}>
+          <button
+            type="button"
+            onClick={() => {
+              setTrustError('')
+              trust.refresh()
+            }}
+          >
             Retry permissions
           </button>
         </Bar>

@@ -20,9 +20,15 @@ const sendTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeS
 
 /** The messages that the mail server holds for later, one account at a time. */
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
-  const { account: shown, handOvers } = useWorkspace()
-  const sources = scheduledSources(useSource())
-  const [account, setAccount] = useState(0)
+  const { account: shown, handOvers, navigation } = useWorkspace()
+  const { scheduledIn } = navigation.state
+  const sources = scheduledSources(useSource(), scheduledIn)
+  const [account, setAccount] = useState(() =>
+    Math.max(
+      0,
+      sources.findIndex(({ draftScope }) => draftScope === scheduledIn),
+    ),
+  )
   const [status, setStatus] = useState<ScheduledQuery['status']>('pending')
   const [refreshes, setRefreshes] = useState(0)
   const source = sources[account]

@@ -28,7 +28,7 @@ export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySe
   const source = useSource()
   const scope = scopeOverride || preferenceScope(source)
   const trust = useImageTrust(scope, accountSource(source, scope)?.imageTrust)
-  const { error, run: save } = useTask()
+  const { error, run: save, setError } = useTask()
   const attempt: Attempt = (change) => save(change, 'Image permissions could not be saved.')
   const { mode, busy, writable } = trust
   const editable = !busy && (mode === 'local' || (mode === 'synced' && writable))
@@ -43,7 +43,7 @@ export function PrivacySettings({ scopeOverride, initialDomain = '' }: PrivacySe
         <SavedPermissions trust={trust} editable={editable} attempt={attempt} />
         <DomainForm initialDomain={initialDomain} trust={trust} editable={editable} attempt={attempt} />
       </SettingsBlock>
-      {trust.supported && <SyncSettings trust={trust} attempt={attempt} />}
+      {trust.supported && <SyncSettings trust={trust} attempt={attempt} onRetry={() => setError('')} />}
       {error && <Alert className="settings-error">{error}</Alert>}
     </>
   )
@@ -144,7 +144,12 @@ function DomainForm({ trust, editable, attempt, initialDomain }: ListProps & { i
 
 const NOBODY: ImageTrustRules = { senders: [], domains: [] }
 
-function SyncSettings({ trust, attempt }: Omit<ListProps, 'editable'>) {
+interface SyncSettingsProps extends Omit<ListProps, 'editable'> {
+  /** The permissions are read anew: what failed before counts no longer. */
+  onRetry(): void
+}
+
+function SyncSettings({ trust, attempt, onRetry }: SyncSettingsProps) {
   const { mode, value: rules, writable, busy, error, refresh, save } = trust
   const [include, setInclude] = useState(false)
   const [confirming, setConfirming] = useState(false)
@@ -166,7 +171,13 @@ function SyncSettings({ trust, attempt }: Omit<ListProps, 'editable'>) {
           <SettingsRow label="Checking saved permissions..." />
         ) : (
           <SettingsRow label="Synced permissions are unavailable" note={error}>
-            <button type="button" onClick={refresh}>
+            <button
+              type="button"
+              onClick={() => {
+                onRetry()
+                refresh()
+              }}
+            >
               Retry permissions
             </button>
           </SettingsRow>

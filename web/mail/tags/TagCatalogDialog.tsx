@@ -35,8 +35,8 @@ interface TagForm {
   /** Absent while the name suggests one. */
   color?: string
   parent: string
-  /** The tag that is changed, and the revision of the list that it was taken from. */
-  editing?: { keyword: string; revision: string }
+  /** The tag that is changed, and the revision of the list that it was taken from; absent for the one that is shown. */
+  editing?: { keyword: string; revision?: string }
 }
 
 const EMPTY: TagForm = { name: '', parent: '' }
@@ -104,7 +104,7 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
       {!inCatalog && !message && (
         <p role="status">This message is no longer in the loaded list. Close this window and reopen the message.</p>
       )}
-      <TagSyncPanel {...account} onReload={() => fill(EMPTY)} />
+      <TagSyncPanel {...account} onReview={() => fill(reviewed(form))} onDiscard={() => fill(EMPTY)} />
       <TagRows
         tags={tags}
         message={message}
@@ -134,7 +134,7 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
         Tag assignments are saved on the mail server.{' '}
         {state.mode === 'synced'
           ? 'Names, colors, nesting, order, and sidebar visibility sync privately for this account.'
-          : 'Names, colors, nesting, order, and sidebar visibility stay on this device until sync is enabled.'}{' '}
+          : `Names, colors, nesting, order, and sidebar visibility stay on this device${catalog.supported ? ' until sync is enabled' : ''}.`}{' '}
         Drag a tag before another to reorder it within that group, or use the arrow buttons. Choose a parent under Edit
         to nest it. Selecting a parent filters only that tag, not its children. Open tagged mail or scan this account to
         discover existing tags.
@@ -142,6 +142,11 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
       <StatusLine error={error} />
     </Dialog>
   )
+}
+
+/** What was typed goes on with the list that the user is about to see. */
+function reviewed(form: TagForm): TagForm {
+  return form.editing ? { ...form, editing: { keyword: form.editing.keyword } } : form
 }
 
 interface TagRowsProps {

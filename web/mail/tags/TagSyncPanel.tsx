@@ -6,8 +6,10 @@ import { useMail } from '../use-mail.ts'
 import type { AccountTags } from './use-tags.ts'
 
 interface TagSyncPanelProps extends AccountTags {
-  /** Forms that were filled in from the old list begin anew. */
-  onReload(): void
+  /** The list is read anew, and what was typed goes on with it. */
+  onReview(): void
+  /** What was typed is given up. */
+  onDiscard(): void
 }
 
 const TITLES = {
@@ -18,7 +20,7 @@ const TITLES = {
 }
 
 /** Whether the account keeps its tags for all devices, and the switch for it. */
-export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelProps) {
+export function TagSyncPanel({ catalog, state, tags, onReview, onDiscard }: TagSyncPanelProps) {
   const mailBusy = useMail((mail) => mail.actionBusy)
   const [confirming, setConfirming] = useState(false)
   const { error, run: save, setError } = useTask()
@@ -30,8 +32,15 @@ export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelPro
   const reload = () => {
     setConfirming(false)
     setError('')
-    onReload()
     catalog.reload()
+  }
+  const review = () => {
+    onReview()
+    reload()
+  }
+  const discard = () => {
+    onDiscard()
+    reload()
   }
   const change = async () => {
     const run = () => (synced ? catalog.disableSync(revision) : catalog.enableSync(tags, revision))
@@ -62,7 +71,7 @@ export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelPro
       ) : (
         <div className="button-row">
           {mode === 'unavailable' ? (
-            <button type="button" disabled={state.busy} onClick={reload}>
+            <button type="button" disabled={state.busy} onClick={review}>
               Reload and review tags
             </button>
           ) : (
@@ -72,7 +81,7 @@ export function TagSyncPanel({ catalog, state, tags, onReload }: TagSyncPanelPro
                   {synced ? 'Turn off tag sync' : 'Enable tag sync'}
                 </button>
               )}
-              <button type="button" className="quiet" disabled={busy} onClick={reload}>
+              <button type="button" className="quiet" disabled={busy} onClick={discard}>
                 Reload and discard tag edits
               </button>
             </>
