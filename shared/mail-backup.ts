@@ -149,7 +149,7 @@ function cleanMessages(given: unknown[], folders: Map<string, BackupMailbox>, ex
     if (exported !== undefined && !mailboxIds.includes(exported))
       throw invalid('message is outside the exported folder')
     if (!distinct(keywords, backupKeyword, 0, MOST_KEYWORDS)) throw invalid('invalid message flags')
-    return { entry, size, sha256, mailboxIds: [...mailboxIds], keywords: [...keywords], receivedAt }
+    return { entry, size, sha256, mailboxIds, keywords, receivedAt }
   })
 }
 

@@ -133,6 +133,7 @@ class ExportList {
   readonly #tooLarge: string
   readonly #files = new Map<string, MessageFile>()
   readonly #messages: BackupMessage[] = []
+  readonly #lists = new Map<string, string[]>()
   #bytes = 0
 
   constructor(mail: TransferMail, digits: number, tooLarge: string) {
@@ -152,10 +153,25 @@ class ExportList {
     const { id, blobId, size } = file
     const name = `${String(this.length + 1).padStart(this.#digits, '0')} - ${file.name}`
     this.#files.set(id, { id, blobId, size, name })
-    this.#messages.push(backupMessage(email, name, size))
+    const { mailboxIds, keywords, ...message } = backupMessage(email, name, size)
+    // In a great mailbox thousands of messages lie in the same folders and have the same marks.
+    this.#messages.push({ ...message, mailboxIds: this.#shared(mailboxIds), keywords: this.#shared(keywords) })
     this.#bytes += size
     if (!whole(this.#bytes)) throw new Failure(400, 'EXPORT_TOO_LARGE', this.#tooLarge)
     return true
+  }
+
+  #shared(list: string[]): string[] {
+    const key = list.join('\n')
+    const known = this.#lists.get(key) ?? list
+    this.#lists.set(key, known)
+    return known
+  }
+
+  #foldersWith(included: string[]): Set<string> {
+    const ids = new Set(included)
+    for (const { mailboxIds } of this.#messages) for (const id of mailboxIds) ids.add(id)
+    return ids
   }
 
   manifest({ folders }: FolderCatalog, scope: BackupScope, included: string[]): ExportManifest {
@@ -164,7 +180,7 @@ class ExportList {
       version: 1,
       createdAt: utcTime(Date.now()),
       scope,
-      mailboxes: withParents(folders, [...included, ...this.#messages.flatMap(({ mailboxIds }) => mailboxIds)]),
+      mailboxes: withParents(folders, this.#foldersWith(included)),
       messages: this.#messages,
     })
     let indexBytes = 0
@@ -208,8 +224,7 @@ function keptDate(receivedAt: unknown): string {
 }
 
 /** The folders, each once, with all above them. */
-function withParents(folders: Map<string, JsonObject>, ids: string[]): JsonObject[] {
-  const taken = new Set(ids)
+function withParents(folders: Map<string, JsonObject>, taken: Set<string>): JsonObject[] {
   // What is added during the walk is walked, too.
   for (const id of taken) {
     const folder = folders.get(id)

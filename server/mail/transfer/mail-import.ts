@@ -187,13 +187,18 @@ export class MailImport {
   async #send(pending: ImportAttempt, blobId: string, since: string): Promise<ImportAttempt> {
     const finish = (outcome: ImportOutcome) => this.#journal.finish(this.#mail.scope, pending, outcome)
     try {
-      let state = since
+      let state: string | undefined = since
       for (let attempt = 1; ; attempt++) {
         const { emailId, reason } = await this.#import(pending, blobId, state)
         if (emailId) {
           const proof = await proveImport(this.#mail, emailId, pending.plan)
           if (!proof) throw uncertain()
           return finish({ phase: 'imported', emailId, ...proof })
+        }
+        if (reason === 'invalidArguments' && state !== undefined) {
+          // Cyrus knows no such guard and refuses the whole call, so that nothing was made.
+          state = undefined
+          continue
         }
         if (reason !== 'stateMismatch' || attempt === MOST_TRIES) {
           if (!isRefusal(reason)) throw uncertain()
@@ -214,7 +219,7 @@ export class MailImport {
   async #import(
     { plan }: ImportAttempt,
     blobId: string,
-    ifInState: string,
+    ifInState: string | undefined,
   ): Promise<{ emailId?: string; reason?: string }> {
     const { mailboxIds, keywords } = destination(plan)
     const marked = (names: string[]) => Object.fromEntries(names.map((name) => [name, true]))

@@ -1,0 +1,60 @@
+import { hash } from 'node:crypto'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { sampleAccounts } from '../mailserver/samples/index.ts'
+import type { ImportOptions } from '../shared/mail-transfer.ts'
+import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+import { exportMail, Importer } from './transfer.ts'
+
+describe.runIf(testsCyrus)('moving mail from one account of a real Cyrus to another', () => {
+  const { messages = [], ...mira } = sampleAccounts(new Date())[0]!
+  const heir = { login: 'heir@tavro.test', password: 'tavro', displayName: 'Heir' }
+  let cyrus: Cyrus
+  let tavro: Tavro
+
+  beforeAll(async () => {
+    cyrus = await startCyrus()
+    await cyrus.addAccount({ ...mira, messages: [...messages].slice(0, 40) })
+    await cyrus.addAccount(heir)
+    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+    tavro = await startTavro([testServer(cyrus.jmapUrl)], { sessionDirectory })
+  }, 60_000)
+  afterAll(async () => {
+    await tavro?.close()
+    await cyrus?.close()
+  })
+
+  test('keeps bytes, marks and dates, and a second time finds everything there', async () => {
+    const client = new Client(tavro.url)
+    const { primaryAccountId } = await client.signIn(mira.login, mira.password)
+    const { index, files, length, announced } = await exportMail(client, primaryAccountId, {
+      scope: { kind: 'account' },
+    })
+    expect([files.size > 30, length]).toEqual([true, announced])
+
+    const other = new Client(tavro.url)
+    const { primaryAccountId: accountId } = await other.signIn(heir.login, heir.password)
+    const importer = new Importer(other, accountId)
+    const { folders } = (await other.get<ImportOptions>('api/mail-import-options', { accountId })).body
+    const mailboxIds = [folders.find(({ role }) => role === 'archive')!.id]
+    for (const phase of ['imported', 'present']) {
+      for (const { entry, sha256, keywords, receivedAt } of index.messages) {
+        const source = files.get(entry)!
+        expect(hash('sha256', source)).toBe(sha256)
+        const { uploadId } = (await importer.upload(entry, source)).body
+        const review = await importer.review({ uploadId, restore: { sha256, mailboxIds, keywords, receivedAt } })
+        expect(review, JSON.stringify(review.body)).toMatchObject({ status: 200 })
+        const done = (await importer.execute(review.body.item)).body
+        expect(done, `${entry}: ${JSON.stringify(done)}`).toMatchObject({ phase })
+      }
+    }
+    const again = await exportMail(other, accountId, { scope: { kind: 'account' } })
+    // Cyrus itself marks what it finds attachments in.
+    const facts = ({ sha256, keywords, receivedAt }: (typeof index.messages)[0]) =>
+      [sha256, receivedAt, ...keywords.filter((word) => word !== '$hasattachment').sort()].join(' ')
+    expect(again.index.messages.map(facts).sort()).toEqual(index.messages.map(facts).sort())
+  }, 120_000)
+})
