@@ -108,12 +108,33 @@ export class MailActions {
 
       const written = await this.#write(state, patches).catch(refusal)
       if (written instanceof Overtaken && tries < MOST_TRIES) continue
+      const dropped = written instanceof Failure ? [] : await this.#dropped(messages, wanted)
       for (const [id, message] of wanted) {
         const outcome = written instanceof Failure ? written : written.get(id)
-        outcomes.set(id, outcome instanceof Failure ? outcome : message)
+        if (outcome instanceof Failure) outcomes.set(id, outcome)
+        else outcomes.set(id, dropped.includes(id) ? tagsFull() : message)
       }
       return outcomes
     }
+  }
+
+  /** Some servers keep a number of tags only, and take further ones without a word: the messages that lack theirs. */
+  async #dropped(before: Map<string, StoredMessage>, wanted: Map<string, StoredMessage>): Promise<string[]> {
+    const added = new Map(
+      [...wanted].flatMap(([id, { keywords }]) => {
+        const had = before.get(id)?.keywords ?? {}
+        const tags = trueKeys(keywords).filter((keyword) => !keyword.startsWith('$') && !had[keyword])
+        return tags.length > 0 ? [[id, tags]] : []
+      }),
+    )
+    if (added.size === 0) return []
+    const reading = this.#mail.call('Email/get', { ids: [...added.keys()], properties: ['id', 'keywords'] })
+    const answer = await reading.catch(() => undefined)
+    if (!answer) return []
+    return foundObjects<StoredMessage>(answer, 'Invalid message data.').flatMap(({ id, keywords }) => {
+      const kept = trueKeys(keywords).map((keyword) => keyword.toLowerCase())
+      return added.get(id)?.every((tag) => kept.includes(tag.toLowerCase())) ? [] : [id]
+    })
   }
 
   async #read(
@@ -188,6 +209,14 @@ function attempt<T>(plan: () => T): T | Failure {
 
 function gone(): never {
   throw messageChanged('This message is no longer available. Refresh the mailbox.')
+}
+
+function tagsFull(): Failure {
+  return new Failure(
+    409,
+    'TAGS_FULL',
+    'The mail server did not keep this tag: it holds as many different tags as it allows for this account.',
+  )
 }
 
 function uncertain(message: string): Failure {

@@ -183,6 +183,19 @@ describe('flags and tags of a message', () => {
     })
   })
 
+  test('that the mail server drops without a word are told', async () => {
+    const store = mail.account(ben.login)
+    const [full, other] = ['Full', 'Other'].map((subject) =>
+      mail.deliver(ben.login, `Subject: ${subject}\r\n\r\nHi\r\n`),
+    )
+    const names = Array.from({ length: 99 }, (_, index) => `tag${index}`)
+    store.messages.update(full!, full!.mailboxIds, new Set(names))
+    const own = new MailActions(await serviceFor(mail, ben), store.id)
+    const tag = (keyword: string) => own.tag({ id: other!.id, keyword, value: true, expectedValue: false })
+    await expect(tag('one-more')).rejects.toMatchObject({ code: 'TAGS_FULL' })
+    expect(await tag('tag7')).toMatchObject({ keywords: { tag7: true } })
+  })
+
   test('stay as they are where organising is off', () => {
     const off = changedConnection(service, { settings: { mailActions: false } })
     const refusal = (code: string) => expect.objectContaining({ code })
