@@ -68,13 +68,16 @@ const stories: Record<string, (text: Text, last: string) => Promise<SendAnswer>>
     await writer.cancel((await writer.scheduled(id))!)
     return sendLast({ ...text, id, body: last })
   },
+  async 'a letter to nobody who exists, sent again to somebody who does'(text, last) {
+    const { id, draftId } = await writer.save({ ...text, to: 'nobody@tavro.test' })
+    const told = await writer.send({ id, draftId })
+    if (told !== 'refused') return told
+    return sendLast({ ...text, id, body: last })
+  },
 }
 
-/** Where the page says that the draft has changed elsewhere, it offers to go on with a copy. */
 async function sendLast(text: Text): Promise<SendAnswer> {
-  const told = await writer.send(await writer.save(text))
-  if (told !== 'refused') return told
-  return writer.send(await writer.save({ ...text, draftId: randomUUID(), id: undefined }))
+  return writer.send(await writer.save(text))
 }
 
 let mail: MailServer

@@ -21,7 +21,7 @@ const UNHEARD = ['DRAFT_BUSY', 'DRAFT_CHANGED', 'AUTH_REQUIRED', 'SESSION_EXPIRE
 /** Asking again would not help. */
 const HOPELESS = ['ATTACHMENT_CHANGED', 'REVISION_REUSED']
 /** The message was certainly not sent. */
-const REFUSED = ['SEND_REJECTED', 'DRAFT_CHANGED', 'UNSUPPORTED_DRAFT', 'INVALID_DRAFT', 'INVALID_CSRF']
+const REFUSED = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT', 'INVALID_DRAFT', 'INVALID_CSRF']
 
 /** What a user writes; the writer adds the rest. */
 export type Text = Omit<DraftSaveInput, 'operationId' | 'identityId' | 'mailboxId'>
@@ -79,6 +79,7 @@ export class Writer {
         ? await this.#get<SendStatus>('api/send-status', { id: draft.id, draftId: draft.draftId })
         : await this.#post<SendStatus>('api/send', { draft })
       if (reply.status === 200) told = reply.body.status
+      else if (codeOf(reply) === 'SEND_REJECTED') return 'refused'
       else told = !isCheck && REFUSED.includes(codeOf(reply)) ? 'refused' : 'unknown'
       if (['accepted', 'scheduled', 'canceled'].includes(told)) return told
     }

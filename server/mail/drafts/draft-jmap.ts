@@ -38,6 +38,7 @@ import {
 } from './stored-draft.ts'
 
 const MOST_REMOVALS = 4
+const EARLIER_MAY_REMAIN = 'The saved revision was recovered. An earlier revision may still be in Drafts.'
 
 /** How a revision is marked and where it is kept, at one state of the account's mail. */
 export interface RevisionMarks {
@@ -109,7 +110,11 @@ export class DraftJmap {
     const [earlier, ...others] = ids
     if (others.length > 0)
       throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
-    if (earlier !== undefined) return this.#recovered(earlier, draft, place)
+    if (earlier !== undefined) {
+      const record = await this.#recovered(earlier, draft, place)
+      const alone = draft.id === undefined || (await this.#removeReplaced(reading.replaced!, draft, place, state))
+      return alone ? { ...record, recovered: true } : { ...record, recovered: true, warning: EARLIER_MAY_REMAIN }
+    }
 
     const replaced = await reading.replaced
     if (replaced) {
@@ -171,7 +176,7 @@ export class DraftJmap {
   }
 
   /** What an earlier attempt with the same operation id has saved. */
-  async #recovered(id: string, draft: DraftInput, place: DraftPlace): Promise<SavedDraft> {
+  async #recovered(id: string, draft: DraftInput, place: DraftPlace): Promise<DraftRecord> {
     const record = await this.load(id).catch((error: unknown) => {
       if (!passing(error)) throw error
       throw saveUncertain(
@@ -184,11 +189,22 @@ export class DraftJmap {
         'REVISION_REUSED',
         'This save identifier belongs to different text. Reopen the saved draft before continuing.',
       )
-    return {
-      ...record,
-      recovered: true,
-      warning: 'The saved revision was recovered. An earlier revision may still be in Drafts.',
+    return record
+  }
+
+  /** Finishes an earlier attempt, whose answer was lost before it removed what it replaced. */
+  async #removeReplaced(
+    replaced: Promise<{ email: StoredDraft }>,
+    draft: DraftInput,
+    place: DraftPlace,
+    state: string,
+  ): Promise<boolean> {
+    try {
+      checkReplaceable((await replaced).email, draft, place)
+    } catch {
+      return (await this.marks(String(draft.id), draft.draftId).catch(() => null)) === undefined
     }
+    return this.#remove(draft, state)
   }
 
   async #readBack(id: string, options: WritingOptions): Promise<DraftRecord> {

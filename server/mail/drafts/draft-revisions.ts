@@ -1,7 +1,7 @@
 import { type JsonObject, trueKeys, whole } from '../../../shared/json.ts'
-import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { foundIds, foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { draftChanged, draftIdHeader, emailState, operationHeader } from './stored-draft.ts'
 
@@ -19,6 +19,7 @@ export interface Revisions {
  * Not every server can search in our headers, and an empty search would prove nothing: so all drafts are looked at.
  */
 export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operationId?: string): Promise<Revisions> {
+  const discarded = underWay(trashFolders(mail))
   const seen = new Set<string>()
   const found: string[] = []
   let first: DraftPage | undefined
@@ -36,11 +37,17 @@ export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operat
     if (ids.length === 0 && seen.size < total) throw invalidAnswer('The server returned an incomplete draft list.')
     for (const draft of page.drafts) {
       const isAttempt = operationId === undefined || draft[operationHeader] === operationId
-      if (draft[draftIdHeader] === draftId && isAttempt) found.push(String(draft.id))
+      if (draft[draftIdHeader] !== draftId || !isAttempt) continue
+      if (!new Set(trueKeys(draft.mailboxIds)).isSubsetOf(await discarded)) found.push(String(draft.id))
     }
     for (const id of ids) seen.add(id)
     if (seen.size >= total) return { ids: found, state }
   }
+}
+
+/** What a user has thrown away stands in nobody's way. */
+async function trashFolders(mail: ReadOnlyJmap): Promise<Set<string>> {
+  return new Set(foundIds(await mail.call('Mailbox/query', { filter: { role: 'trash' } }), 'Invalid mailbox data.'))
 }
 
 interface DraftPage {
@@ -62,7 +69,7 @@ async function readPage(mail: ReadOnlyJmap, position: number): Promise<DraftPage
   })
   const emails = mail.call('Email/get', {
     ids: fromAnswer(query, '/ids'),
-    properties: ['id', 'keywords', draftIdHeader, operationHeader],
+    properties: ['id', 'keywords', 'mailboxIds', draftIdHeader, operationHeader],
   })
   const { ids, queryState, total } = await query
   const valid =

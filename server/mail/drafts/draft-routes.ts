@@ -3,8 +3,7 @@ import { body, csrf, noIdleLimit, originCheck, uploadGate } from '../../http/gua
 import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { ScheduledJmap } from '../sending/scheduled-jmap.ts'
-import { SubmissionJmap } from '../sending/submission-jmap.ts'
-import { Submissions } from '../sending/submissions.ts'
+import { SubmissionJmap, sendStatus } from '../sending/submission-jmap.ts'
 import { DraftJmap } from './draft-jmap.ts'
 
 /** A message with its formatted and its plain body. */
@@ -42,7 +41,7 @@ export function draftRoutes(): Route[] {
       new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
     ),
     read('api/send-status', [], ({ mailServer, query, app }) =>
-      new Submissions(mailServer, query.get('accountId')).status(query.get('id'), query.get('draftId'), app.now()),
+      sendStatus(mailServer, query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),
     ),
     read('api/scheduled', [], ({ mailServer, query }) =>
       new ScheduledJmap(mailServer, query.get('accountId')).list({

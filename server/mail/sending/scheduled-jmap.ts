@@ -1,7 +1,7 @@
 import type { ScheduledCancelResult, ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { MailAddress } from '../../../shared/mail.ts'
-import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { SEND_CANCELED } from '../../../shared/mail-tags.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -9,15 +9,19 @@ import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer, underWay } from '../../jmap/joint-reads.ts'
 import { type Confirmed, updateObject } from '../../jmap/object-write.ts'
-import { pointer } from '../../jmap/patches.ts'
-import { editable } from '../drafts/draft-input.ts'
 import type { DraftJmap, RevisionMarks } from '../drafts/draft-jmap.ts'
 import { draftIdHeader } from '../drafts/stored-draft.ts'
+import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
+import { TAG_LIMIT } from './send-status.ts'
 import { isDraftId, Submissions, sendingDrafts } from './submissions.ts'
 
 const LONGEST_LIST = 10_000
 const LARGEST_PAGE = 25
 const LISTED = ['pending', 'canceled']
+const NOT_RESTORED = {
+  unconfirmed: 'Restoring the draft could not be confirmed. Retry Restore draft from the Canceled list before editing.',
+  unmarked: `The message cannot become a draft again: ${TAG_LIMIT} Until then, copy its text into a new message.`,
+}
 const SUBMISSION_PROPERTIES = ['id', 'emailId', 'sendAt', 'undoStatus']
 
 export interface ScheduledListOptions {
@@ -107,16 +111,10 @@ export class ScheduledJmap {
     }
     if (submission.undoStatus !== 'canceled') throw cancelUncertain()
 
-    const restoredDraft = await this.#restore(target.emailId, String(draftId)).catch(() => false)
-    return {
-      status: 'canceled',
-      id: target.emailId,
-      restoredDraft,
-      ...(!restoredDraft && {
-        warning:
-          'Delivery was canceled. Restoring the draft could not be confirmed. Retry Restore draft from the Canceled list before editing.',
-      }),
-    }
+    const restored = await this.#restore(target.emailId, String(draftId)).catch(() => 'unconfirmed' as const)
+    const canceled = { status: 'canceled', id: target.emailId } as const
+    if (restored === 'restored') return { ...canceled, restoredDraft: true }
+    return { ...canceled, restoredDraft: false, warning: `Delivery was canceled. ${NOT_RESTORED[restored]}` }
   }
 
   #cancelSubmission(id: string, state: string): Promise<Confirmed> {
@@ -135,31 +133,22 @@ export class ScheduledJmap {
     return { undoStatus: found.undoStatus, state }
   }
 
-  /** Makes the message of a canceled delivery a draft again; false where something does not allow it. */
-  async #restore(id: string, draftId: string): Promise<boolean> {
+  /** Makes the message of a canceled delivery a draft again, where nothing stands against it. */
+  async #restore(id: string, draftId: string): Promise<'restored' | keyof typeof NOT_RESTORED> {
     const marks = underWay(this.#marks(id, draftId))
-    const { draftMailboxes, sentMailbox } = await this.#drafts.mail.writingOptions()
-    const drafts = draftMailboxes.find((folder) => editable(folder) && folder.rights.maySetKeywords)
+    const options = await this.#drafts.mail.writingOptions()
+    const [drafts, sent] = [returnFolder(options), options.sentMailbox]
     let now = await marks
-    if (!drafts || !sentMailbox?.myRights.mayRemoveItems) return false
-    if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts.id || mailboxId === sentMailbox.id)) return false
+    if (!drafts || !sent?.myRights.mayRemoveItems) return 'unconfirmed'
+    if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts || mailboxId === sent.id)) return 'unconfirmed'
 
     // First of all it is marked, so that this revision can never be submitted again.
-    if (!now.keywords.includes(SEND_CANCELED))
+    if (!now.keywords.includes(SEND_CANCELED)) {
       now = await this.#update(id, draftId, now, { [`keywords/${SEND_CANCELED}`]: true })
-    const isRestored = ({ keywords, mailboxIds }: RevisionMarks) =>
-      keywords.includes('$draft') &&
-      !keywords.includes(SEND_PENDING) &&
-      mailboxIds.length === 1 &&
-      mailboxIds[0] === drafts.id
-    if (now.keywords.includes(SEND_CANCELED) && !isRestored(now))
-      now = await this.#update(id, draftId, now, {
-        [`mailboxIds/${pointer(drafts.id)}`]: true,
-        [`mailboxIds/${pointer(sentMailbox.id)}`]: null,
-        'keywords/$draft': true,
-        [`keywords/${SEND_PENDING}`]: null,
-      })
-    return now.keywords.includes(SEND_CANCELED) && isRestored(now)
+      if (!now.keywords.includes(SEND_CANCELED)) return 'unmarked'
+    }
+    if (!isDraftAgain(now, drafts)) now = await this.#update(id, draftId, now, draftAgain(drafts))
+    return now.keywords.includes(SEND_CANCELED) && isDraftAgain(now, drafts) ? 'restored' : 'unconfirmed'
   }
 
   async #update(id: string, draftId: string, { state }: RevisionMarks, patch: JsonObject) {

@@ -1,10 +1,18 @@
-import type { SendStatus } from '../../../shared/drafts.ts'
+import type { RefusedRecipient, SendStatus } from '../../../shared/drafts.ts'
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { refusedRecipientsText } from '../../../shared/refused-recipients.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-options.ts'
 
 const STATES = ['pending', 'final', 'canceled']
+
+/** A submission that the mail server took and could give to nobody. It sends no notice of that. */
+export interface Undeliverable {
+  status: 'undeliverable'
+  submissionId: string
+  refused: RefusedRecipient[]
+}
 
 /** How a revision without a submission stands. */
 export function unsubmittedStatus(email: JsonObject): SendStatus {
@@ -14,10 +22,13 @@ export function unsubmittedStatus(email: JsonObject): SendStatus {
 }
 
 /** How a submission stands that the mail server reports for a revision. */
-export function submittedStatus(email: JsonObject, submission: JsonObject, now: number): SendStatus {
+export function submittedStatus(email: JsonObject, submission: JsonObject, now: number): SendStatus | Undeliverable {
   const { id, undoStatus, sendAt, envelope } = submission
   if (!STATES.includes(String(undoStatus))) throw sendUncertain()
-  const canceled = undoStatus === 'canceled'
+  const [submissionId, canceled] = [String(id), undoStatus === 'canceled']
+  const refused = canceled ? [] : refusedRecipients(submission)
+  if (undoStatus === 'final' && refused.length > 0 && refused.length === recipientCount(submission))
+    return { status: 'undeliverable', submissionId, refused }
   if (!canceled && !verifyDeliveryEnvelope(storedDelivery(email), envelope))
     throw sendUncertain(
       'The server has not confirmed the requested delivery options. Do not send another copy. Check status again later.',
@@ -25,22 +36,43 @@ export function submittedStatus(email: JsonObject, submission: JsonObject, now: 
   const waits = undoStatus === 'pending' && Date.parse(String(sendAt)) > now
   const warning = canceled
     ? 'The server canceled this submission. It has not been sent again.'
-    : deliveryWarning(email, submission)
+    : trueKeys(email.keywords).includes('$draft')
+      ? 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
+      : undefined
   return {
     status: canceled ? 'canceled' : waits ? 'scheduled' : 'accepted',
-    submissionId: String(id),
+    submissionId,
     sendAt: String(sendAt),
     ...(warning && { warning }),
+    ...(refused.length > 0 && { refused }),
   }
 }
 
-function deliveryWarning(email: JsonObject, { deliveryStatus }: JsonObject): string | undefined {
-  const recipients = object(deliveryStatus) ? Object.values(deliveryStatus) : []
-  if (recipients.some((recipient) => object(recipient) && recipient.delivered === 'no'))
-    return 'The server reports delivery failures. Check the returned delivery notice.'
-  if (trueKeys(email.keywords).includes('$draft'))
-    return 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
-  return undefined
+/** Whom the mail server did not take the message for. One that keeps no `deliveryStatus` has refused nobody. */
+function refusedRecipients({ deliveryStatus }: JsonObject): RefusedRecipient[] {
+  return Object.entries(object(deliveryStatus) ? deliveryStatus : {}).flatMap(([email, status]) => {
+    if (!object(status) || status.delivered !== 'no') return []
+    return { email, reason: typeof status.smtpReply === 'string' ? status.smtpReply : '' }
+  })
+}
+
+function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
+  const named = object(envelope) && Array.isArray(envelope.rcptTo) ? envelope.rcptTo.length : 0
+  return Math.max(named, object(deliveryStatus) ? Object.keys(deliveryStatus).length : 0)
+}
+
+export function notDelivered(refused: RefusedRecipient[]): Failure {
+  return sendRejected(
+    `The server did not take this message for anybody: ${refusedRecipientsText(refused)}. It is a draft again.`,
+  )
+}
+
+/** Why a mark that a message needs does not stay on it; the mail server drops it without an error. */
+export const TAG_LIMIT =
+  'the mail server does not keep the mark that this needs. The account has probably reached its limit of tags: remove tags that no message needs, or ask the operator of the server.'
+
+export function sendRejected(message: string): Failure {
+  return new Failure(400, 'SEND_REJECTED', message)
 }
 
 export const SEND_UNCERTAIN = [

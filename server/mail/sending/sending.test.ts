@@ -10,8 +10,7 @@ import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
-import { SubmissionJmap } from './submission-jmap.ts'
-import { Submissions } from './submissions.ts'
+import { SubmissionJmap, sendStatus } from './submission-jmap.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
 const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
@@ -45,7 +44,7 @@ async function saved(change: Partial<DraftSaveInput> = {}) {
 
 const send = (draft: { id: string; draftId: string; sendAt?: unknown }) => sender().send(draft, mail.clock.now())
 const status = ({ id, draftId }: { id: string; draftId: string }) =>
-  new Submissions(service, accountId).status(id, draftId, mail.clock.now())
+  sendStatus(service, accountId, id, draftId, mail.clock.now())
 const copies = ({ draftId }: { draftId: string }) => mail.sent().filter(({ source }) => source.includes(draftId)).length
 const inTime = (milliseconds: number) => new Date(mail.clock.now() + milliseconds).toISOString()
 
@@ -53,8 +52,8 @@ describe('sending', () => {
   test('delivers once, to everybody once, and files the message as sent', async () => {
     const draft = await saved({ cc: `c@elsewhere.test, ${ben.login}`, bcc: 'd@elsewhere.test' })
     const sent = await send(draft)
-    expect(sent).toEqual({ status: 'accepted', submissionId: expect.any(String) })
-    expect(await send(draft)).toMatchObject(sent)
+    expect(sent).toEqual({ status: 'accepted', submissionId: expect.any(String), sendAt: expect.any(String) })
+    expect(await send(draft)).toEqual(sent)
     expect(copies(draft)).toBe(1)
     expect(mail.sent().at(-1)?.to).toEqual([ben.login, 'c@elsewhere.test', 'd@elsewhere.test'])
     const account = mail.account(anna.login)
@@ -133,13 +132,59 @@ describe('sending', () => {
     expect(await status(draft)).toEqual({ status: 'unknown' })
   })
 
-  test('of a rejected message leaves a draft that can be changed and sent', async () => {
-    mail.faults.switches.refusedMail = 'refused'
-    const draft = await saved({ to: 'nobody@tavro.test' })
-    await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })
-    expect(await status(draft)).toEqual({ status: 'not-started' })
-    const better = await saved({ draftId: draft.draftId, id: draft.id })
-    expect(await send(better)).toMatchObject({ status: 'accepted' })
+  const nobody = 'nobody@tavro.test'
+
+  test.each(['refused', 'created'] as const)(
+    'to nobody who exists leaves a draft that can be changed and sent, also where the submission is %s',
+    async (refusedMail) => {
+      mail.faults.switches.refusedMail = refusedMail
+      const draft = await saved({ to: nobody })
+      const submissions = mail.account(anna.login).submissions.all().length
+      await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })
+      expect(await status(draft)).toEqual({ status: 'not-started' })
+      expect(mail.account(anna.login).submissions.all()).toHaveLength(submissions)
+      const better = await saved({ draftId: draft.draftId, id: draft.id })
+      expect(await send(better)).toMatchObject({ status: 'accepted' })
+    },
+  )
+
+  test('names who was refused, to whoever asks first, and never takes that for sent', async () => {
+    const draft = await saved({ to: nobody })
+    mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })
+    await expect(send(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    mail.faults.add({ at: 'Email/set', effect: 'apply-then-drop' }, { at: 'EmailSubmission/set', effect: 'drop' })
+    const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining(`${nobody} (550 5.1.2`) }
+    await expect(status(draft)).rejects.toMatchObject(refusal)
+    expect(await drafts().load(draft.id)).toMatchObject({ submissionPending: false })
+
+    const both = await saved({ to: `${ben.login}, ${nobody}` })
+    const refused = [{ email: nobody, reason: expect.stringContaining('550') }]
+    expect(await send(both)).toMatchObject({ status: 'accepted', refused })
+    expect(await status(both)).toMatchObject({ status: 'accepted', refused })
+    const later = await saved({ to: `${ben.login}, ${nobody}` })
+    expect(await send({ ...later, sendAt: inTime(HOUR) })).toMatchObject({ status: 'scheduled', refused })
+  })
+
+  test('sends nothing, and says why, where the account can keep no mark that would prevent a second copy', async () => {
+    const full = { login: 'full@tavro.test', password: 'tavro', displayName: 'Full' }
+    const other = await startMailServer({ accounts: [full], rateLimits: false })
+    const [account, connection] = [other.account(full.login), await serviceFor(other, full)]
+    const { id: mailboxId } = account.mailboxAt('Drafts')
+    const tags = Array.from({ length: 99 }, (_, index) => `tag${index}`)
+    const { id } = other.deliver(full.login, 'Subject: Tagged\r\n\r\nFrogs')
+    const message = account.messages.get(id)!
+    account.messages.update(message, message.mailboxIds, new Set(tags))
+    const [identity] = (await new DraftJmap(connection, account.id).mail.writingOptions()).identities
+    const draft = await new DraftJmap(connection, account.id).save({
+      ...{ draftId: randomUUID(), operationId: randomUUID(), identityId: identity!.id, mailboxId },
+      ...{ subject: 'Pond', body: 'Frogs', to: full.login },
+    })
+    const sending = () => new SubmissionJmap(connection, account.id).send(draft, other.clock.now())
+    const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining('limit of tags') }
+    await expect(sending()).rejects.toMatchObject(refusal)
+    await expect(sending()).rejects.toMatchObject(refusal)
+    expect(other.sent()).toEqual([])
+    await other.close()
   })
 
   test('refuses what must not leave, and reserves nothing', async () => {

@@ -5,19 +5,23 @@ import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
-import { postMethods } from '../../jmap/method-call.ts'
+import { callMethod, postMethods } from '../../jmap/method-call.ts'
 import type { DraftJmap } from '../drafts/draft-jmap.ts'
 import { draftRevisions } from '../drafts/draft-revisions.ts'
 import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
+import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
-import { sendUncertain } from './send-status.ts'
+import { notDelivered, sendRejected, sendUncertain, TAG_LIMIT, type Undeliverable } from './send-status.ts'
 import { checkDraft, Submissions, sendingDrafts } from './submissions.ts'
 
 const MOST_RESERVATIONS = 2
 const MOST_RELEASES = 3
+const MOST_RETURNS = 4
 /** What a draft is refused for when it is no longer as it was read. */
 const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
+
+type Revision = Pick<StoredDraft, 'id' | 'draftId'>
 
 /** A draft that only this request may submit. */
 interface ReservedDraft {
@@ -48,7 +52,7 @@ export class SubmissionJmap {
     let refusal: Failure | undefined
     for (let tries = 0; ; tries++) {
       // Also after a refusal: the draft may have changed because another tab or computer is sending it.
-      const reading = underWay(this.#submissions.status(request.id, request.draftId, now))
+      const reading = underWay(this.status(request.id, request.draftId, now))
       const ready = underWay(this.#ready(request, now))
       const stands = await reading
       if (stands.status === 'unknown') throw sendUncertain()
@@ -61,6 +65,13 @@ export class SubmissionJmap {
     }
   }
 
+  /** How a revision stands. A message that reached nobody is a draft again before anybody is told so. */
+  async status(id: unknown, draftId: unknown, now: number): Promise<SendStatus> {
+    const standing = await this.#submissions.status(id, draftId, now)
+    if (standing.status !== 'undeliverable') return standing
+    return this.#takenBack({ id: String(id), draftId: String(draftId) }, standing, now)
+  }
+
   /** Makes the one attempt to submit a reserved draft. */
   async #submitted(reserved: ReservedDraft, now: number): Promise<SendStatus> {
     const { draft, submission, filing, needsReading } = reserved
@@ -68,12 +79,15 @@ export class SubmissionJmap {
       create: { [SEND]: submission },
       onSuccessUpdateEmail: { [`#${SEND}`]: filing },
     })
-    if (attempt.kind === 'submitted') return needsReading ? this.#confirmed(draft, now) : accepted(attempt)
+    if (attempt.kind === 'submitted') {
+      const status = await this.#confirmed(draft, now)
+      if (status) return status
+      if (needsReading) throw sendUncertain()
+      return accepted(attempt)
+    }
     const released = attempt.kind !== 'unknown' && (await this.#release(draft))
     if (attempt.kind === 'rejected' && released)
-      throw new Failure(
-        400,
-        'SEND_REJECTED',
+      throw sendRejected(
         'The server rejected this message before sending. Check the sender, recipients and account permissions, then retry.',
       )
     throw sendUncertain()
@@ -109,12 +123,14 @@ export class SubmissionJmap {
     const now = await this.#drafts.marks(id, draftId).catch(() => undefined)
     const holds = now?.state === written.state && [SEND_PENDING, '$draft'].every((each) => now?.keywords.includes(each))
     if (holds) return reserved
-    await this.#release(reserved.draft)
+    const released = await this.#release(reserved.draft)
+    const isDropped = now && now.state === written.state && !now.keywords.includes(SEND_PENDING)
+    if (isDropped && released) throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
     throw sendUncertain()
   }
 
   /** Gives a reservation back. Only its holder may, and only when nothing was submitted. */
-  async #release({ id, draftId }: { id: string; draftId: string }): Promise<boolean> {
+  async #release({ id, draftId }: Revision): Promise<boolean> {
     let unanswered: string | undefined
     for (let tries = 0; tries < MOST_RELEASES; tries++) {
       try {
@@ -149,12 +165,71 @@ export class SubmissionJmap {
     }
   }
 
-  /** Reads a new submission back where the answer to its creation does not say enough. */
-  async #confirmed({ id, draftId }: { id: string; draftId: string }, now: number) {
-    const status = await this.#submissions.status(id, draftId, now).catch(() => undefined)
-    if (!status || status.status === 'unknown' || status.status === 'not-started') throw sendUncertain()
-    return status
+  /**
+   * Reads a new submission once: mail servers also take messages that they can give to nobody. Nothing where the server
+   * has forgotten it by now.
+   */
+  async #confirmed({ id, draftId }: Revision, now: number): Promise<SendStatus | undefined> {
+    const status = await this.status(id, draftId, now).catch((error: unknown) => {
+      throw error instanceof Failure && error.code === 'SEND_REJECTED' ? error : sendUncertain()
+    })
+    return status.status === 'unknown' || status.status === 'not-started' ? undefined : status
   }
+
+  /**
+   * Makes a message that reached nobody a draft again, then removes its submission: without that, a message among the
+   * sent ones would count as sent. Whoever asks meanwhile does the same, so each write depends on what was read with it.
+   */
+  async #takenBack({ id, draftId }: Revision, { refused }: Undeliverable, now: number): Promise<SendStatus> {
+    for (let tries = 0; tries < MOST_RETURNS; tries++) {
+      const reading = {
+        marks: underWay(this.#drafts.marks(id, draftId)),
+        standing: underWay(this.#submissions.status(id, draftId, now)),
+        options: underWay(this.#drafts.mail.writingOptions()),
+      }
+      try {
+        const marks = await reading.marks
+        const standing = await reading.standing
+        if (standing.status === 'not-started') throw notDelivered(refused)
+        if (standing.status !== 'undeliverable') return standing
+        const folder = returnFolder(await reading.options)
+        if (!marks || !folder) break
+        if (!isDraftAgain(marks, folder)) await this.#drafts.update(id, marks.state, draftAgain(folder))
+        await this.#forget(standing.submissionId)
+        throw notDelivered(refused)
+      } catch (error) {
+        if (error instanceof Failure && (error.status === 401 || error.code === 'SEND_REJECTED')) throw error
+        // Mail that arrives meanwhile or a lost answer: the next read tells how the message stands.
+      }
+    }
+    throw sendUncertain()
+  }
+
+  async #forget(submissionId: string): Promise<void> {
+    const { connection, account } = this.#drafts.mail
+    const args = { destroy: [submissionId] }
+    const using = [MAIL, SUBMISSION]
+    await callMethod(connection, {
+      method: 'EmailSubmission/set',
+      accountId: account.id,
+      args,
+      using,
+      callId: SUBMISSION_CALL,
+    })
+  }
+}
+
+/** How a revision stands. That can be asked where sending is off by now, unless there is something to take back. */
+export async function sendStatus(
+  connection: JmapConnection,
+  accountId: unknown,
+  id: unknown,
+  draftId: unknown,
+  now: number,
+): Promise<SendStatus> {
+  const standing = await new Submissions(connection, accountId).status(id, draftId, now)
+  if (standing.status !== 'undeliverable') return standing
+  return new SubmissionJmap(connection, accountId).status(id, draftId, now)
 }
 
 /** Gives back the refusal of a draft that is no longer as it was read. */

@@ -11,7 +11,7 @@ import { deliveryHeader, receiptHeader } from '../drafts/delivery-options.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
 import { draftChanged, draftIdHeader } from '../drafts/stored-draft.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { SEND_UNCERTAIN, sendUncertain, submittedStatus, unsubmittedStatus } from './send-status.ts'
+import { SEND_UNCERTAIN, sendUncertain, submittedStatus, type Undeliverable, unsubmittedStatus } from './send-status.ts'
 
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
@@ -55,7 +55,7 @@ export class Submissions {
     return email
   }
 
-  async status(id: unknown, draftId: unknown, now = Date.now()): Promise<SendStatus> {
+  async status(id: unknown, draftId: unknown, now: number): Promise<SendStatus | Undeliverable> {
     checkDraft(id, draftId)
     const message = this.owned(id, draftId)
     const query = this.call('EmailSubmission/query', { filter: { emailIds: [id] }, limit: 2 })
@@ -68,9 +68,12 @@ export class Submissions {
     if (!Array.isArray(ids)) throw sendUncertain()
     if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email)
     const { list } = await submissions
-    const submission = Array.isArray(list) && list.filter(object).find(({ emailId }) => emailId === id)
-    if (!submission) throw sendUncertain()
-    return submittedStatus(email, submission, now)
+    const all = Array.isArray(list) ? list.filter(object).filter(({ emailId }) => emailId === id) : []
+    const standings = all.map((submission) => submittedStatus(email, submission, now))
+    // One that reached nobody may still be there when the message has been sent again.
+    const standing = standings.find(({ status }) => status !== 'undeliverable') ?? standings[0]
+    if (!standing) throw sendUncertain()
+    return standing
   }
 
   /**
