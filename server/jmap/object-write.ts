@@ -104,7 +104,8 @@ function write(
   return guardedWrite(connection, { method: `${type}/set`, accountId, args, using, callId: 'write' }, words)
 }
 
-function refusal(error: { value: unknown } | undefined, words: WriteWords): Failure {
+/** What became of an object that an answer does not confirm. */
+export function refusal(error: { value: unknown } | undefined, words: WriteWords): Failure {
   if (error) return words.rejected(object(error.value) ? error.value : {})
   return (words.unnamed ?? words.unclear ?? words.lost)()
 }

@@ -15,6 +15,7 @@ import {
   type Written,
 } from '../../jmap/object-write.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { renameByDetour } from './folder-renaming.ts'
 import { organisableMail } from './organisable-mail.ts'
 
 const LONGEST_NAME = 255
@@ -49,14 +50,14 @@ export class MailboxActions {
     if (state === undefined || (await before).state !== state) throw changed()
     const plan = planned(action, folders)
     if ('done' in plan) return { id: plan.done, unchanged: true }
-    const { connection, account } = this.#mail
-    const { id } = await plan.write(connection, { type: 'Mailbox', using: [MAIL], accountId: account.id, state })
+    const { account } = this.#mail
+    const { id } = await plan.write(this.#mail, { type: 'Mailbox', using: [MAIL], accountId: account.id, state })
     return { id }
   }
 }
 
 /** What has to be written, or the id of the folder that is as wanted already. */
-type Plan = { write: (connection: JmapConnection, folders: Written) => Promise<Confirmed> } | { done: string }
+type Plan = { write: (mail: ReadOnlyJmap, folders: Written) => Promise<Confirmed> } | { done: string }
 
 function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   if (action.kind === 'create') return creation(action, folders)
@@ -73,11 +74,17 @@ function planned(action: MailboxAction, folders: Mailbox[]): Plan {
   }
   if (action.kind === 'delete') {
     checkDeletion(current, folders)
-    return { write: (connection, written) => destroyObject(connection, written, id, words, KEEPING_MAIL) }
+    return { write: ({ connection }, written) => destroyObject(connection, written, id, words, KEEPING_MAIL) }
   }
   checkPlacement(action, folders, current)
   if (placed) return { done: id }
-  return { write: (connection, written) => updateObject(connection, written, id, { ...desired(action) }, words) }
+  const wanted = desired(action)
+  const isSibling = (current.parentId ?? null) === wanted.parentId && folded(current.name) === folded(wanted.name)
+  if (isSibling)
+    return {
+      write: (mail, written) => renameByDetour(mail, written, { id, from: current.name, to: wanted.name }, words),
+    }
+  return { write: ({ connection }, written) => updateObject(connection, written, id, { ...wanted }, words) }
 }
 
 function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]): Plan {
@@ -89,7 +96,7 @@ function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]
   if (twin) throw taken()
   const { sortOrder } = action
   const folder = { name, parentId, role: null, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
-  return { write: (connection, written) => createObject(connection, written, folder, words) }
+  return { write: ({ connection }, written) => createObject(connection, written, folder, words) }
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {
@@ -127,11 +134,13 @@ function checkParent(parentId: string | null, folders: Mailbox[], moved?: Mailbo
 
 /** Another folder in the same place whose name people would take for the same. */
 function sibling({ name, parentId }: Placement, folders: Mailbox[], current?: Mailbox): Mailbox | undefined {
-  const folded = name.toLowerCase()
   return folders.find(
-    (folder) =>
-      folder !== current && (folder.parentId ?? null) === parentId && folder.name.normalize().toLowerCase() === folded,
+    (folder) => folder !== current && (folder.parentId ?? null) === parentId && folded(folder.name) === folded(name),
   )
+}
+
+function folded(name: string): string {
+  return name.normalize().toLowerCase()
 }
 
 function isPlaced(folder: Mailbox, { name, parentId }: Placement): boolean {

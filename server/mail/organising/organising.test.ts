@@ -264,6 +264,20 @@ describe('folders', () => {
     expect(plans).toMatchObject({ name: 'Ideas', parentId })
   })
 
+  test('may change only the case of their name, or keep the one that they had', async () => {
+    const rename = (path: string, name: string) => manage({ kind: 'update', ...shown(path), name, parentId: null })
+    const id = folder('work')
+    expect(await rename('work', 'Work')).toEqual({ id })
+    expect(named(id)?.name).toBe('Work')
+
+    // The mail server refuses the second name, after it took the one in between.
+    const halfway: Fetcher = (url, init) => fetch(url, { ...init, body: String(init.body).replace('"WORK"', '""') })
+    const through = new MailboxActions(changedConnection(service, { fetcher: halfway }), accountId)
+    const back = { kind: 'update', ...shown('Work'), name: 'WORK', parentId: null }
+    await expect(through.manage(back)).rejects.toMatchObject({ code: 'MAILBOX_REJECTED' })
+    expect(named(id)?.name).toBe('Work')
+  })
+
   test('are renamed by one of two tabs', async () => {
     const both = await Promise.allSettled(
       ['One', 'Two'].map((name) => manage({ kind: 'update', ...shown('Shared name'), name, parentId: null })),

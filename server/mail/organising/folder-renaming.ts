@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto'
+import type { JsonObject } from '../../../shared/json.ts'
+import { foundObject, outcomeOf } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { methodOutcome, postMethods } from '../../jmap/method-call.ts'
+import { type Confirmed, refusal, updateObject, type WriteWords, type Written } from '../../jmap/object-write.ts'
+import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+
+const MOST_TRIES = 3
+/** Leaves room for the rest of the name in between: mail servers take 255 bytes. */
+const LONGEST_START = 60
+
+export interface Renaming {
+  id: string
+  from: string
+  to: string
+}
+
+/**
+ * Renames a folder where only the case of its name changes. Some mail servers find the folder itself under its new name
+ * and say that this is taken, so it gets there by way of another one, in one request.
+ */
+export async function renameByDetour(
+  mail: ReadOnlyJmap,
+  written: Written,
+  { id, from, to }: Renaming,
+  words: WriteWords,
+): Promise<Confirmed> {
+  const between = `${from.slice(0, LONGEST_START).toWellFormed()} ${randomUUID().slice(0, 8)}`
+  try {
+    return await renameTwice(mail, written, { id, from: between, to }, words)
+  } catch (error) {
+    await putBack(mail, written, { id, from: between, to: from }, words)
+    throw error
+  }
+}
+
+async function renameTwice(
+  { connection }: ReadOnlyJmap,
+  { using, accountId, state }: Written,
+  { id, from: between, to }: Renaming,
+  words: WriteWords,
+): Promise<Confirmed> {
+  const named = (name: string): JsonObject => ({ accountId, update: { [id]: { name } } })
+  const responses = await postMethods(connection, using, [
+    ['Mailbox/set', { ...named(between), ifInState: state }, 'aside'],
+    // Not guarded: nobody knows the state after the first write yet.
+    ['Mailbox/set', named(to), 'write'],
+  ]).catch((error: unknown) => {
+    throw error instanceof Failure && (error.status === 401 || error.status === 429) ? error : words.lost()
+  })
+  const [aside, write] = ['aside', 'write'].map((callId) => methodOutcome(responses, 'Mailbox/set', accountId, callId))
+  if (write?.kind === 'answer' && outcomeOf(write.args, 'updated', id)) return { id, state: write.args.newState }
+  if (aside?.kind === 'error' && aside.type === 'stateMismatch') throw words.changed()
+  const answers = [aside, write].flatMap((outcome) => (outcome?.kind === 'answer' ? [outcome.args] : []))
+  const [error] = answers.flatMap((args) => outcomeOf(args, 'notUpdated', id) ?? [])
+  throw refusal(error, words)
+}
+
+/** Gives the old name back to a folder that was left half way. */
+async function putBack(mail: ReadOnlyJmap, written: Written, { id, from, to }: Renaming, words: WriteWords) {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    try {
+      const answer = await mail.call('Mailbox/get', { ids: [id], properties: ['id', 'name'] })
+      if (foundObject(answer, id)?.name !== from) return
+      await updateObject(mail.connection, { ...written, state: String(answer.state) }, id, { name: to }, words)
+    } catch {
+      // Whoever changes folders meanwhile or a lost answer: the next read tells its name.
+    }
+  }
+}
