@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { CONTACTS, CORE, MAIL, METADATA, SIEVE } from './capabilities.ts'
+import { CONTACTS, CORE, MAIL, METADATA, SIEVE, SUBMISSION } from './capabilities.ts'
 import { discoveryKeys, parseSession } from './discovery.ts'
 
 const server: ServerEntry = {
@@ -35,6 +35,22 @@ test('keeps the accounts that offer mail, and exactly what is saved', () => {
   expect(session).toMatchObject({ primaryAccountId: 'b', contactAccounts: [], primaryContactAccountId: null })
   expect(Object.keys(session).sort()).toEqual([...discoveryKeys].sort())
   expect(parse({ primaryAccounts: { [MAIL]: 'files' } }).primaryAccountId).toBe('a')
+})
+
+test('keeps what is read of a capability, and refuses a record that would weigh on everybody', () => {
+  let deep: unknown = []
+  for (let depth = 0; depth < 5000; depth++) deep = [deep]
+  const submission = { maxDelayedSend: 60, submissionExtensions: { DSN: [deep] } }
+  const capabilities = { [CORE]: {}, [MAIL]: {}, [SUBMISSION]: {}, 'https://vendor.test/': { logo: deep } }
+  const accounts = { a: { accountCapabilities: { [MAIL]: {}, [SUBMISSION]: submission, 'x-vendor': deep } } }
+  const session = parse({ capabilities, accounts })
+  expect(session.accountCapabilities.a).toEqual({
+    [MAIL]: {},
+    [SUBMISSION]: { maxDelayedSend: 60, submissionExtensions: { DSN: [[]] } },
+  })
+  expect(session.capabilities).toEqual([CORE, MAIL, SUBMISSION])
+  const long = { [MAIL]: { note: 'x'.repeat(5_000_000) } }
+  expect(() => parse({ accounts: { a: { accountCapabilities: long } } })).toThrow(/too great a length/)
 })
 
 test('contacts need the capability of the server and of the account', () => {

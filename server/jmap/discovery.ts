@@ -3,9 +3,16 @@ import type { ContactAccount, FileAccount, MailAccount, PublicAccount } from '..
 import type { ServerEntry } from '../config-types.ts'
 import { CALENDARS, CONTACTS, CORE, FILES, MAIL, METADATA, PRINCIPALS, SIEVE } from './capabilities.ts'
 import { Failure } from './failure.ts'
+import { isId } from './ids.ts'
 import { trustedUrl } from './protocol.ts'
 
 const LARGEST_BATCH = 50
+const LONGEST_NAME = 1000
+const CAPABILITY = /^urn:ietf:params:jmap:[\w:.-]{1,100}$/
+/** How deep in a capability anything lies that is read: the values in `submissionExtensions`. */
+const DEEPEST = 3
+/** Characters of a whole record, which is written with each remembered sign-in; a thousand shared mailboxes need less. */
+const LARGEST_RECORD = 4_000_000
 
 /**
  * What Tavro keeps of a mail server's session resource.
@@ -80,8 +87,8 @@ interface Account {
 /** Reads a mail server's session resource. */
 export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery {
   const resource = object(data) ? data : {}
-  const { capabilities } = resource
-  if (!object(capabilities) || !capabilities[CORE] || !capabilities[MAIL] || !object(resource.accounts))
+  const capabilities = object(resource.capabilities) ? knownCapabilities(resource.capabilities) : {}
+  if (!capabilities[CORE] || !capabilities[MAIL] || !object(resource.accounts))
     throw new Failure(502, 'MAIL_UNAVAILABLE', 'This server does not advertise JMAP mail.')
   const all = Object.entries(resource.accounts).flatMap(account)
   const offering = (capability: string) =>
@@ -95,7 +102,7 @@ export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery 
   const primary = (capability: string, accounts: Account[]) =>
     (accounts.find(({ id }) => id === primaries[capability]) ?? accounts[0])?.id ?? null
   const core = object(capabilities[CORE]) ? capabilities[CORE] : {}
-  return {
+  return bounded({
     downloadUrl: template(server, resource.downloadUrl),
     uploadUrl: template(server, resource.uploadUrl),
     eventSourceUrl: template(server, resource.eventSourceUrl),
@@ -118,7 +125,26 @@ export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery 
     state: text(resource.state) ? resource.state : '',
     batchSize: batchSize(core.maxObjectsInGet),
     legacyCalendarAlerts: keepsAlertsInEvents(capabilities),
-  }
+  })
+}
+
+/** Whatever a broken or hostile server writes there must not weigh on those who use others. */
+function bounded(record: JmapDiscovery): JmapDiscovery {
+  if (JSON.stringify(record).length <= LARGEST_RECORD) return record
+  throw new Failure(502, 'MAIL_UNAVAILABLE', 'This server describes itself at too great a length.')
+}
+
+function knownCapabilities(capabilities: JsonObject): JsonObject {
+  const known = Object.entries(capabilities).filter(([name]) => CAPABILITY.test(name))
+  return Object.fromEntries(known.map(([name, value]) => [name, shallow(value, DEEPEST)]))
+}
+
+/** A value without what lies deeper in it than so many steps. */
+function shallow(value: unknown, depth: number): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (depth === 0) return Array.isArray(value) ? [] : {}
+  if (Array.isArray(value)) return value.map((item) => shallow(item, depth - 1))
+  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, shallow(item, depth - 1)]))
 }
 
 /** Whether a saved record has all that this version reads; one saved by an older version is read anew. */
@@ -136,9 +162,10 @@ export function hasCurrentForm(jmap: Partial<JmapDiscovery>): boolean {
 }
 
 function account([id, data]: [string, unknown]): Account[] {
-  if (!object(data) || !object(data.accountCapabilities)) return []
-  const name = text(data.name) ? data.name : id
-  return [{ id, name, readOnly: data.isReadOnly === true, data, capabilities: data.accountCapabilities }]
+  if (!isId(id) || !object(data) || !object(data.accountCapabilities)) return []
+  const name = text(data.name) ? data.name.slice(0, LONGEST_NAME) : id
+  const capabilities = knownCapabilities(data.accountCapabilities)
+  return [{ id, name, readOnly: data.isReadOnly === true, data, capabilities }]
 }
 
 function named({ id, name, readOnly }: Account) {
