@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { DraftAttachment, DraftUpload } from '../../../shared/drafts.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, rasterSignature, rasterTypes } from '../../../shared/image-bytes.ts'
 import type { MailFilePart, WritingOptions } from '../../../shared/mail.ts'
 import { messageFiles } from '../../../shared/mail-body-files.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -18,6 +18,8 @@ const MOST_EVIDENCE = 200
 
 /** What is known of a file's bytes. */
 export interface FileEvidence {
+  /** How many there are; a message may state another size for a text. */
+  size: number
   contentDigest: string
   /** They are an image of the declared type, small enough to stand inside a message. */
   inlineSafe: boolean
@@ -81,21 +83,23 @@ export class DraftFiles {
         'ATTACHMENTS_TOO_LARGE',
         "The attachments exceed this account's total limit. Remove a file before saving.",
       )
-    const sources = new Map<string, MailFilePart[]>()
-    const resolved: DigestedFile[] = []
-    for (const [index, file] of files.entries()) {
-      const { uploadId, sourceId, partId } = (values as DraftAttachment[])[index]!
-      const evidence = isId(uploadId)
-        ? this.#granted(uploadId, file)
-        : await this.#found({ ...file, sourceId, partId }, sources)
-      if (file.cid && !evidence.inlineSafe)
-        throw invalidImage('The image bytes do not match a supported raster format. Attach the file normally instead.')
-      resolved.push({ ...file, contentDigest: evidence.contentDigest })
-    }
-    return resolved
+    const sources = new Map<string, Promise<MailFilePart[]>>()
+    return Promise.all(
+      files.map(async (file, index) => {
+        const { uploadId, sourceId, partId } = (values as DraftAttachment[])[index]!
+        const { size, contentDigest, inlineSafe } = isId(uploadId)
+          ? this.#granted(uploadId, file)
+          : await this.#found({ ...file, sourceId, partId }, sources)
+        if (file.cid && !inlineSafe)
+          throw invalidImage(
+            'The image bytes do not match a supported raster format. Attach the file normally instead.',
+          )
+        return { ...file, size, contentDigest }
+      }),
+    )
   }
 
-  /** What is in a part of a message; read from the mail server once for a sign-in. */
+  /** What is in a part of a message; asked of the mail server once for a sign-in. */
   async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
     const { blobId, size, type, sourceId, partId } = file
     const { draftFileEvidence } = this.#memory()
@@ -103,13 +107,20 @@ export class DraftFiles {
     const known = draftFileEvidence.get(key)
     if (known) return known
 
-    const { bytes } = await this.#mail.attachment(sourceId, partId)
-    if (bytes.length !== size) throw changed('An attachment did not preserve its complete contents.')
-    const read = evidenceOf(type, bytes)
+    const read = (await this.#told(file)) ?? evidenceOf(type, (await this.#mail.attachment(sourceId, partId)).bytes)
+    if (read.size !== size && !/^text\//i.test(type))
+      throw changed('An attachment did not preserve its complete contents.')
     const [oldest] = draftFileEvidence.keys()
     if (draftFileEvidence.size >= MOST_EVIDENCE && oldest !== undefined) draftFileEvidence.delete(oldest)
     draftFileEvidence.set(key, read)
     return read
+  }
+
+  /** What the mail server says of a file's bytes. A small picture may stand inside a message and has to be looked at. */
+  async #told({ blobId, size, type }: DraftFile): Promise<FileEvidence | undefined> {
+    if (rasterTypes.has(type) && size <= INLINE_IMAGE_LIMIT) return undefined
+    const facts = await this.#mail.fileFacts(blobId)
+    return facts && { size: facts.size, contentDigest: facts.sha256, inlineSafe: false }
   }
 
   #granted(uploadId: string, file: DraftFile): FileEvidence {
@@ -120,12 +131,13 @@ export class DraftFiles {
 
   async #found(
     file: DraftFile & { sourceId?: unknown; partId?: unknown },
-    sources: Map<string, MailFilePart[]>,
+    sources: Map<string, Promise<MailFilePart[]>>,
   ): Promise<FileEvidence> {
     const { sourceId, partId } = file
     if (!isId(sourceId) || !isId(partId)) throw unavailable()
-    const parts = sources.get(sourceId) ?? (await this.#files(sourceId))
-    sources.set(sourceId, parts)
+    const reading = sources.get(sourceId) ?? this.#files(sourceId)
+    sources.set(sourceId, reading)
+    const parts = await reading
     if (!parts.some((part) => part.partId === partId && sameFile(file, part))) throw unavailable()
     return this.evidence({ ...file, sourceId, partId })
   }
@@ -157,6 +169,7 @@ function carriedType(type: unknown, bytes: Buffer): unknown {
 
 function evidenceOf(type: string, bytes: Uint8Array): FileEvidence {
   return {
+    size: bytes.length,
     contentDigest: hash('sha256', bytes),
     inlineSafe: bytes.length <= INLINE_IMAGE_LIMIT && rasterSignature(type, bytes),
   }

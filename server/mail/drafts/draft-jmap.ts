@@ -162,12 +162,13 @@ export class DraftJmap {
       const files = storedFiles(email, parts)
       const saved = email[contentManifest] ?? undefined
       if (saved === undefined) return files
-      const digested: DigestedFile[] = []
-      for (const file of files) {
-        const { contentDigest, inlineSafe } = await this.files.evidence({ ...file, sourceId })
-        if (file.cid && !inlineSafe) throw filesChanged()
-        digested.push({ ...file, contentDigest })
-      }
+      const digested = await Promise.all(
+        files.map(async (file): Promise<DigestedFile> => {
+          const { size, contentDigest, inlineSafe } = await this.files.evidence({ ...file, sourceId })
+          if (file.cid && !inlineSafe) throw filesChanged()
+          return { ...file, size, contentDigest }
+        }),
+      )
       if (contentFingerprint(digested) !== saved) throw filesChanged()
       return files
     } catch (error) {

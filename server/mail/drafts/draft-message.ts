@@ -30,7 +30,7 @@ export function draftMessage(draft: DraftInput, place: DraftPlace, files: Digest
     [draftIdHeader]: draft.draftId,
     [operationHeader]: draft.operationId,
     [identityHeader]: identity.id,
-    [manifest]: fingerprint(files),
+    [manifest]: fingerprint(draft.files),
     [contentManifest]: contentFingerprint(files),
     ...(html !== undefined && { [richFormat]: draft.files.some(({ cid }) => cid) ? 'html-v2' : 'html-v1' }),
     ...deliveryHeaders(draft.deliveryOptions, sender),

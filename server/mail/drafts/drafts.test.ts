@@ -3,8 +3,10 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { DraftSaveInput } from '../../../shared/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { BLOB } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { MailDownloads } from '../reading/mail-downloads.ts'
 import { shownAttachments } from '../reading/message-record.ts'
 import { contentFingerprint, fileInfo, fingerprint } from './draft-file-list.ts'
 import { DraftJmap } from './draft-jmap.ts'
@@ -234,6 +236,47 @@ describe('files of drafts', () => {
     const kept = await drafts().mail.attachment(saved.id, file!.partId!)
     expect(kept.bytes.toString()).toBe(content)
   })
+
+  test.each(['tells', 'does not tell'])(
+    'can be texts in any encoding where the server %s their bytes',
+    async (tells) => {
+      const { session } = service
+      const capabilities = session.capabilities.filter((name) => tells === 'tells' || name !== BLOB)
+      const connection = changedConnection(service, { session: { ...session, capabilities } })
+      const own = new DraftJmap(connection, accountId)
+      const latin = Buffer.from('Gr\xfc\xdfe aus K\xf6ln', 'latin1')
+      const received = mail.deliver(
+        anna.login,
+        Buffer.concat([
+          Buffer.from('From: b@tavro.test\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n'),
+          Buffer.from('--x\r\n\r\nHello\r\n--x\r\nContent-Disposition: attachment; filename=note.txt\r\n'),
+          Buffer.from('Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\n'),
+          latin,
+          Buffer.from('\r\n--x--\r\n'),
+        ]),
+      )
+      const [part] = (await own.mail.message(received.id)).attachments!
+      const { partId, blobId, name, type, size } = part!
+      const forwarded = {
+        sourceId: received.id,
+        partId: partId!,
+        blobId: blobId!,
+        name: name!,
+        type: type!,
+        size: size!,
+      }
+      const attached = await own.files.upload('list.txt', 'text/plain', latin, options)
+      const first = await own.save(written({ attachments: [forwarded, attached] }))
+      const { id, draftId, attachments } = first
+      const next = await own.save(written({ id, draftId, attachments }))
+      expect(next.warning).toBeUndefined()
+      const downloads = new MailDownloads(connection, accountId)
+      for (const { partId } of next.attachments) {
+        expect((await own.mail.attachment(next.id, partId!)).bytes).toEqual(latin)
+        expect(await downloads.info(next.id, partId!)).toMatchObject({ size: latin.length })
+      }
+    },
+  )
 
   test('can be an invitation that stands nameless in the body of another message', async () => {
     const event = 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'

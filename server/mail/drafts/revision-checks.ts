@@ -40,7 +40,7 @@ export function savedAsWritten(
 ): boolean {
   return (
     isDeepStrictEqual(contents(record, place), written(draft, place)) &&
-    record.attachmentFingerprint === fingerprint(files) &&
+    record.attachmentFingerprint === fingerprint(draft.files) &&
     record.attachmentContentFingerprint === contentFingerprint(files)
   )
 }

@@ -1,4 +1,5 @@
-import { type JsonObject, whole } from '../../../shared/json.ts'
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { whole } from '../../../shared/json.ts'
 import { isPartId } from '../../../shared/mail-body-files.ts'
 import type { OpenDownload } from '../../http/send-download.ts'
 import { openFileDownload } from '../../jmap/blob-streams.ts'
@@ -11,7 +12,13 @@ import { isRevision, revisionOf } from '../../jmap/revision.ts'
 import { inServerTurn } from '../../jmap/turns.ts'
 import { blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
-import { MESSAGE_FILE_PROPERTIES, messageFile, PART_FILE_PROPERTIES, partFile } from './stored-files.ts'
+import {
+  MESSAGE_FILE_PROPERTIES,
+  messageFile,
+  PART_FILE_PROPERTIES,
+  partFile,
+  type StoredFile,
+} from './stored-files.ts'
 
 export interface MailDownloadInfo {
   name: string
@@ -34,22 +41,25 @@ export class MailDownloads {
     if (!isId(id) || !(partId === null || isPartId(partId)))
       throw new Failure(400, 'INVALID_ID', 'Choose a valid message or attachment.')
     const properties = partId === null ? MESSAGE_FILE_PROPERTIES : PART_FILE_PROPERTIES
-    return this.describe(id, partId, await this.#mail.email(id, { properties }))
-  }
-
-  /** As `info`, for a message that was read with the properties of its file. */
-  describe(id: string, partId: string | null, email: JsonObject | undefined): MailDownloadInfo {
-    downloadTemplate(this.#mail.connection.session)
+    const email = await this.#mail.email(id, { properties })
     if (email && email.id !== id) throw new Failure(502, 'INVALID_RESPONSE', 'The server returned a different message.')
     const file = email && (partId === null ? messageFile(email) : partFile(email, partId))
     if (!file) throw new Failure(404, 'DOWNLOAD_UNAVAILABLE', 'This message or attachment is no longer available.')
-    const { blobId, size, name } = file
+    const { blobId, name } = file
+    const size = file.isText ? await this.#byteCount(id, partId!, file) : file.size
     if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     const { connection, account } = this.#mail
     const accountId = account.id
     const url = blobUrl(connection.session, { accountId, blobId, name, type: 'application/octet-stream' })
     const revision = revisionOf([accountId, id, partId, blobId, size, name])
     return { name, size, revision, url: trustedUrl(connection.server, url) }
+  }
+
+  /** Where the mail server does not tell how many bytes a text file has, they are counted. */
+  async #byteCount(id: string, partId: string, { blobId, size }: StoredFile): Promise<unknown> {
+    const facts = await this.#mail.fileFacts(blobId)
+    if (facts) return facts.size
+    return whole(size, 0, ATTACHMENT_LIMIT) ? (await this.#mail.attachment(id, partId)).bytes.length : size
   }
 
   async openDownload(

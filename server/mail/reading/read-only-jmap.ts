@@ -1,6 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, rasterSignature } from '../../../shared/image-bytes.ts'
-import { type JsonObject, whole } from '../../../shared/json.ts'
+import { type JsonObject, text, whole } from '../../../shared/json.ts'
 import type {
   ConversationPage,
   InlineImage,
@@ -15,7 +15,7 @@ import { isPartId } from '../../../shared/mail-body-files.ts'
 import type { MailAccount } from '../../../shared/session.ts'
 import { transferTimeout } from '../../../shared/transfer-time.ts'
 import { foundIds, foundObject, foundObjects, inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
-import { MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
+import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
@@ -59,6 +59,12 @@ const PREVIEW_BYTES = new Map([
 export interface WholeFile {
   name: string
   bytes: Buffer
+}
+
+export interface FileFacts {
+  size: number
+  /** In hexadecimal. */
+  sha256: string
 }
 
 /** Code and message for what can be wrong with a file. */
@@ -289,8 +295,18 @@ export class ReadOnlyJmap {
       { blobId, name, type: 'application/octet-stream' },
       { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT) },
     )
-    if (bytes.length !== size) throw new Failure(502, ...words.incomplete)
+    if (bytes.length === size) return { name, bytes }
+    const trueSize = file.isText ? (await this.fileFacts(blobId))?.size : size
+    if (trueSize !== undefined && bytes.length !== trueSize) throw new Failure(502, ...words.incomplete)
     return { name, bytes }
+  }
+
+  /** What the mail server knows of a file's bytes, where it tells that. */
+  async fileFacts(blobId: string): Promise<FileFacts | undefined> {
+    if (!this.offers(BLOB)) return undefined
+    const answer = await this.call('Blob/get', { ids: [blobId], properties: ['size', 'digest:sha-256'] })
+    const { size, 'digest:sha-256': digest } = foundObject(answer, blobId) ?? {}
+    return whole(size) && text(digest) ? { size, sha256: Buffer.from(digest, 'base64').toString('hex') } : undefined
   }
 
   #download(blob: Omit<BlobAddress, 'accountId'>, limits: ByteLimits): Promise<Buffer> {
@@ -315,6 +331,7 @@ function readArea({ accountCapabilities }: JmapDiscovery, accountId: string): Re
       'Email/get': [MAIL],
       'Identity/get': [MAIL, SUBMISSION],
       'Quota/get': [MAIL, QUOTA],
+      'Blob/get': [BLOB],
     },
     readOnly: [405, 'READ_ONLY', 'This build only reads mail.'],
     errors: {

@@ -10,6 +10,8 @@ export interface StoredFile {
   /** As the mail server sent it. */
   size: unknown
   name: string
+  /** Some mail servers give the size of the text in such a file, not that of its bytes. */
+  isText: boolean
 }
 
 export const MESSAGE_FILE_PROPERTIES = ['id', 'blobId', 'size', 'subject']
@@ -17,14 +19,17 @@ export const PART_FILE_PROPERTIES = ['id', 'attachments', 'bodyStructure', 'text
 
 /** The whole message as a file. */
 export function messageFile({ blobId, size, subject }: JsonObject): StoredFile | undefined {
-  return text(blobId) ? { blobId, size, name: `${attachmentName(filled(subject) ?? 'Message')}.eml` } : undefined
+  if (!text(blobId)) return undefined
+  return { blobId, size, name: `${attachmentName(filled(subject) ?? 'Message')}.eml`, isText: false }
 }
 
 /** An attachment, something shown in the body, or a calendar file from anywhere in the message. */
 export function partFile(email: JsonObject, partId: string): StoredFile | undefined {
   const named = (part: MailFilePart) => part.partId === partId
   const part = messageFiles(email).find(named) ?? calendarParts(email).find(named)
-  return part && text(part.blobId) ? { blobId: part.blobId, size: part.size, name: partName(part) } : undefined
+  if (!part || !text(part.blobId)) return undefined
+  const { blobId, size, type } = part
+  return { blobId, size, name: partName(part), isText: /^text\//i.test(String(type)) }
 }
 
 function partName(part: MailFilePart): string {
