@@ -2,12 +2,14 @@ import { useEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { fetchExpectedParts } from '../ui/LazyPart.tsx'
+import { useBackCloses } from '../ui/use-back-closes.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { shownScope } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
+import type { MailController } from './store/record.ts'
 import { useMail } from './use-mail.ts'
 import { followMessage, placeBeside, placeInList } from './workspace-focus.ts'
 
@@ -24,6 +26,12 @@ export function MailWorkspace() {
     if (!loading) fetchExpectedParts()
   }, [loading])
   useKeptFocus(element, busy, placeBeside)
+  useFirstFocus(hidden || loading)
+  usePageTitle()
+  useBackCloses(
+    open && !hidden,
+    useMail((mail) => mail.closeReader),
+  )
   useEffect(() => {
     if (open && reader.current) followMessage(reader.current)
   }, [open, reader])
@@ -43,6 +51,38 @@ export function MailWorkspace() {
     </div>
   )
 }
+
+/** Whoever has just signed in goes on in the list. */
+function useFirstFocus(waiting: boolean): void {
+  const done = useRef(false)
+  useEffect(() => {
+    if (waiting || done.current) return
+    done.current = true
+    const { activeElement } = document
+    if (activeElement === document.body && !document.querySelector('dialog[open]'))
+      placeInList()?.focus({ preventScroll: true })
+  }, [waiting])
+}
+
+/** Among other windows the page is known by its folder, and by what is new there. */
+function usePageTitle(): void {
+  const title = useMail(pageTitle)
+  useEffect(() => {
+    const { title: before } = document
+    document.title = title
+    return () => {
+      document.title = before
+    }
+  }, [title])
+}
+
+function pageTitle({ isShown, searching, folderName, mailboxes, folder }: MailController): string {
+  if (!isShown) return PAGE_NAME
+  const unread = mailboxes.find(({ id }) => id === folder)?.unreadEmails
+  const place = searching ? 'Search' : unread ? `${folderName} (${unread})` : folderName
+  return `${place} · ${PAGE_NAME}`
+}
+const PAGE_NAME = 'Tavro Mail'
 
 /** Shows the tag dialog while the mail screens ask for it. */
 function TagEditorHost() {

@@ -18,6 +18,7 @@ export function ComposeButton({ placement, className = '' }: ComposeButtonProps)
       className={`${CLASS.compose} ${place} ${className}`.trimEnd()}
       aria-label="Compose new message"
       title={!write ? 'Draft writing is not enabled for this connection' : 'Compose new message (C)'}
+      aria-keyshortcuts="C"
       disabled={!write}
       onClick={() => write?.()}
     >

@@ -22,7 +22,7 @@ export function StatusToast() {
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
       <span>{text}</span>
       {text && undo && (
-        <button type="button" disabled={busy} onClick={undo.run}>
+        <button type="button" title="Undo (Ctrl+Z)" aria-keyshortcuts="Control+Z" disabled={busy} onClick={undo.run}>
           Undo
         </button>
       )}

@@ -111,7 +111,7 @@ export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShell
           <AccountFooter onAccount={onAccount} />
         </aside>
         {open && <button type="button" className="wb-nav-overlay" aria-label="Dismiss navigation" onClick={close} />}
-        <div className={CLASS.workbenchMain} inert={open}>
+        <main className={CLASS.workbenchMain} inert={open}>
           {narrow && (
             <div className="wb-mobile-apps">
               <WorkspaceSwitcher />
@@ -136,7 +136,7 @@ export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShell
             </div>
           </header>
           <div className={CLASS.workbenchContent}>{children}</div>
-        </div>
+        </main>
       </div>
     </ShellSlotsContext>
   )

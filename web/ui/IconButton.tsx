@@ -6,16 +6,19 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'name' | 'child
   label: string
   description?: string
   action?: string
+  /** The key that does the same. */
+  shortcut?: string
 }
 
 /** A button that shows only an icon. Whatever else a button takes (`aria-pressed`, `ref`, another `title`) goes through. */
 export function IconButton(props: IconButtonProps) {
-  const { name, label, title = label, description, action = name, className = '', ...button } = props
+  const { name, label, title = label, description, shortcut, action = name, className = '', ...button } = props
   return (
     <button
       type="button"
       {...button}
-      title={title}
+      title={shortcut ? `${title} (${shortcut})` : title}
+      aria-keyshortcuts={shortcut}
       className={`icon-btn ${className}`.trimEnd()}
       data-action={action}
       aria-label={label}

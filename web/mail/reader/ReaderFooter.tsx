@@ -59,7 +59,14 @@ export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): v
           <span>Labels{count}</span>
         </button>
       </div>
-      <button type="button" className={CLASS.replyOrb} disabled={!enabled} onClick={() => respond('reply')}>
+      <button
+        type="button"
+        className={CLASS.replyOrb}
+        title="Reply (R)"
+        aria-keyshortcuts="R"
+        disabled={!enabled}
+        onClick={() => respond('reply')}
+      >
         <Icon name="reply" />
         Reply
       </button>

@@ -53,6 +53,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
         <IconButton
           name="x"
           label="Clear message selection"
+          shortcut="Escape"
           disabled={!mail.selected}
           onClick={() => closeMessage(mail.deselect)}
         />
@@ -62,12 +63,14 @@ export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
         <IconButton
           name="chevron-up"
           label="Previous message"
+          shortcut="K"
           disabled={position <= 0}
           onClick={() => mail.navigate(-1)}
         />
         <IconButton
           name="chevron-down"
           label="Next message"
+          shortcut="J"
           disabled={position < 0 || position === rows.length - 1}
           onClick={() => mail.navigate(1)}
         />

@@ -23,6 +23,8 @@ export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
         maxLength={500}
         placeholder="Search all mail"
         aria-label="Search all mail"
+        title="Search all mail (/)"
+        aria-keyshortcuts="/"
         value={query}
         onChange={(event) => setQuery(event.target.value)}
         onKeyDown={({ key }) => key === 'Enter' && searchNow()}
