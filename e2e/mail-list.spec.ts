@@ -130,7 +130,9 @@ test('what is under the hand when the list stops stays there', async () => {
 
 test('the keyboard walks the list, opens messages and always shows where it is', async () => {
   const focused = page.locator('.message-row:focus-visible')
-  await page.keyboard.press('F6')
+  // Whoever has signed in is in the list.
+  await expect(page.locator('.message-row:focus')).toContainText('Letter 1')
+  await page.keyboard.press('Shift+F6')
   await page.keyboard.press('F6')
   await expect(focused).toContainText('Letter 1')
   await page.keyboard.press('Enter')
