@@ -8,6 +8,7 @@ import { StatusLine } from '../ui/StatusLine.tsx'
 import { useTask } from '../ui/use-task.ts'
 import { ACCOUNT_LIST_BYTES, exportAccountList, type ListedAccount, parseAccountList } from './account-list.ts'
 import { MOST_CONNECTIONS } from './connection-state.ts'
+import './account-list-transfer.css'
 
 interface AccountListTransferProps {
   sessions: PublicSession[]

@@ -19,6 +19,7 @@ import {
 import { type Connections, useConnections } from './connections.ts'
 import { SignOutButton } from './SignOutButton.tsx'
 import { useIdleMinutes } from './use-idle-sign-out.ts'
+import './account-settings-panel.css'
 
 interface PanelProps {
   connections: Connections

@@ -8,6 +8,7 @@ import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource, workspaceKey } from './live-sources.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
+import './app-root.css'
 
 const AccountSettingsPanel = lazyPart(
   () => import('./AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),

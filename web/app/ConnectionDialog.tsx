@@ -11,6 +11,7 @@ import type { ConnectionState } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SavedConnections } from './SavedConnections.tsx'
 import { SignInForm } from './SignInForm.tsx'
+import './connection-dialog.css'
 
 /** Signs in, adds a mailbox, or shows those that are there. With nobody signed in it is the whole page. */
 export function ConnectionDialog({ connections }: { connections: Connections }) {

@@ -1,5 +1,6 @@
 import { healthWords, serverLabel } from './connection-words.ts'
 import { type Connections, useConnections } from './connections.ts'
+import './saved-connections.css'
 
 /** The signed-in mailboxes, to go from one to another. */
 export function SavedConnections({ connections }: { connections: Connections }) {

@@ -12,6 +12,8 @@ import { MessageReader } from './reader/MessageReader.tsx'
 import type { MailController } from './store/record.ts'
 import { useMail } from './use-mail.ts'
 import { followMessage, placeBeside, placeInList } from './workspace-focus.ts'
+import '../ui/panel.css'
+import './mail-workspace.css'
 
 /** The list of messages and the open one. */
 export function MailWorkspace() {

@@ -4,6 +4,7 @@ import { formatBytes } from '../lib/format-bytes.ts'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { useSource } from '../workspace/use-workspace.ts'
 import { useMail } from './use-mail.ts'
+import './storage-meter.css'
 
 const ASK_AGAIN = 600_000
 

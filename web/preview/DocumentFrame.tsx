@@ -1,3 +1,5 @@
+import './document-frame.css'
+
 interface DocumentFrameProps {
   title: string
   document: string

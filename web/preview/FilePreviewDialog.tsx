@@ -9,6 +9,8 @@ import { ImagePreview } from './ImagePreview.tsx'
 import { MediaPreview } from './MediaPreview.tsx'
 import { decodePreviewBlob, type PreviewableFile, type PreviewFormat, previewFormatOf } from './preview.ts'
 import { useObjectUrl } from './use-object-url.ts'
+import './file-preview-dialog.css'
+import './preview-tools.css'
 
 export type PreviewFile = PreviewableFile
 

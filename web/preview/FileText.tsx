@@ -1,3 +1,5 @@
+import './file-text.css'
+
 interface FileTextProps {
   text: string
   label?: string

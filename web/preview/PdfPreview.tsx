@@ -12,6 +12,8 @@ import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { FileText } from './FileText.tsx'
+import './pdf-preview.css'
+import './preview-tools.css'
 
 GlobalWorkerOptions.workerSrc = workerAddress
 

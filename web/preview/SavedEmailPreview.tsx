@@ -9,6 +9,9 @@ import { FileText } from './FileText.tsx'
 import { fileDocument } from './file-document.ts'
 import { SavedEmailPartItem } from './SavedEmailPartItem.tsx'
 import type { SavedEmailRecord } from './saved-email.ts'
+import '../ui/address-list.css'
+import './preview-tools.css'
+import './saved-email-preview.css'
 
 const FAILED = 'This saved email could not be previewed. Download the original file to open it in another app.'
 

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { type FailedImages, type FrameLayout, handleFrameLoad } from './frame-layout.ts'
 import type { MailtoFields } from './mailto.ts'
 import { messageFrameSandbox } from './message-document.ts'
+import './message-frame.css'
 
 interface MessageFrameProps {
   document: string

@@ -16,6 +16,7 @@ import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
 import { useStoredPreference } from '../ui/stored-preference.ts'
 import { WORKSPACE_STYLE_TITLES, WORKSPACE_STYLES, type WorkspaceStyle } from '../ui/workspace-styles.ts'
 import { useSource } from '../workspace/use-workspace.ts'
+import './appearance-settings.css'
 
 interface AppearanceSettingsProps {
   style: WorkspaceStyle

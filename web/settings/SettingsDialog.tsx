@@ -18,6 +18,7 @@ import { AppearanceSettings } from './AppearanceSettings.tsx'
 import { SampleAccountSettings } from './SampleAccountSettings.tsx'
 import { useSectionSummaries } from './section-summaries.ts'
 import { matchingSections, SETTINGS_SECTIONS, type SectionKey, type SettingsSection } from './settings-sections.ts'
+import './settings-dialog.css'
 
 /** What the page around the workspaces adds while somebody is signed in. */
 export interface AccountSettings {

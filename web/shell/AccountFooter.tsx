@@ -3,6 +3,7 @@ import type { MailSource } from '../api/source.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { SettingsButton } from './SettingsButton.tsx'
+import './account-footer.css'
 
 /** Whose mail this is, at the foot of the navigation column. */
 export function AccountFooter({ onAccount }: { onAccount?: () => void }) {

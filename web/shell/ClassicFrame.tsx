@@ -12,6 +12,7 @@ import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
 import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
+import './classic-frame.css'
 
 interface ClassicFrameProps {
   /** The navigation of the mail workspace. */

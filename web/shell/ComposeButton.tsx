@@ -2,6 +2,7 @@ import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { useWorkspace } from '../workspace/use-workspace.ts'
+import './compose-button.css'
 
 interface ComposeButtonProps {
   placement: 'sidebar' | 'header'

@@ -4,6 +4,7 @@ import { placeInList } from '../mail/workspace-focus.ts'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCentre, toastPlacement } from './toast-placement.ts'
+import './status-toast.css'
 
 const NEIGHBOURS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 

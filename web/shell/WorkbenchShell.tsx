@@ -21,6 +21,7 @@ import { ComposeButton } from './ComposeButton.tsx'
 import { cycleFocus } from './cycle-focus.ts'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
+import './workbench-shell.css'
 
 interface WorkbenchShellProps {
   /** The workspaces. */

@@ -18,6 +18,7 @@ import { StatusToast } from './StatusToast.tsx'
 import { useSharedWorkspace } from './use-shared-workspace.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
+import './workspace-shell.css'
 
 const SettingsDialog = lazyPart(
   () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),

@@ -2,6 +2,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
 import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
 import { WORKSPACES } from './workspaces.ts'
+import './workspace-switcher.css'
 
 export function WorkspaceSwitcher() {
   const section = useSection()

@@ -1,3 +1,5 @@
+import './brand-lockup.css'
+
 export function BrandLockup() {
   return (
     <div role="img" aria-label="Tavro by Corvane Works" className="brand-lockup">

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import { placeOf } from './focusable.ts'
+import './confirmation.css'
 
 interface ConfirmationProps {
   /** What it is about, for who does not see it. */

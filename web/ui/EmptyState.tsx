@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { Icon, type IconProps } from './Icon.tsx'
+import './empty-state.css'
 
 interface EmptyStateProps {
   icon: IconProps['name']

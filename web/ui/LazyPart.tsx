@@ -1,6 +1,7 @@
 import { type ComponentType, createElement, useEffect, useState } from 'react'
 import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
+import './lazy-part.css'
 
 interface LazyOptions {
   /** Wanted at the first click: its code is fetched as soon as the mail is shown. */

@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import './load-more.css'
 
 interface LoadMoreProps {
   busy: boolean

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { placeOf } from './focusable.ts'
 import { useFocusBeside } from './use-focus-beside.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
+import './dialog.css'
 
 interface ModalProps {
   /** The id of the heading that names it. */

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { FOCUSABLE } from './focusable.ts'
 import { enabledButtons, walkMenu } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
+import './popover-menu.css'
 
 interface PopoverMenuProps {
   anchor: HTMLElement

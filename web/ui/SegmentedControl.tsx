@@ -1,3 +1,5 @@
+import './segmented-control.css'
+
 interface SegmentedControlProps<Value> {
   label: string
   options: readonly { value: Value; label: string }[]

@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from 'react'
+import './settings-row.css'
 
 interface RowText {
   label: ReactNode

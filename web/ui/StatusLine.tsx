@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import './status-line.css'
 
 interface StatusLineProps {
   busy?: boolean

@@ -19,6 +19,7 @@ import { SettingsBlock } from './SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow, SettingsSwitchRow } from './SettingsRow.tsx'
 import { StatusLine } from './StatusLine.tsx'
 import { WORKSPACE_STYLES } from './workspace-styles.ts'
+import './gallery-styles.ts'
 
 const parameters = new URLSearchParams(location.search)
 const narrow = innerWidth <= 1000

@@ -2,6 +2,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow } from '../../ui/SettingsRow.tsx'
 import { useSignaturePreferences } from '../signatures/use-signature-preferences.ts'
+import './signature-use-settings.css'
 
 const KINDS = [
   { field: 'newMessages', text: 'New mail', label: 'New messages' },

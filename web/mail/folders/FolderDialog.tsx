@@ -23,6 +23,7 @@ import {
   savingAction,
 } from './folder-form.ts'
 import { FOLDER_SHARING } from './folder-sharing.ts'
+import './folder-dialog.css'
 
 const SAVE_FAILED = 'The folder could not be saved.'
 

@@ -4,6 +4,7 @@ import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
 import { BulkBar } from './BulkBar.tsx'
 import type { Organize } from './row-actions.ts'
+import './list-footer.css'
 
 interface ListFooterProps {
   onOrganize: Organize

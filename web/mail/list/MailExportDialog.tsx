@@ -2,6 +2,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useDownload } from '../../ui/use-download.ts'
 import type { ExportGroup } from '../store/record.ts'
+import './mail-export-dialog.css'
 
 const MOST_MESSAGES = 500
 

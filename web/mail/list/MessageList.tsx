@@ -14,6 +14,7 @@ import { ListHeader } from './ListHeader.tsx'
 import { MessageRows } from './MessageRows.tsx'
 import type { Organize } from './row-actions.ts'
 import { SampleDraftRow, useSampleDraft } from './SampleDraftRow.tsx'
+import './message-list.css'
 
 export function MessageList() {
   const mail = useMail()

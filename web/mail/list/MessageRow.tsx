@@ -11,6 +11,7 @@ import { threadBadgeCount, threadHasUnread } from '../threads.ts'
 import { useMailReader } from '../use-mail.ts'
 import { HighlightedText } from './HighlightedText.tsx'
 import { type Organize, rowActions } from './row-actions.ts'
+import './message-row.css'
 
 interface MessageRowProps {
   message: MailMessage

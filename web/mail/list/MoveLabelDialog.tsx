@@ -7,6 +7,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { folderOptions } from '../folder-options.tsx'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
+import './move-label-dialog.css'
 
 interface MoveLabelDialogProps {
   mode: 'move' | 'label'

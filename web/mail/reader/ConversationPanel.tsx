@@ -9,6 +9,7 @@ import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/record.ts'
 import { threadMembersOf } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
+import './conversation-panel.css'
 
 /** The other messages of the open message's conversation, wherever they lie. */
 export function ConversationPanel() {

@@ -3,6 +3,7 @@ import { copyText } from '../../lib/copy-text.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import type { OneTimeCode } from './one-time-code.ts'
+import './copy-code-button.css'
 
 const SHOWN_FOR = 1_800
 

@@ -9,6 +9,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { attachmentFormat, attachmentPreviewFile } from './attachment-files.ts'
+import './inline-attachment-preview.css'
 
 interface InlineAttachmentPreviewProps {
   file: MessageFile

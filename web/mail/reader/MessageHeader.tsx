@@ -11,6 +11,9 @@ import { findOneTimeCode, htmlToPlainForCode } from './one-time-code.ts'
 import { receivedText } from './print-message.ts'
 import { SenderAuthenticationBadge, SenderVerifiedBadge } from './SenderCheck.tsx'
 import { UnsubscribeOffer } from './UnsubscribeOffer.tsx'
+import '../../ui/address-list.css'
+import '../tags/tag-dot.css'
+import './message-header.css'
 
 export interface HeaderState {
   addresses: boolean

@@ -14,6 +14,7 @@ import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
 import type { OrganizeMode } from './use-reader-actions.ts'
+import './message-reader.css'
 
 const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
   soon: true,

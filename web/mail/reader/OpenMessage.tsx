@@ -9,6 +9,7 @@ import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
 import { ReaderAttachments } from './ReaderAttachments.tsx'
 import { ReplySlot } from './ReplySlot.tsx'
 import { SampleBody } from './SampleBody.tsx'
+import './message-body.css'
 
 interface OpenMessageProps {
   message: MailMessage

@@ -14,6 +14,7 @@ import { AttachmentPreviewDialog } from './AttachmentPreviewDialog.tsx'
 import { attachmentFormat, attachmentPreviewFile, isTnefAttachment } from './attachment-files.ts'
 import { InlineAttachmentPreview } from './InlineAttachmentPreview.tsx'
 import { isTnefTarget, TnefFilesPanel } from './TnefFilesPanel.tsx'
+import './reader-attachments.css'
 
 const SHOWN_AT_ONCE = 2_097_152
 

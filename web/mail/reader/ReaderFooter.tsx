@@ -2,6 +2,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useMail } from '../use-mail.ts'
 import { type OrganizeMode, useOrganizing, useReaderActions, useReplies } from './use-reader-actions.ts'
+import './reader-footer.css'
 
 export function ReaderFooter({ onOrganize }: { onOrganize(mode: OrganizeMode): void }) {
   const { trash, archive } = useReaderActions()

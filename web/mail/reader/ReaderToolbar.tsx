@@ -4,6 +4,7 @@ import { useMail } from '../use-mail.ts'
 import { closeMessage } from '../workspace-focus.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { type ReaderAction, useReaderActions } from './use-reader-actions.ts'
+import './reader-toolbar.css'
 
 interface ReaderToolbarProps {
   /** Takes the display tools of the open message. */

@@ -2,6 +2,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { SampleReplyEditor } from '../sample/SampleReplyEditor.tsx'
 import { useMail } from '../use-mail.ts'
 import { QuickReplyBox } from './QuickReplyBox.tsx'
+import './reply-slot.css'
 
 /** Where a reply to the open message is begun. */
 export function ReplySlot({ message }: { message: MailMessage }) {

@@ -2,6 +2,8 @@ import { useState } from 'react'
 import type { AuthenticationSummary } from '../../../shared/authentication.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import '../../ui/address-list.css'
+import './sender-check.css'
 
 type ResultClass = 'pass' | 'fail' | 'other'
 

@@ -9,6 +9,7 @@ import type { TaskInPage } from '../../ui/use-task.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { FilePreviewDialog } from '../dialogs.ts'
 import { attachmentFormat, formatAttachmentSize, tnefEntryFile } from './attachment-files.ts'
+import './tnef-files-panel.css'
 
 interface TnefFilesPanelProps {
   messageId: string

@@ -7,6 +7,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
+import './unsubscribe-offer.css'
 
 interface Method {
   title(name: string): string

@@ -12,6 +12,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { scheduledSources } from './scheduled-sources.ts'
+import '../../ui/settings-row.css'
 import './scheduled.css'
 
 const CANCELED = 'Delivery canceled. The message is back in Drafts. Edit it to send now or choose a new time.'

@@ -1,6 +1,7 @@
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useMail } from '../use-mail.ts'
+import './global-search.css'
 
 /** `onOptions` opens the search options; without it there are none. */
 export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {

@@ -13,6 +13,7 @@ import { accountLabel } from '../folders/folder-form.ts'
 import { tagScope, useAccountTags } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
 import { searchCriteria, searchForm } from './search-form.ts'
+import './mail-search-dialog.css'
 
 const TEXT = { type: 'text', maxLength: 500 }
 // A year of two digits would be one of the first century.

@@ -3,6 +3,7 @@ import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../../ui/SettingsRow.tsx'
 import { useMail } from '../use-mail.ts'
 import { TagSettingsSection } from './TagSettingsSection.tsx'
+import './folder-settings.css'
 
 interface FolderSettingsProps {
   /** Opens the folder dialog; without a folder, for a new one. */

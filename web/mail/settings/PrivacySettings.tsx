@@ -9,6 +9,7 @@ import { accountSource, preferenceScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { normalizeImageDomain } from '../reader/image-trust-lists.ts'
 import { useImageTrust } from '../reader/use-image-trust.ts'
+import './privacy-settings.css'
 
 interface PrivacySettingsProps {
   scopeOverride?: string

@@ -8,6 +8,9 @@ import { tagColorStyle } from '../tags/tag-colors.ts'
 import { flattenTagTree, type TagRow, withTagAppearance } from '../tags/tag-list.ts'
 import { useAccountTags } from '../tags/use-tags.ts'
 import { useMail } from '../use-mail.ts'
+import '../tags/tag-dialog.css'
+import '../tags/tag-dot.css'
+import './folder-settings.css'
 
 /** A tag while it is changed. */
 interface Edit {

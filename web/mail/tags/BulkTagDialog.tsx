@@ -13,6 +13,7 @@ import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor } from './tag-colors.ts'
 import { createTagDefinition, tagNamed } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
+import './tag-dialog.css'
 
 const MOST_MESSAGES = 500
 const NEW = 'new'

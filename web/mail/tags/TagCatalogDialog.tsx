@@ -25,6 +25,8 @@ import {
   withTagAppearance,
 } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
+import './tag-dialog.css'
+import './tag-dot.css'
 
 const INDENT = 14
 const DEEPEST = 5

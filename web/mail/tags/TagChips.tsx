@@ -1,6 +1,7 @@
 import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import type { TagDefinition } from '../../../shared/organising.ts'
 import { tagColorStyle } from './tag-colors.ts'
+import './tag-chips.css'
 
 const LONGEST_SHOWN = 14
 

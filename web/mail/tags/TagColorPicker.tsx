@@ -1,5 +1,6 @@
 import { Icon } from '../../ui/Icon.tsx'
 import { suggestTagColor, TAG_COLOR_SUGGESTIONS, tagColorStyle } from './tag-colors.ts'
+import './tag-color-picker.css'
 
 interface TagColorPickerProps {
   /** The tag's name, which may suggest a colour. */

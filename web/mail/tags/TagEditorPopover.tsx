@@ -13,6 +13,8 @@ import { TagColorPicker } from './TagColorPicker.tsx'
 import { suggestTagColor, tagColorStyle } from './tag-colors.ts'
 import { withTagAppearance } from './tag-list.ts'
 import { useAccountTags } from './use-tags.ts'
+import './tag-dialog.css'
+import './tag-dot.css'
 
 interface TagEditorPopoverProps {
   scope: string

@@ -14,6 +14,7 @@ import { useMail } from '../use-mail.ts'
 import { tagColorStyle } from './tag-colors.ts'
 import { flattenTagTree } from './tag-list.ts'
 import { tagScope, useAccountTags } from './use-tags.ts'
+import './tag-dot.css'
 
 const INDENT = 14
 const DEEPEST = 6

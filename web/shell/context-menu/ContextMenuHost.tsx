@@ -11,6 +11,8 @@ import { visibleArea, within } from '../../ui/popover-placement.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
 import { contextActions, sectionOf } from './context-actions.ts'
+import '../../ui/popover-menu.css'
+import './context-menu.css'
 
 const TranslateDialog = lazyPart(
   () => import('./TranslateDialog.tsx').then((part) => part.TranslateDialog),

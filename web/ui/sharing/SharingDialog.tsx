@@ -9,6 +9,7 @@ import { useTask } from '../use-task.ts'
 import { AccessForm } from './AccessForm.tsx'
 import { PeopleList } from './PeopleList.tsx'
 import type { SharingKind, SharingSource } from './sharing-kind.ts'
+import './sharing.css'
 
 interface SharingDialogProps {
   kind: SharingKind
