@@ -73,6 +73,9 @@ test.each([
     open() {}
     abort() {}
     setRequestHeader() {}
+    getResponseHeader() {
+      return null
+    }
     send() {
       queueMicrotask(() => this.dispatchEvent(new Event('load')))
     }

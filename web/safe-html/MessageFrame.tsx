@@ -12,6 +12,7 @@ interface MessageFrameProps {
   onWide(wide: boolean): void
   onFailedImages(failed: FailedImages): void
   onMailLink(fields: MailtoFields): void
+  onContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void
 }
 
 export function MessageFrame({ document, originalColors, fit, ...view }: MessageFrameProps) {
@@ -21,6 +22,7 @@ export function MessageFrame({ document, originalColors, fit, ...view }: Message
   const onWide = useEffectEvent(view.onWide)
   const onFailedImages = useEffectEvent(view.onFailedImages)
   const onMailLink = useEffectEvent(view.onMailLink)
+  const onContextMenu = useEffectEvent(view.onContextMenu)
 
   const leave = () => {
     layout.current?.dispose()
@@ -28,7 +30,7 @@ export function MessageFrame({ document, originalColors, fit, ...view }: Message
   }
   const loaded = () => {
     leave()
-    layout.current = handleFrameLoad(frame.current!, { fits, onWide, onFailedImages, onMailLink })
+    layout.current = handleFrameLoad(frame.current!, { fits, onWide, onFailedImages, onMailLink, onContextMenu })
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new document leaves the old one behind
   useLayoutEffect(() => leave, [document])

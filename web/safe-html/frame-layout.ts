@@ -14,6 +14,7 @@ interface FrameView {
   onWide(wide: boolean): void
   onFailedImages(failed: FailedImages): void
   onMailLink(fields: MailtoFields): void
+  onContextMenu(event: MouseEvent, frame: HTMLIFrameElement): void
 }
 
 export interface FrameLayout {
@@ -87,7 +88,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
   }
 
   const scroller = frame.closest<HTMLElement>('.reader-scroll')
-  const detach = scroller && attachFrameNavigation(frame, scroller)
+  const detach = scroller && attachFrameNavigation(frame, scroller, view.onContextMenu)
   const listening = new AbortController()
   const { signal } = listening
   for (const name of ['load', 'error']) body.addEventListener(name, () => soon(countImages), { capture: true, signal })

@@ -1,5 +1,3 @@
-import { relayFrameContextMenu } from '../ui/context-menu.ts'
-
 const EDGE = 20
 const STEP = 48
 
@@ -7,7 +5,11 @@ const STEP = 48
  * A message frame never scrolls: the reader's pane does, around it. This passes on what a reader expects of a page:
  * keys that scroll, links to another place in the message, and a focus that stays in view.
  */
-export function attachFrameNavigation(frame: HTMLIFrameElement, scroller: HTMLElement): () => void {
+export function attachFrameNavigation(
+  frame: HTMLIFrameElement,
+  scroller: HTMLElement,
+  onContextMenu: (event: MouseEvent, frame: HTMLIFrameElement) => void,
+): () => void {
   const body = frame.contentDocument?.body
   if (!body) return () => {}
   // Browsers stop at a frame without links, too, and show nothing there.
@@ -47,7 +49,7 @@ export function attachFrameNavigation(frame: HTMLIFrameElement, scroller: HTMLEl
     const element = closest(event.target, '*')
     if (element && element !== body) keepVisible(element, frame, scroller, false)
   })
-  listen('contextmenu', (event) => relayFrameContextMenu(event, frame))
+  listen('contextmenu', (event) => onContextMenu(event, frame))
   // To the page, a press in the frame is a press on the frame: open menus close.
   listen('pointerdown', () => frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })))
   return () => listening.abort()

@@ -7,6 +7,7 @@ import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { MessageFrame } from '../../safe-html/MessageFrame.tsx'
 import { buildMessageDocument, hasRemoteImages } from '../../safe-html/message-document.ts'
 import { type QuotedText, quotationsOf } from '../../safe-html/quotations.ts'
+import { relayFrameContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -136,6 +137,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
           onWide={setWide}
           onFailedImages={setFailed}
           onMailLink={compose}
+          onContextMenu={relayFrameContextMenu}
         />
       )}
     </div>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { settled, TestClock } from '../../lib/test-clock.ts'
-import { openMailStore } from '../store/test-source.ts'
+import { openMailStore } from '../store/test-mail-store.ts'
 import { createSampleSource } from './sample-source.ts'
 
 async function openSample() {

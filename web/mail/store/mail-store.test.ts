@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { MessageFilter } from '../../../shared/mail.ts'
 import { ApiError } from '../../api/request.ts'
+import { TestServer } from '../../api/test-server.ts'
 import { settled, TestClock } from '../../lib/test-clock.ts'
-import { openMailStore, TestServer } from './test-source.ts'
+import { openMailStore } from './test-mail-store.ts'
 
 async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
   const clock = new TestClock()

@@ -1,7 +1,7 @@
+import { membershipAfter } from '../../api/membership.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { foldersOf, stateOf } from '../../api/message-state.ts'
 import type { MailFolder, MailSource } from '../../api/source.ts'
-import { membershipAfter } from '../membership.ts'
 import type { MailState } from './core.ts'
 import type { ChangeRequest } from './record.ts'
 import { withRow } from './row-order.ts'

@@ -1,5 +1,5 @@
 import type { MembershipAction } from '../../shared/organising.ts'
-import type { MailMessage } from '../api/message.ts'
+import type { MailMessage } from './message.ts'
 
 /** The folders that hold a message after a change. */
 export function membershipAfter({ mailboxIds }: Pick<MailMessage, 'mailboxIds'>, action: MembershipAction): string[] {

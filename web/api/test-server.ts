@@ -1,26 +1,11 @@
-import { onTestFinished } from 'vitest'
-import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../../shared/organising.ts'
-import type { MailMessage } from '../../api/message.ts'
-import { stateOf } from '../../api/message-state.ts'
-import { ApiError } from '../../api/request.ts'
-import type { LiveSource, MailFolder, MailQuery, MailSource } from '../../api/source.ts'
-import { type TestClock, testSurroundings } from '../../lib/test-clock.ts'
-import { Workspace } from '../../workspace/workspace.ts'
-import { membershipAfter } from '../membership.ts'
-import { createMailStore } from './mail-store.ts'
+import type { KeywordAction, MessageActionOutcome, MessageActionResult } from '../../shared/organising.ts'
+import { membershipAfter } from './membership.ts'
+import type { MailMessage } from './message.ts'
+import { stateOf } from './message-state.ts'
+import { ApiError } from './request.ts'
+import type { LiveSource, MailFolder, MailQuery } from './source.ts'
 
 const PAGE = 50
-
-/** The mail store of a page that nobody looks at. */
-export function openMailStore(source: MailSource, clock: TestClock) {
-  const workspace = new Workspace(source, testSurroundings(clock))
-  const keepPlace = (change: () => void) => change()
-  const page = { ...workspace.surroundings, onPreferences: () => () => {}, focusRow: () => {}, keepPlace }
-  const store = createMailStore(workspace, page)
-  onTestFinished(workspace.start())
-  onTestFinished(store.start())
-  return { workspace, store }
-}
 
 /** A mail server with an account of its own, which keeps its word on paging: a changed list refuses the next page. */
 export class TestServer {

@@ -1,0 +1,20 @@
+import type { Peer } from './source.ts'
+import { TestServer } from './test-server.ts'
+import { createUnifiedSource } from './unified-source.ts'
+
+/** Two accounts whose messages arrived in turns. */
+export function twoAccounts(count = 120) {
+  const servers = [new TestServer(count), new TestServer(count)] as const
+  servers.forEach((server, late) => {
+    server.change((messages) => messages.map((one, index) => ({ ...one, receivedAt: minutesAgo(2 * index + late) })))
+  })
+  const peers = servers.map((server, index): Peer => {
+    const name = ['Home', 'Work'][index]!
+    return { key: name, name, username: name.toLowerCase(), source: server.source() }
+  })
+  return { home: servers[0], work: servers[1], peers, source: createUnifiedSource(peers, 'Home') }
+}
+
+export function minutesAgo(minutes: number): string {
+  return new Date(Date.UTC(2026, 0, 31) - minutes * 60_000).toISOString()
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import { ApiError } from '../../api/request.ts'
+import type { LiveSource } from '../../api/source.ts'
+import { twoAccounts } from '../../api/test-accounts.ts'
+import { UNIFIED_INBOX_ID } from '../../api/unified-accounts.ts'
+import { createUnifiedSource } from '../../api/unified-source.ts'
+import { settled, TestClock } from '../../lib/test-clock.ts'
+import { openMailStore } from './test-mail-store.ts'
+
+async function openMailbox(source: LiveSource) {
+  const clock = new TestClock()
+  const { store, workspace } = openMailStore(source, clock)
+  await settled()
+  return { store, clock, account: workspace.account }
+}
+
+test('an account that was away comes back by itself, at the start and later', async () => {
+  const { peers, work } = twoAccounts()
+  const away = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No way.'))
+  const leave = () => Object.assign(work.before, { mailState: away, mailboxes: away, page: away })
+  const comeBack = () => {
+    work.before = {}
+  }
+  leave()
+  const { store, clock, account } = await openMailbox(createUnifiedSource(peers, 'Work'))
+  const accounts = () => new Set(store.read().rows.map(({ origin }) => origin?.name))
+  const mayWrite = () => account.state.writingOptions?.draftsEnabled
+  expect([accounts(), store.read().sourceErrors.length, mayWrite()]).toEqual([new Set(['Home']), 1, false])
+
+  comeBack()
+  await clock.pass(20_000)
+  expect([accounts(), store.read().sourceErrors, mayWrite()]).toEqual([new Set(['Home', 'Work']), [], true])
+  while (store.read().rows.length < 200) await store.read().loadMore()
+  const before = store.read().rows.map(({ id }) => id)
+  leave()
+  await clock.pass(10_000)
+  expect(store.read().sourceErrors).toHaveLength(1)
+  comeBack()
+  await clock.pass(20_000)
+  expect(store.read().rows.map(({ id }) => id)).toEqual(before)
+})
+
+test('the mail of an account that failed for one request is soon back, although nothing changed', async () => {
+  const { source, work, home } = twoAccounts()
+  const { store, clock } = await openMailbox(source)
+  const before = store.read().rows
+  work.before.page = () => {
+    work.before = {}
+    throw new ApiError(503, 'CONNECTION_FAILED', 'No way.')
+  }
+  home.change((messages) => messages)
+  await clock.pass(10_000)
+  expect(store.read().sourceErrors).toMatchObject([{ name: 'Work' }])
+  await clock.pass(10_000)
+  expect(store.read()).toMatchObject({ sourceErrors: [], rows: before })
+})
+
+test('a message starred in a search of all inboxes stays among what was found', async () => {
+  const { store } = await openMailbox(twoAccounts(3).source)
+  store.read().applySearch('', { mailboxId: UNIFIED_INBOX_ID })
+  await settled()
+  expect(store.read().searchLocation).toBe('All inboxes')
+  await store.read().setFlag('$flagged', true, store.read().rows[2]!.id)
+  expect(store.read().rows.map(({ star }) => star)).toEqual([false, false, true, false, false, false])
+})
+
+test('the mail screens scroll through all of it, also when mail arrives meanwhile', async () => {
+  const { source, home, work } = twoAccounts()
+  const { store, clock } = await openMailbox(source)
+  expect(store.read()).toMatchObject({ folderName: 'All inboxes', total: 240, loading: false })
+  await store.read().loadMore()
+  work.arrive(500)
+  await clock.pass(10_000)
+  home.remove('m100')
+  while (store.read().hasMore) await store.read().loadMore()
+  const { rows } = store.read()
+  expect(new Set(rows.map(({ id }) => id)).size).toBe(rows.length)
+  expect(rows).toHaveLength(240)
+})
