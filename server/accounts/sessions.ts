@@ -26,7 +26,7 @@ export interface ParentConnection {
   selector: string
 }
 
-export interface NewSignIn {
+interface NewSignIn {
   server: ServerEntry
   jmap: JmapDiscovery
   auth: SessionAuth

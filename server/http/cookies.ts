@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
-export interface CookieScope {
+interface CookieScope {
   base: string
   secure: boolean
 }

@@ -77,7 +77,7 @@ export function sameAddress(one: string, other: string): boolean {
 }
 
 /** The 4 or 16 bytes of an IP address; nothing for any other text. */
-export function addressBytes(address: string): Uint8Array | undefined {
+function addressBytes(address: string): Uint8Array | undefined {
   if (isIPv4(address)) return Uint8Array.from(address.split('.'), Number)
   if (!isIPv6(address) || address.includes('%')) return undefined
   const [head = '', tail] = address.split('::')

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { Failure } from '../jmap/failure.ts'
 
 /** The transfer flags of one sign-in. */
-export interface TransferFlags {
+interface TransferFlags {
   uploading?: boolean
   downloading?: boolean
 }

@@ -11,7 +11,7 @@ const IDLE_TIMEOUT = 30_000
 const BUFFER = 65_536
 const LONGEST_RECEIPT = 32_768
 
-export interface DownloadOptions {
+interface DownloadOptions {
   authorization: string
   /** The size of the whole blob, as the mail server reported it. */
   size: number
@@ -29,7 +29,7 @@ export interface BlobDownload {
   contentRange: string | null
 }
 
-export interface UploadOptions {
+interface UploadOptions {
   authorization: string
   /** The size that the client has declared. */
   size: number
@@ -39,7 +39,7 @@ export interface UploadOptions {
   idleMs?: number
 }
 
-export interface BlobUpload {
+interface BlobUpload {
   /** The mail server's receipt; the caller checks it. */
   result: unknown
   /** SHA-256 of the bytes sent, in hexadecimal. */

@@ -17,7 +17,7 @@ interface Entry<Plan, Result> extends Operation<Plan> {
   refusal?: Failure
 }
 
-export interface JournalRules {
+interface JournalRules {
   /** Most operations within half an hour. */
   most: number
   full: () => Failure

@@ -2,7 +2,7 @@ import { whole } from '../../shared/json.ts'
 import { Failure } from './failure.ts'
 
 /** Where a reader is in a list, and which state of the list the pages before belong to. */
-export interface Continuation {
+interface Continuation {
   position: number
   state?: string | null
   /** A later page has to quote its state. */
@@ -25,7 +25,7 @@ export interface ListPage {
   total: unknown
 }
 
-export interface WholeListOptions {
+interface WholeListOptions {
   most: number
   changed: () => Failure
   tooLong: () => Failure

@@ -27,7 +27,7 @@ export class Crowded extends Failure {
 /** The one way out of the server: the platform's `fetch`, or the bridge in front of it. */
 export type Fetcher = (url: string, init: RequestInit & { duplex?: 'half' }) => Promise<Response>
 
-export interface RequestOptions {
+interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
   headers?: Record<string, string>
   body?: string | Uint8Array<ArrayBuffer>

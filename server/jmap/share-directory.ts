@@ -10,7 +10,7 @@ const LONGEST_ID = 1024
 const MOST_AT_ONCE = 50
 const MOST_FOUND = 20
 
-export interface DirectoryWords {
+interface DirectoryWords {
   /** "MAILBOX_DIRECTORY": what its error codes begin with. */
   code: string
   /** The connection has no directory. */

@@ -2,7 +2,7 @@ import { type JsonObject, object, whole } from '../../shared/json.ts'
 import { SUBMISSION } from './capabilities.ts'
 import type { JmapDiscovery } from './discovery.ts'
 
-export interface DeliveryCapabilities {
+interface DeliveryCapabilities {
   /** Delivery status notifications can be asked for. */
   dsn: boolean
   requireTls: boolean

@@ -24,7 +24,7 @@ const isDelivery = exactRecord<DeliveryOptions>({
   readReceipt: isBoolean,
 })
 
-export type SmtpParameters = Record<string, string | null>
+type SmtpParameters = Record<string, string | null>
 
 /** What a request asks for; the defaults when it says nothing. */
 export function deliveryOptions(input?: unknown): DeliveryOptions {

@@ -8,7 +8,7 @@ import { draftChanged, draftIdHeader, emailState, operationHeader } from './stor
 const MOST_DRAFTS = 1000
 const LARGEST_PAGE = 500
 
-export interface Revisions {
+interface Revisions {
   ids: string[]
   /** The one state of the account's mail at which all drafts were read. */
   state: string

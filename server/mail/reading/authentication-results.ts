@@ -69,9 +69,7 @@ function verdict(checks: AuthenticationCheck[], fromDomain: string): Authenticat
 }
 
 /** Reads one Authentication-Results header (RFC 8601). */
-export function parseAuthenticationResults(
-  header: unknown,
-): { server: string; checks: AuthenticationCheck[] } | undefined {
+function parseAuthenticationResults(header: unknown): { server: string; checks: AuthenticationCheck[] } | undefined {
   if (typeof header !== 'string' || header.length > LONGEST_HEADER) return undefined
   const [first = '', ...results] = pieces(header)
   const server = cleanDomain(first.split(/\s/, 1)[0])
@@ -117,7 +115,7 @@ function check(piece: string): AuthenticationCheck | undefined {
 }
 
 /** The domain of a host name or an address in lower case, or the empty text. */
-export function cleanDomain(value: unknown): string {
+function cleanDomain(value: unknown): string {
   if (typeof value !== 'string') return ''
   const trimmed = value.trim()
   const plain = /^".*"$/s.test(trimmed) ? trimmed.slice(1, -1).replace(/\\(.)/gs, '$1') : trimmed
@@ -126,6 +124,6 @@ export function cleanDomain(value: unknown): string {
 }
 
 /** Whether two domains are the same or one lies inside the other. */
-export function aligned(a: string, b: string): boolean {
+function aligned(a: string, b: string): boolean {
   return a !== '' && b !== '' && (a === b || a.endsWith(`.${b}`) || b.endsWith(`.${a}`))
 }

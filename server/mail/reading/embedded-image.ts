@@ -3,7 +3,7 @@ import { type JsonObject, text, whole } from '../../../shared/json.ts'
 import { bodyImageCid, bodyMediaParts, messageFiles } from '../../../shared/mail-body-files.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 
-export interface EmbeddedImage {
+interface EmbeddedImage {
   blobId: string
   type: string
   name: string

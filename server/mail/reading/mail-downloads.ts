@@ -20,7 +20,7 @@ import {
   type StoredFile,
 } from './stored-files.ts'
 
-export interface MailDownloadInfo {
+interface MailDownloadInfo {
   name: string
   size: number
   /** Changes with the content, so that a resumed download never mixes two files. */

@@ -30,6 +30,7 @@ import { embeddedImage } from './embedded-image.ts'
 import { LONGEST_LIST, type MessageListOptions, messageQuery } from './message-query.ts'
 import { MESSAGE_PROPERTIES, type StoredMessage, SUMMARY_PROPERTIES } from './message-record.ts'
 import { quotaItems } from './quota-items.ts'
+import { readWords } from './read-words.ts'
 import {
   MESSAGE_FILE_PROPERTIES,
   messageFile,
@@ -41,11 +42,6 @@ import { type Conversations, MEMBER_PROPERTIES, withThreads } from './thread-sum
 import { withUnlistedText } from './unlisted-text.ts'
 import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 
-const PERMISSION: [number, string, string] = [
-  403,
-  'PERMISSION_DENIED',
-  'This account does not permit that read operation.',
-]
 const MOST_FOLDERS = 10_000
 const FOLDER_PAGE = 500
 const CONVERSATION_PAGE = 25
@@ -333,12 +329,6 @@ function readArea({ accountCapabilities }: JmapDiscovery, accountId: string): Re
       'Quota/get': [MAIL, QUOTA],
       'Blob/get': [BLOB],
     },
-    readOnly: [405, 'READ_ONLY', 'This build only reads mail.'],
-    errors: {
-      cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Mail update history expired.'],
-      forbidden: PERMISSION,
-      accountReadOnly: PERMISSION,
-    },
-    failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
+    ...readWords,
   }
 }

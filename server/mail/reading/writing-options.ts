@@ -11,7 +11,7 @@ export const IDENTITY_PROPERTIES = ['id', 'name', 'email', 'replyTo', 'bcc', 'te
 
 const MOST_RECIPIENTS = 100
 
-export interface WritingFacts {
+interface WritingFacts {
   server: ServerEntry
   session: JmapDiscovery
   accountId: string

@@ -24,7 +24,7 @@ const NOT_RESTORED = {
 }
 const SUBMISSION_PROPERTIES = ['id', 'emailId', 'sendAt', 'undoStatus']
 
-export interface ScheduledListOptions {
+interface ScheduledListOptions {
   status?: string
   position?: number
   /** The state that the page before was read at. */

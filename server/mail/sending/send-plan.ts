@@ -15,7 +15,7 @@ const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{3})?Z$/
 const TO_THE_SECOND = 19
 const SOONEST = 60_000
 
-export interface SendingAccount {
+interface SendingAccount {
   server: ServerEntry
   session: JmapDiscovery
   accountId: string

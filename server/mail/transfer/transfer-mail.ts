@@ -12,13 +12,9 @@ import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { inServerTurn } from '../../jmap/turns.ts'
 import { blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
 import type { Scope } from '../../vault/scope-files.ts'
+import { readWords } from '../reading/read-words.ts'
 import { MESSAGE_FILE_PROPERTIES, messageFile } from '../reading/stored-files.ts'
 
-const PERMISSION: [number, string, string] = [
-  403,
-  'PERMISSION_DENIED',
-  'This account does not permit that read operation.',
-]
 const AREA: ReadArea = {
   methods: {
     'Mailbox/get': [MAIL],
@@ -28,13 +24,7 @@ const AREA: ReadArea = {
     'Email/parse': [MAIL],
     'Blob/get': [BLOB],
   },
-  readOnly: [405, 'READ_ONLY', 'This build only reads mail.'],
-  errors: {
-    cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Mail update history expired.'],
-    forbidden: PERMISSION,
-    accountReadOnly: PERMISSION,
-  },
-  failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
+  ...readWords,
 }
 
 /** A message as it came over the wire. Its bytes never change without its blob id. */

@@ -1,0 +1,14 @@
+import type { ReadArea } from '../../jmap/read-call.ts'
+
+const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit that read operation.'] as const
+
+/** What is said when mail cannot be read. */
+export const readWords: Omit<ReadArea, 'methods'> = {
+  readOnly: [405, 'READ_ONLY', 'This build only reads mail.'],
+  errors: {
+    cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Mail update history expired.'],
+    forbidden: PERMISSION,
+    accountReadOnly: PERMISSION,
+  },
+  failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
+}
