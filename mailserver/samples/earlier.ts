@@ -70,11 +70,11 @@ export const earlier: Letter[] = [
       {
         from: jonas,
         when: '75d 20:02',
-        folder: 'Archive',
+        folder: 'Family',
         text: 'Idea: we give her a bench for the pond. You know about benches.',
       },
       { from: mira, when: '75d 20:09', text: 'I know about benches. Number seven green?' },
-      { from: jonas, when: '75d 20:11', folder: 'Archive', text: 'I do not know what that means, but yes.' },
+      { from: jonas, when: '75d 20:11', folder: 'Family', text: 'I do not know what that means, but yes.' },
     ],
   ),
   {
@@ -102,7 +102,6 @@ export const earlier: Letter[] = [
     to: [mira],
     subject: 'I have a flat!',
     when: '89d 19:19',
-    folder: 'Archive',
     text: 'Fourth floor, no lift, a balcony as big as a tea tray, and from it you can see the river if you lean out and trust the railing.\n\nI have fourteen boxes and one chair. Come soon!\n\nInês',
   },
   {
@@ -111,7 +110,6 @@ export const earlier: Letter[] = [
     to: [mira],
     subject: 'Is this your glove?',
     when: '36d 12:40',
-    folder: 'Archive',
     text: 'Left hand, grey, smells of lake. It was in my bag.',
   },
 ]

@@ -37,12 +37,13 @@ export function sampleAccounts(now: Date): SeedAccount[] {
     const messages = letters
       .filter((letter) => person === mira || letter.from === person || letter.to.includes(person))
       .map((letter) => seedMessage(letter, person, folderOf(letter, person), now))
-    const paths = new Set(messages.flatMap((message) => message.mailboxes))
+    const own = [...new Set(messages.flatMap((message) => message.mailboxes))].filter((path) => !BUILT_IN.has(path))
     return {
       login: person.address,
       password: 'tavro',
       displayName: person.name,
-      mailboxes: [ARCHIVE, ...[...paths].filter((path) => !BUILT_IN.has(path)).map((path) => ({ path }))],
+      mailboxes: [...(person === mira ? [] : [ARCHIVE]), ...own.map((path) => ({ path }))],
+      ...(person === mira ? {} : { quota: 5_000_000_000 }),
       messages,
       addressBooks: addressBooks(person, now),
       calendars: sampleCalendars(person, now),
@@ -50,8 +51,9 @@ export function sampleAccounts(now: Date): SeedAccount[] {
   })
 }
 
+/** Mira's account is like a new one, which has no such folder and no limit. */
 const ARCHIVE = { path: 'Archive', role: 'archive' }
-const BUILT_IN = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items', ARCHIVE.path])
+const BUILT_IN = new Set(['Inbox', 'Deleted Items', 'Junk Mail', 'Drafts', 'Sent Items'])
 
 function folderOf(letter: Letter, owner: Person): string {
   if (letter.draft) return 'Drafts'
