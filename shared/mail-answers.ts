@@ -57,6 +57,7 @@ import type {
   TagCatalogDocument,
 } from './organising.ts'
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
+import type { MailTemplateAction, MailTemplateResult } from './templates.ts'
 
 /** In the order of the actions. */
 interface MessageActionOutcomes {
@@ -128,6 +129,8 @@ export interface MailAnswers {
   'mail-import-cancel': { ok: true }
   'mail-import-forget': { ok: true }
   'mail-import-release': { ok: true }
+
+  'mail-templates': MailTemplateResult
 }
 
 /** Something that is done to the mail of an account. */
@@ -165,6 +168,8 @@ export interface MailRequests {
   'rule-validate': { accountId: string; program: RuleProgram }
   'rule-action': Acting<RuleSetAction>
   'automatic-replies-save': Acting<AutomaticReplyAction>
+
+  'mail-templates': Acting<MailTemplateAction>
 
   /** Either chosen messages or a scope. */
   'mail-export-prepare': { accountId: string; ids?: string[]; scope?: ExportScope }

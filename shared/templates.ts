@@ -37,3 +37,6 @@ export interface MailTemplateResult extends MailTemplateLibrary {
 }
 
 export const MOST_TEMPLATES = 100
+
+/** Most bytes of each text of a template. */
+export const TEMPLATE_TEXT = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }

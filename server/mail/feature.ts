@@ -6,11 +6,14 @@ import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
 import { ruleRoutes } from './rules/rule-routes.ts'
 import { identityRoutes } from './senders/identity-routes.ts'
+import { mailTemplateStore } from './templates/mail-templates.ts'
+import { templateRoutes } from './templates/template-routes.ts'
 import { ImportJournal } from './transfer/import-journal.ts'
 import { exportRoutes, importRoutes } from './transfer/transfer-routes.ts'
 
 export function mail({ vault, now }: AppContext): Feature {
   const imports = vault?.store('mail-imports', (directory, key) => new ImportJournal(directory, key, now))
+  const templates = vault?.store('templates', (directory, key) => mailTemplateStore(directory, key, now))
   return {
     routes: [
       ...readingRoutes,
@@ -19,6 +22,7 @@ export function mail({ vault, now }: AppContext): Feature {
       ...draftRoutes(),
       ...identityRoutes,
       ...ruleRoutes,
+      ...templateRoutes(templates),
       ...exportRoutes(now),
       ...importRoutes(imports, now),
     ],
@@ -33,6 +37,7 @@ export function mail({ vault, now }: AppContext): Feature {
         draftsAvailable: drafts,
         mailActionsAvailable: mailActions,
         tagsAvailable: mailActions,
+        templatesAvailable: templates !== undefined,
         mailImportAvailable: imports !== undefined,
       }
     },

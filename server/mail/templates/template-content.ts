@@ -1,21 +1,19 @@
 import { object } from '../../../shared/json.ts'
-import type { TemplateContent } from '../../../shared/templates.ts'
+import { plainLine, plainText } from '../../../shared/plain-text.ts'
+import { TEMPLATE_TEXT, type TemplateContent } from '../../../shared/templates.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { plainLine, plainText } from '../../jmap/plain-text.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
-
-const LONGEST = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }
 
 /** The content of a template as it is kept: with harmless HTML, and its members always in the same order. */
 export function templateContent(given: unknown): TemplateContent {
   const { title, category, subject, body, html, favorite } = object(given) ? given : {}
   if (
-    !plainLine(title, LONGEST.title) ||
+    !plainLine(title, TEMPLATE_TEXT.title) ||
     title.trim() === '' ||
-    !plainLine(category, LONGEST.category) ||
-    !plainLine(subject, LONGEST.subject) ||
-    !plainText(body, LONGEST.body) ||
-    (html !== undefined && !plainText(html, LONGEST.html)) ||
+    !plainLine(category, TEMPLATE_TEXT.category) ||
+    !plainLine(subject, TEMPLATE_TEXT.subject) ||
+    !plainText(body, TEMPLATE_TEXT.body) ||
+    (html !== undefined && !plainText(html, TEMPLATE_TEXT.html)) ||
     typeof favorite !== 'boolean'
   )
     throw tooLong()
@@ -36,7 +34,7 @@ export function templateContent(given: unknown): TemplateContent {
 function harmless(html: string): string {
   try {
     const clean = draftHtml(html)
-    if (plainText(clean, LONGEST.html)) return clean
+    if (plainText(clean, TEMPLATE_TEXT.html)) return clean
   } catch (error) {
     if (!(error instanceof Failure) || error.code !== 'INVALID_DRAFT') throw error
   }

@@ -1,9 +1,13 @@
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
 const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
 
+export function byteLength(text: string): number {
+  return new TextEncoder().encode(text).length
+}
+
 /** Whether a value is text of at most so many bytes, without control characters but tabs and line breaks. */
 export function plainText(value: unknown, bytes: number): value is string {
-  return typeof value === 'string' && Buffer.byteLength(value) <= bytes && !CONTROL.test(value)
+  return typeof value === 'string' && byteLength(value) <= bytes && !CONTROL.test(value)
 }
 
 /** The same, without line breaks. */

@@ -1,0 +1,37 @@
+import { body, csrf, originCheck, vault } from '../../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { Failure } from '../../jmap/failure.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import type { MailTemplateStore } from './mail-templates.ts'
+
+/** A full library, as an import brings it. */
+const LIBRARY_LIMIT = 4_194_304
+
+const storage = vault('TEMPLATES_UNAVAILABLE', 'Saved templates require persistent storage on this Tavro installation.')
+
+/** Without a store every request is refused by its first guard. */
+export function templateRoutes(templates: MailTemplateStore | undefined): Route[] {
+  return [
+    read('api/mail-templates', [storage], async (exchange) =>
+      templates!.list(await templateScope(exchange, exchange.query.get('accountId'))),
+    ),
+    write(
+      'api/mail-templates',
+      [storage, originCheck, csrf('Reconnect before changing templates.'), body(LIBRARY_LIMIT)],
+      async (exchange) => {
+        const accountId = exchange.body.accountId ?? exchange.query.get('accountId')
+        return templates!.act(await templateScope(exchange, accountId), exchange.body.action)
+      },
+    ),
+  ]
+}
+
+/** The account that keeps its templates; only where messages are written there is a use for them. */
+async function templateScope({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown): Promise<Scope> {
+  const mail = new ReadOnlyJmap(mailServer, accountId)
+  const { draftsEnabled } = await mail.writingOptions()
+  if (!draftsEnabled)
+    throw new Failure(403, 'TEMPLATES_DISABLED', 'Templates are unavailable for this read-only or disabled account.')
+  return [mailServer.server.sessionUrl, mailServer.session.username, mail.account.id]
+}

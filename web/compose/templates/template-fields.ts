@@ -1,0 +1,82 @@
+import type { TemplateContent } from '../../../shared/templates.ts'
+import { composerFragment, markupOf, sanitizeComposerHtml } from '../composer-html.ts'
+
+type TemplateText = Pick<TemplateContent, 'subject' | 'body' | 'html'>
+export type FieldValues = Record<string, string>
+
+const TEMPLATE_FIELD_PATTERN = /\{\{\s*([A-Za-z][A-Za-z0-9_]{0,39})\s*\}\}/g
+const MOST_FIELDS = 30
+const LONGEST_VALUE = 4_000
+const LONGEST = { subject: 998, body: 64_000, html: 128_000 }
+
+/** The names of a template's fields, each once, as they first appear. */
+export function templateFields({ subject, body, html }: TemplateText): string[] {
+  const names = new Set([...fieldsIn(subject), ...fieldsIn(body), ...(html ? fieldsInHtml(html) : [])])
+  if (names.size > MOST_FIELDS) throw new Error('Use at most 30 fields in one template.')
+  return [...names]
+}
+
+/** What the composer knows itself. */
+export function builtInTemplateFields(
+  senderName: string,
+  senderEmail: string,
+  subject: string,
+  now = new Date(),
+): FieldValues {
+  return { date: now.toLocaleDateString(), sender_name: senderName, sender_email: senderEmail, subject }
+}
+
+/** The template with its fields filled in; built-in values come before what the user typed. */
+export function fillTemplate(template: TemplateText, builtIn: FieldValues, typed: FieldValues): TemplateText {
+  const values = new Map<string, string>()
+  for (const name of templateFields(template)) {
+    const value = [builtIn, typed].map((given) => fieldValue(given, name)).find((text) => text.trim())
+    if (!value) throw new Error(`Fill in ${name.replaceAll('_', ' ')} before inserting.`)
+    if (value.length > LONGEST_VALUE) throw new Error('Keep each field under 4,000 characters.')
+    values.set(name, value)
+  }
+  // A function, since "$&" in a text would mean something to `replaceAll`.
+  const fill = (text: string) => text.replaceAll(TEMPLATE_FIELD_PATTERN, (_, name: string) => values.get(name)!)
+  const filled = {
+    subject: fill(template.subject).replace(/[\r\n]+/g, ' '),
+    body: fill(template.body),
+    ...(template.html && { html: filledHtml(template.html, fill) }),
+  }
+  const { subject, body, html = '' } = filled
+  if (subject.length > LONGEST.subject || body.length > LONGEST.body || html.length > LONGEST.html)
+    throw new Error('The filled template is too long. Shorten the field values.')
+  return filled
+}
+
+/** "constructor" is a name like any other. */
+function fieldValue(values: FieldValues, name: string): string {
+  return Object.hasOwn(values, name) ? (values[name] ?? '') : ''
+}
+
+function fieldsIn(text: string): string[] {
+  return Array.from(text.matchAll(TEMPLATE_FIELD_PATTERN), ([, name]) => name!)
+}
+
+function fieldsInHtml(html: string): string[] {
+  const fragment = composerFragment(html, [])
+  const attributes = Array.from(fragment.querySelectorAll('*')).flatMap((element) => [...element.attributes])
+  if (attributes.some(({ value }) => value.includes('{{')))
+    throw new Error('Place template fields in text, not link addresses.')
+  const fields = fieldsIn(fragment.textContent ?? '')
+  if (textNodes(fragment).flatMap((node) => fieldsIn(node.data)).length !== fields.length)
+    throw new Error('Remove formatting inside template field names, keeping each {{field}} together.')
+  return fields
+}
+
+function filledHtml(html: string, fill: (text: string) => string): string {
+  const fragment = composerFragment(html, [])
+  for (const node of textNodes(fragment)) node.data = fill(node.data)
+  return sanitizeComposerHtml(markupOf(fragment))
+}
+
+function textNodes(fragment: DocumentFragment): Text[] {
+  const walker = fragment.ownerDocument.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  const nodes: Text[] = []
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text)
+  return nodes
+}

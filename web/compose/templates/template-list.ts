@@ -1,0 +1,26 @@
+import type { MailTemplate } from '../../../shared/templates.ts'
+
+export type TemplateView = 'all' | 'favorites' | 'recent'
+
+/** The templates that match, in the order in which they are listed. */
+export function filterTemplates(
+  templates: readonly MailTemplate[],
+  search: string,
+  category: string,
+  view: TemplateView,
+): MailTemplate[] {
+  const words = search.trim().toLocaleLowerCase().split(/\s+/)
+  const found = templates.filter((template) => {
+    const text = [template.title, template.category, template.subject, template.body].join(' ').toLocaleLowerCase()
+    return (
+      (!category || template.category === category) &&
+      (view !== 'favorites' || template.favorite) &&
+      (view !== 'recent' || template.lastUsedAt > 0) &&
+      words.every((word) => text.includes(word))
+    )
+  })
+  return found.sort((a, b) => {
+    const first = view === 'recent' ? b.lastUsedAt - a.lastUsedAt : Number(b.favorite) - Number(a.favorite)
+    return first || a.title.localeCompare(b.title)
+  })
+}

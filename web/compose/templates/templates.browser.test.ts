@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { MailTemplate } from '../../../shared/templates.ts'
+import { fillTemplate, templateFields } from './template-fields.ts'
+import { parseTemplateFile, serializeTemplates } from './template-file.ts'
+import { filterTemplates } from './template-list.ts'
+
+const template = (more: Partial<MailTemplate> = {}): MailTemplate => ({
+  id: 'a',
+  revision: 'b',
+  title: 'Thanks',
+  category: '',
+  subject: '',
+  body: 'Thank you, {{ name }}!',
+  favorite: false,
+  updatedAt: 1,
+  lastUsedAt: 0,
+  ...more,
+})
+
+test('fields are found once each, and only whole ones in text', () => {
+  const text = { subject: '{{name}} {{2nd}} {{constructor}}', body: '{{ name }} {{Name}}', html: '<p>{{ place }}</p>' }
+  expect(templateFields(text)).toEqual(['name', 'constructor', 'Name', 'place'])
+  const html = (content: string) => () => templateFields({ subject: '', body: '', html: content })
+  expect(html('<a href="https://a.test/{{x}}">a</a>')).toThrow('Place template fields in text, not link addresses.')
+  expect(html('{{na<b>me}}</b>')).toThrow('Remove formatting inside template field names')
+  const many = Array.from({ length: 31 }, (_, n) => `{{f${n}}}`).join('')
+  expect(() => templateFields({ subject: '', body: many })).toThrow('Use at most 30 fields')
+})
+
+test('a value is put in as it was typed, whatever it looks like', () => {
+  const text = { subject: 'For {{name}}', body: '{{name}}', html: '<p>{{name}}, <b>{{date}}</b></p>' }
+  expect(fillTemplate(text, { date: 'today' }, { name: '<b>$&</b>\nx' })).toEqual({
+    subject: 'For <b>$&</b> x',
+    body: '<b>$&</b>\nx',
+    html: '<p>&lt;b&gt;$&amp;&lt;/b&gt;\nx, <b>today</b></p>',
+  })
+  const missing = { subject: '{{constructor}} {{recipient_name}}', body: '' }
+  expect(() => fillTemplate(missing, {}, {})).toThrow('Fill in constructor before inserting.')
+  expect(() => fillTemplate(missing, {}, { constructor: 'x' })).toThrow('Fill in recipient name before inserting.')
+})
+
+test('a file brings all of its templates or none, and says which are there already', () => {
+  const file = (...items: object[]) => JSON.stringify({ format: 'tavro-mail-templates', version: 1, items })
+  const current = [template()]
+  const again = `\uFEFF${serializeTemplates([...current, template({ favorite: true }), template({ body: 'Other' })])}`
+  expect(parseTemplateFile(again, current)).toMatchObject([
+    { duplicate: true },
+    { duplicate: true },
+    { duplicate: false, sameTitle: true, template: { body: 'Other' } },
+  ])
+  const { title, category, subject, body, favorite } = template()
+  const item = { title, category, subject, body, favorite }
+  const [styled] = parseTemplateFile(file({ ...item, html: '<p onclick="x()">Hi</p><img src="cid:a">' }), [])
+  expect(styled).toMatchObject({ normalized: true, template: { html: '<p>Hi</p>' } })
+  expect(() => parseTemplateFile(file(item, { ...item, title: '' }), [])).toThrow('Template 2 has missing, invalid')
+  expect(() => parseTemplateFile(file({ ...item, body: ' ' }), [])).toThrow('Template 1 is empty.')
+  expect(() => parseTemplateFile('{}', [])).toThrow('Choose a version 1 Tavro template export')
+  expect(() => parseTemplateFile('x', [])).toThrow('This file is not valid JSON.')
+})
+
+test('lists show favorites first, and recent ones by their last use', () => {
+  const all = [
+    template(),
+    template({ title: 'Zoo', favorite: true, lastUsedAt: 1 }),
+    template({ title: 'A', lastUsedAt: 2 }),
+  ]
+  const titles = (...filter: [string, string, 'all' | 'recent']) =>
+    filterTemplates(all, ...filter).map(({ title }) => title)
+  expect(titles('  ', '', 'all')).toEqual(['Zoo', 'A', 'Thanks'])
+  expect(titles('', '', 'recent')).toEqual(['A', 'Zoo'])
+  expect(titles('thank ZOO', '', 'all')).toEqual(['Zoo'])
+})
