@@ -293,6 +293,9 @@ test.describe('in Berlin', () => {
     await schedule(inTwoHours.slice(0, 16).replace(' ', 'T'))
     await expect(page.getByText(/^Scheduled for .* Manage it under Scheduled\.$/)).toBeVisible()
 
+    const [waiting] = await folder(mail, MIRA, 'Sent Items')
+    expect(Date.parse(waiting?.date ?? '') - Date.now()).toBeGreaterThan(1.9 * HOUR)
+
     await page.getByRole('button', { name: 'Scheduled' }).click()
     await page.getByRole('button', { name: 'Cancel delivery' }).click()
     await page.getByRole('button', { name: 'Edit / reschedule' }).click()
@@ -302,6 +305,7 @@ test.describe('in Berlin', () => {
     mail.clock.advance(3 * HOUR)
     const received = await folder(mail, JONAS, 'Inbox')
     expect(received.map(({ text }) => text?.trim())).toEqual(['Now, please.'])
+    expect(Date.parse(received[0]?.date ?? '')).toBeLessThan(Date.now() + HOUR)
     expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
   })
 })

@@ -44,6 +44,8 @@ export interface DraftSaveInput {
   references?: string[]
   attachments?: DraftAttachment[]
   deliveryOptions?: DeliveryOptions
+  /** When it is going to leave: the date that it carries, in UTC. That of the save when left out. */
+  sentAt?: string
 }
 
 /** A stored revision of a draft. */
@@ -67,6 +69,8 @@ export interface DraftRecord {
   attachmentFingerprint: string
   attachmentContentFingerprint: string | null
   deliveryOptions: DeliveryOptions
+  /** Its date, when that lies ahead. To leave at once it has to be saved anew. */
+  sentAt?: string
   /** An attempt to send it has begun. */
   submissionPending: boolean
   /** Its scheduled send was canceled: it can be sent once it is saved again. */

@@ -43,5 +43,6 @@ export function draftFingerprint(draft: ComposerDraft): string {
     notifications,
     requireTls,
     readReceipt,
+    draft.sentAt ?? null,
   ])
 }

@@ -59,6 +59,8 @@ export async function send(composer: Composer): Promise<void> {
   composer.set({ sending: true, closing: false, error: '', saveFailed: null })
   const sendAt = await chosenTime(composer)
   await composer.endOfSave()
+  // The message carries the date on which it leaves.
+  if (sendAt !== false) composer.changeDraft({ sentAt: sendAt })
   if (sendAt !== false) await saveAll(composer)
   const id = savedRevision(composer)
   if (sendAt === false || !id || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== id) {

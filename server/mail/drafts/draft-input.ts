@@ -48,6 +48,8 @@ export interface DraftInput {
   deliveryOptions: DeliveryOptions
   /** Whether the request says what to ask of the delivery, or leaves it to the defaults. */
   choosesDelivery: boolean
+  /** Its date, when it is going to leave later. */
+  sentAt?: string
 }
 
 /** Who a draft is from and where it is kept. */
@@ -94,7 +96,14 @@ export function draftInput(given: unknown): DraftInput {
     attachments: input.attachments,
     deliveryOptions: deliveryOptions(input.deliveryOptions),
     choosesDelivery: input.deliveryOptions !== undefined,
+    sentAt: dateAhead(input.sentAt),
   }
+}
+
+/** The date of a message that is to leave later, in UTC. What clocks may differ by makes no date a later one. */
+export function dateAhead(value: unknown, now = Date.now(), difference = 60_000): string | undefined {
+  const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
+  return time > now + difference ? `${new Date(time).toISOString().slice(0, 19)}Z` : undefined
 }
 
 export function draftPlace(draft: DraftInput, options: WritingOptions): DraftPlace {

@@ -24,6 +24,7 @@ export function draftMessage(draft: DraftInput, place: DraftPlace, files: Digest
     keywords: { $draft: true, $seen: true },
     from: [{ name: identity.name, email: sender }],
     subject: draft.subject,
+    ...(draft.sentAt && { sentAt: draft.sentAt }),
     ...filled({ to: draft.to, cc: draft.cc, bcc: draft.bcc, replyTo, inReplyTo, references }),
     ...structure(draft.files, html !== undefined),
     bodyValues: { body: { value: draft.body }, ...(html !== undefined && { rich: { value: html } }) },

@@ -9,7 +9,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { deliveryHeader, receiptHeader, storedDelivery } from './delivery-options.ts'
 import { contentManifest, type DraftFile, fileList, fingerprint, isDigest, manifest } from './draft-file-list.ts'
 import { draftHtml, LARGEST_BODY, richFormat } from './draft-html.ts'
-import { addressText, editable, isUuid, messageIds } from './draft-input.ts'
+import { addressText, dateAhead, editable, isUuid, messageIds } from './draft-input.ts'
 
 export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
 export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
@@ -30,6 +30,7 @@ export const STORED_DRAFT = {
     'bcc',
     'replyTo',
     'subject',
+    'sentAt',
     'textBody',
     'htmlBody',
     'bodyValues',
@@ -67,6 +68,8 @@ export interface StoredDraft {
   bcc: MailAddress[]
   replyTo: MailAddress[]
   subject: string
+  /** Its date, when that lies ahead. */
+  sentAt?: string
   body: string
   html?: string
   inReplyTo: unknown
@@ -115,6 +118,7 @@ export function storedDraft(email: JsonObject, files: StoredDraftFile[]): Stored
     bcc: addresses(email.bcc),
     replyTo: addresses(email.replyTo),
     subject: filled(email.subject) ?? '',
+    sentAt: dateAhead(email.sentAt),
     ...bodies(email, files),
     inReplyTo: email.inReplyTo,
     references: email.references,
@@ -213,6 +217,7 @@ export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftR
     attachmentFingerprint: draft.attachmentFingerprint,
     attachmentContentFingerprint: draft.attachmentContentFingerprint,
     deliveryOptions: draft.deliveryOptions,
+    ...(draft.sentAt && { sentAt: draft.sentAt }),
     submissionPending: keywords.includes(SEND_PENDING),
     requiresNewRevision: keywords.includes(SEND_CANCELED),
   }

@@ -22,7 +22,7 @@ const REFUSALS = [
 export type Attempt =
   | { kind: 'submitted'; id: string; filed: boolean }
   /** The server has judged the message and will not send it. */
-  | { kind: 'rejected' }
+  | { kind: 'rejected'; type: unknown }
   /** The request was turned away before anything happened. */
   | { kind: 'turned away' }
   | { kind: 'unknown' }
@@ -35,7 +35,9 @@ export function attempted(responses: unknown[], accountId: string, emailId: stri
   const created = outcomeOf(outcome.args, 'created', SEND)?.value
   if (object(created) && text(created.id))
     return { kind: 'submitted', id: created.id, filed: filedAsSent(responses, accountId, emailId) }
-  return { kind: outcomeOf(outcome.args, 'notCreated', SEND) ? 'rejected' : 'unknown' }
+  const refusal = outcomeOf(outcome.args, 'notCreated', SEND)
+  if (!refusal) return { kind: 'unknown' }
+  return { kind: 'rejected', type: object(refusal.value) ? refusal.value.type : undefined }
 }
 
 /** The update that follows a submission is answered under the same call id, after it. */

@@ -234,6 +234,22 @@ describe('scheduled mail', () => {
   }
   const cancel = (item: object) => queue().cancel(item)
 
+  test('carries the date on which it leaves, and does not leave before', async () => {
+    const sentAt = inTime(5 * HOUR).replace(/\.\d+/, '')
+    const draft = await saved({ sentAt })
+    expect(Date.parse(String(draft.sentAt))).toBe(Date.parse(sentAt))
+    await expect(send(draft)).rejects.toMatchObject({ code: 'INVALID_DRAFT' })
+    // The session promises more than the server does.
+    await expect(send({ ...draft, sendAt: inTime(10 * 24 * HOUR) })).rejects.toMatchObject({
+      code: 'INVALID_SEND_TIME',
+      message: expect.stringContaining('refused this delivery time'),
+    })
+    expect(await send({ ...draft, sendAt: sentAt })).toMatchObject({ status: 'scheduled' })
+    const again = await saved({ sentAt })
+    const { sentAt: _, ...now } = await saved({ draftId: again.draftId, id: again.id })
+    expect(await send(now)).toMatchObject({ status: 'accepted' })
+  })
+
   test('leaves at its time', async () => {
     const item = await scheduled()
     expect(item).toMatchObject({ status: 'pending', subject: 'Pond', to: [{ email: ben.login }], editable: true })

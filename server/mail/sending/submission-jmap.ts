@@ -6,6 +6,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
+import { dateAhead } from '../drafts/draft-input.ts'
 import type { DraftJmap } from '../drafts/draft-jmap.ts'
 import { draftRevisions } from '../drafts/draft-revisions.ts'
 import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
@@ -16,6 +17,10 @@ import { notDelivered, sendRejected, sendUncertain, TAG_LIMIT, type Undeliverabl
 import { checkDraft, Submissions, sendingDrafts } from './submissions.ts'
 
 const MOST_RESERVATIONS = 2
+/** A mail server whose clock is wrong must not keep anybody from sending. */
+const CLOCKS_APART = 3_600_000
+/** What servers say that hold mail for a shorter time than they promise. */
+const REFUSED_TIME = 'forbiddenMailFrom'
 const MOST_RELEASES = 3
 const MOST_RETURNS = 4
 /** What a draft is refused for when it is no longer as it was read. */
@@ -28,6 +33,8 @@ interface ReservedDraft {
   draft: StoredDraft
   submission: JsonObject
   filing: JsonObject
+  /** When it is to leave, if not at once. */
+  heldUntil?: string
   /** The answer to the submission will not say all that the user has to know. */
   needsReading: boolean
 }
@@ -74,7 +81,7 @@ export class SubmissionJmap {
 
   /** Makes the one attempt to submit a reserved draft. */
   async #submitted(reserved: ReservedDraft, now: number): Promise<SendStatus> {
-    const { draft, submission, filing, needsReading } = reserved
+    const { draft, submission, filing, heldUntil, needsReading } = reserved
     const attempt = await this.#submit(draft.id, {
       create: { [SEND]: submission },
       onSuccessUpdateEmail: { [`#${SEND}`]: filing },
@@ -86,6 +93,8 @@ export class SubmissionJmap {
       return accepted(attempt)
     }
     const released = attempt.kind !== 'unknown' && (await this.#release(draft))
+    if (attempt.kind === 'rejected' && released && heldUntil && attempt.type === REFUSED_TIME)
+      throw new Failure(400, 'INVALID_SEND_TIME', 'The mail server refused this delivery time. Choose an earlier one.')
     if (attempt.kind === 'rejected' && released)
       throw sendRejected(
         'The server rejected this message before sending. Check the sender, recipients and account permissions, then retry.',
@@ -104,6 +113,8 @@ export class SubmissionJmap {
     }
     const { email: draft, state } = await this.#drafts.record(id)
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
+    if (!heldUntil && dateAhead(draft.sentAt, now, CLOCKS_APART))
+      throw new Failure(400, 'INVALID_DRAFT', 'This draft carries a later date. Save it again to send it now.')
     const plan = sendPlan(draft, await reading.options, sender, heldUntil)
     const revisions = await reading.revisions
     if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
@@ -111,7 +122,7 @@ export class SubmissionJmap {
         'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
       )
     const needsReading = heldUntil !== undefined || needsConfirmation(draft.deliveryOptions)
-    return { draft: { draft, ...plan, needsReading }, state }
+    return { draft: { draft, ...plan, heldUntil, needsReading }, state }
   }
 
   /** Wins the right to the one attempt to send a revision, or throws. */
