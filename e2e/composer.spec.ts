@@ -263,7 +263,7 @@ test('lost answers are told as they are, and settled without a second copy', asy
   await expect(alert).toContainText('Tavro could not connect.')
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await composer.getByRole('button', { name: 'Retry save' }).click()
-  await expect(composer.getByText('The saved revision was recovered.')).toBeVisible()
+  await expect(composer.getByText('Saved to Drafts', { exact: true })).toBeVisible()
   expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
 
   await loseAnswer(page, 'send')
