@@ -130,6 +130,9 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     scheduled: ({ status, position = 0, queryState }, signal) =>
       get('scheduled', { status, position, queryState }, signal),
     cancelScheduled: action('scheduled-cancel'),
+    ...(session.templatesAvailable && {
+      templates: { list: read('mail-templates'), act: action('mail-templates') },
+    }),
     createIdentity: action('identity-create'),
     saveIdentity: action('identity-save'),
 

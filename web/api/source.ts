@@ -43,6 +43,7 @@ import type {
   TagCatalogDocument,
 } from '../../shared/organising.ts'
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../../shared/sharing.ts'
+import type { MailTemplateAction, MailTemplateLibrary, MailTemplateResult } from '../../shared/templates.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'
 
@@ -128,8 +129,15 @@ interface WritingMembers {
   sendStatus?(request: SendRequest): Promise<SendStatus>
   scheduled?(query: ScheduledQuery, signal?: AbortSignal): Promise<ScheduledPage>
   cancelScheduled?(action: ScheduledCancelAction): Promise<ScheduledCancelResult>
+  templates?: TemplateMembers
   createIdentity?(action: IdentityCreateAction): Promise<IdentityActionResult>
   saveIdentity?(action: IdentitySaveAction): Promise<IdentityActionResult>
+}
+
+/** Reusable messages, which this installation of Tavro keeps itself. */
+export interface TemplateMembers {
+  list(signal?: AbortSignal): Promise<MailTemplateLibrary>
+  act(action: MailTemplateAction): Promise<MailTemplateResult>
 }
 
 export interface ScheduledQuery {

@@ -18,6 +18,7 @@ import {
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
 import { showInMessage } from './inline-images.ts'
+import { ComposerTemplates } from './templates/ComposerTemplates.tsx'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerAttachments() {
@@ -44,6 +45,7 @@ export function ComposerAttachments() {
           Attach files
         </FileButton>
         <InsertSignature />
+        <ComposerTemplates />
         <small>{Math.floor(limit / 1_048_576)} MB total · 20 files</small>
       </div>
       <section className="composer-files" aria-label="Draft attachments">

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, use
 import { SenderSettingsDialog } from '../compose/sender-settings/SenderSettingsDialog.tsx'
 import { useUndoSend } from '../compose/settings/use-undo-send.ts'
 import { WritingSettings } from '../compose/settings/WritingSettings.tsx'
+import { AccountTemplates } from '../compose/templates/AccountTemplates.tsx'
 import { MailBackupDialog, MailImportDialog } from '../mail/dialogs.ts'
 import { FolderDialog } from '../mail/folders/FolderDialog.tsx'
 import { FolderSettings } from '../mail/settings/FolderSettings.tsx'
@@ -41,7 +42,7 @@ interface SettingsDialogProps {
 
 /** A dialog that a panel opened above this one. */
 interface SubDialog {
-  kind: 'sender' | 'add-sender' | 'folder' | 'import' | 'export'
+  kind: 'sender' | 'add-sender' | 'templates' | 'folder' | 'import' | 'export'
   folderId?: string
   senderId?: string
 }
@@ -125,6 +126,7 @@ function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClo
   if (kind === 'folder') return <FolderDialog initialFolder={folderId} onClose={onClose} />
   if (kind === 'import') return <MailImportDialog onClose={onClose} />
   if (kind === 'export') return <MailBackupDialog onClose={onClose} />
+  if (kind === 'templates') return <AccountTemplates onClose={onClose} />
   return <SenderSettingsDialog senderId={senderId} startAdding={kind === 'add-sender'} onClose={onClose} />
 }
 

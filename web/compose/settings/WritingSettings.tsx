@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
-import { SettingsSelectRow } from '../../ui/SettingsRow.tsx'
-import { workspaceScope } from '../../workspace/account.ts'
-import { useSource, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { SettingsRow, SettingsSelectRow } from '../../ui/SettingsRow.tsx'
+import { accountSource, workspaceScope } from '../../workspace/account.ts'
+import { useBusy, useSource, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { UNDO_SEND_CHOICES } from '../undo-send.ts'
 import { SenderList } from './SenderList.tsx'
 import { SignatureUseSettings } from './SignatureUseSettings.tsx'
@@ -13,17 +13,30 @@ const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `
 
 interface WritingSettingsProps {
   undoSend: UndoSend
-  onOpen(dialog: 'sender' | 'add-sender', senderId?: string): void
+  onOpen(dialog: 'sender' | 'add-sender' | 'templates', senderId?: string): void
 }
 
 export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
-  const editable = useWritingOptions()?.identityEditingEnabled === true
-  const scope = workspaceScope(useSource())
+  const options = useWritingOptions()
+  const editable = options?.identityEditingEnabled === true
+  const source = useSource()
+  const scope = workspaceScope(source)
+  const hasTemplates = options?.draftsEnabled === true && accountSource(source, scope)?.templates !== undefined
+  const busy = useBusy()
   const [refused, setRefused] = useState(false)
   return (
     <>
       {editable && <SenderList onOpen={onOpen} />}
       <SignatureUseSettings key={scope} scope={scope} />
+      {hasTemplates && (
+        <SettingsBlock title="Templates" scope="server">
+          <SettingsRow label="Mail templates" note="Reusable messages you start from">
+            <button type="button" disabled={busy} onClick={() => onOpen('templates')}>
+              Manage templates
+            </button>
+          </SettingsRow>
+        </SettingsBlock>
+      )}
       <SettingsBlock title="Sending" scope="device">
         <SettingsSelectRow
           label="Undo send"

@@ -1,0 +1,50 @@
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect } from '@playwright/test'
+import { account, signIn, test } from './page.ts'
+import { startTavro, testServer } from './tavro.ts'
+
+test('a template is made in the settings and lands in a message, a field value just as it was typed', async ({
+  page,
+  mail,
+}) => {
+  const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await account(page).click()
+  await page.getByRole('button', { name: /^Writing/ }).click()
+  await page.getByRole('button', { name: 'Manage templates' }).click()
+  const dialog = page.getByRole('dialog', { name: /template/ })
+  await dialog.getByRole('button', { name: 'New template' }).click()
+  await dialog.getByLabel('Template title').fill('Offer')
+  await dialog.getByLabel('Template subject').fill('Offer for {{company}}')
+  await dialog.getByLabel('Template body').fill('Dear {{company}}, regards, {{sender_name}}')
+  await dialog.getByRole('button', { name: 'Save template' }).click()
+  await expect(dialog.getByRole('heading', { name: 'Edit mail template' })).toBeVisible()
+  await dialog.getByRole('button', { name: 'Back to templates' }).click()
+  const download = page.waitForEvent('download')
+  await dialog.getByRole('button', { name: 'Export all templates' }).click()
+  const file = await (await download).path()
+  expect(JSON.parse(readFileSync(file, 'utf8')).items).toMatchObject([{ title: 'Offer' }])
+  await dialog.locator('input[type=file]').setInputFiles({ name: 'a.json', mimeType: '', buffer: readFileSync(file) })
+  await expect(dialog.getByRole('button', { name: 'Import 0 templates' })).toBeDisabled()
+  await dialog.getByRole('button', { name: 'Back to templates' }).click()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  await page.getByRole('button', { name: 'Close settings' }).click()
+
+  await page.getByRole('button', { name: 'Compose' }).click()
+  const composer = page.getByRole('dialog', { name: 'New message' })
+  await composer.getByLabel('Message body').fill('PS: see you')
+  await composer.getByLabel('Message body').press('ControlOrMeta+Home')
+  await composer.getByRole('button', { name: 'Templates' }).click()
+  await dialog.getByRole('button', { name: /^Offer/ }).click()
+  await dialog.getByLabel('Template field company').fill('<b>$&</b>')
+  await dialog.getByRole('button', { name: 'Insert template' }).click()
+  await expect(composer.getByLabel('Subject')).toHaveValue('Offer for <b>$&</b>')
+  await expect(composer.getByLabel('Message body')).toHaveValue(
+    'Dear <b>$&</b>, regards, Mira Lindqvist\n\nPS: see you',
+  )
+  await tavro.close()
+})

@@ -1,0 +1,16 @@
+import { lazyPart } from '../../ui/LazyPart.tsx'
+import { accountSource, workspaceScope } from '../../workspace/account.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
+
+const TemplatesDialog = lazyPart(
+  () => import('./TemplatesDialog.tsx').then((part) => part.TemplatesDialog),
+  'Opening templates...',
+)
+
+/** The templates of the account that the settings belong to. */
+export function AccountTemplates({ onClose }: { onClose(): void }) {
+  const source = useSource()
+  const scope = workspaceScope(source)
+  const templates = accountSource(source, scope)?.templates
+  return templates && <TemplatesDialog key={scope} source={templates} onClose={onClose} />
+}

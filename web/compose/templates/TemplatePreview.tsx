@@ -1,0 +1,18 @@
+import type { TemplateContent } from '../../../shared/templates.ts'
+import { sanitizeComposerHtml } from '../composer-html.ts'
+
+/** What a template says, with links that lead nowhere yet. */
+export function TemplatePreview({ template }: { template: Pick<TemplateContent, 'subject' | 'body' | 'html'> }) {
+  const { subject, body, html } = template
+  return (
+    <div inert>
+      {subject && <h4>{subject}</h4>}
+      {html === undefined ? (
+        <p className="template-text">{body}</p>
+      ) : (
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: made safe here, by the rules of the composer
+        <div className="rich-text" dangerouslySetInnerHTML={{ __html: sanitizeComposerHtml(html) }} />
+      )}
+    </div>
+  )
+}

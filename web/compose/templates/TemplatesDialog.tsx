@@ -1,0 +1,119 @@
+import { useId } from 'react'
+import type { TemplateMembers } from '../../api/source.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { TemplateEditor } from './TemplateEditor.tsx'
+import { type FilledTemplate, TemplateFill } from './TemplateFill.tsx'
+import { TemplateImportReview } from './TemplateImportReview.tsx'
+import { TemplateList } from './TemplateList.tsx'
+import type { FieldValues } from './template-fields.ts'
+import { type TemplatesModel, useTemplates } from './use-templates.ts'
+import './templates.css'
+
+interface TemplatesDialogProps {
+  source: TemplateMembers
+  onClose(): void
+  /** Given where a message is being written. */
+  writing?: {
+    builtIn: FieldValues
+    message: FilledTemplate
+    /** Throws when the message cannot take it now. */
+    insert(filled: FilledTemplate, useSubject: boolean): void
+  }
+}
+
+/** The reusable messages of an account: to look through, write, copy elsewhere, and put into a message. */
+export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogProps) {
+  const model = useTemplates(source)
+  const { step, busy, form, locked } = model
+  const formId = useId()
+  const close = () => model.leave(onClose)
+  return (
+    <Dialog
+      title={titleOf(model)}
+      closeLabel="Close templates"
+      className="templates"
+      busy={busy}
+      holdsWork={step.kind === 'edit' && form.changed}
+      onClose={close}
+      footer={
+        <>
+          {step.kind === 'edit' && <LeaveQuestion form={form} disabled={locked} />}
+          {step.kind === 'list' ? (
+            <button type="button" onClick={close}>
+              Done
+            </button>
+          ) : (
+            <button type="button" disabled={busy} onClick={() => model.leave(model.backToList)}>
+              Back to templates
+            </button>
+          )}
+          <MainButton model={model} formId={formId} />
+        </>
+      }
+    >
+      <p className="note">Private to this account in this Tavro installation.</p>
+      {step.kind === 'list' && (
+        <TemplateList
+          model={model}
+          message={writing?.message}
+          onChoose={(template) => (writing ? model.fill(template) : model.edit(template))}
+        />
+      )}
+      {step.kind === 'edit' && <TemplateEditor key={step.id} model={model} formId={formId} />}
+      {step.kind === 'fill' && writing && (
+        <TemplateFill
+          formId={formId}
+          template={step.template}
+          builtIn={writing.builtIn}
+          hasSubject={writing.message.subject.trim() !== ''}
+          busy={busy}
+          onInsert={(filled, useSubject) =>
+            model.use(step.template, () => {
+              writing.insert(filled, useSubject)
+              onClose()
+            })
+          }
+        />
+      )}
+      {step.kind === 'import' && <TemplateImportReview {...step} readOnly={locked} onChoose={model.choose} />}
+      {model.status && step.kind === 'list' && <StatusLine>{model.status}</StatusLine>}
+      {model.error && <Alert>{model.error}</Alert>}
+    </Dialog>
+  )
+}
+
+function titleOf({ step }: TemplatesModel): string {
+  if (step.kind === 'edit') return step.template ? 'Edit mail template' : 'New mail template'
+  if (step.kind === 'fill') return 'Insert mail template'
+  return step.kind === 'import' ? 'Import mail templates' : 'Mail templates'
+}
+
+function MainButton({ model, formId }: { model: TemplatesModel; formId: string }) {
+  const { step, busy, pending, form } = model
+  if (step.kind === 'list') return null
+  if (pending) {
+    return (
+      <button type="button" className="primary" disabled={busy} aria-busy={busy} onClick={model.retry}>
+        {step.kind === 'import' ? 'Retry import' : 'Retry change'}
+      </button>
+    )
+  }
+  if (step.kind === 'import') {
+    const { size } = step.chosen
+    return (
+      <button type="button" className="primary" disabled={busy || size === 0} onClick={model.importChosen}>
+        Import {size} {size === 1 ? 'template' : 'templates'}
+      </button>
+    )
+  }
+  const unchanged = step.kind === 'edit' && (!form.values.title.trim() || (step.template && !form.changed))
+  const insertion = busy ? 'Inserting...' : 'Insert template'
+  return (
+    <button type="submit" form={formId} className="primary" disabled={busy || unchanged} aria-busy={busy}>
+      {step.kind === 'fill' ? insertion : 'Save template'}
+    </button>
+  )
+}
