@@ -1,5 +1,6 @@
 import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import { answerActions } from './actions.ts'
 import type { MailController } from './store/record.ts'
 import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
 
@@ -38,9 +39,10 @@ function runShortcut(workspace: Workspace, mail: MailController, event: Keyboard
   if (key === '/') return focusSearch(workspace.navigation.state.section, mail)
   if (key === 'c') return run(workspace.handOvers.state.write)
   if (!inMail) return false
-  if (key === 'r') return mail.message !== undefined && run(mail.respond, 'reply')
   if (key === 'j') return walk(mail, 1)
-  return key === 'k' && walk(mail, -1)
+  if (key === 'k') return walk(mail, -1)
+  const action = Object.values(answerActions(mail)).find((one) => one.key?.toLowerCase() === key)
+  return action?.allowed === true && !mail.actionBusy && run(action.run)
 }
 
 /** Opens the message before or after. Its row takes the focus, unless the user is reading: then the keys go on scrolling. */
@@ -72,8 +74,8 @@ function focusSearch(section: WorkspaceSection, { searchInput }: MailController)
 }
 
 /** False when the command's feature is not there. */
-function run<Inputs extends unknown[]>(command: ((...inputs: Inputs) => void) | undefined, ...inputs: Inputs): boolean {
-  command?.(...inputs)
+function run(command: (() => void) | undefined): boolean {
+  command?.()
   return command !== undefined
 }
 

@@ -1,12 +1,11 @@
 import { useEffect, useState } from 'react'
-import { Icon, type IconProps } from '../../ui/Icon.tsx'
+import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
 import { shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import type { BulkKind } from '../store/record.ts'
+import { type Organize, tickedActions } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
-import type { Organize } from './row-actions.ts'
 
 interface BulkBarProps {
   onOrganize: Organize
@@ -16,7 +15,9 @@ interface BulkBarProps {
 
 /** What can be done to the checked messages together. */
 export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
-  const { actionBusy, bulkProgress, checkedRows, clearChecked, canBulk, bulkAction } = useMail()
+  const mail = useMail()
+  const { actionBusy, bulkProgress, checkedRows, clearChecked } = mail
+  const { trash, archive } = tickedActions(mail, onOrganize, 'bar')
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   useCloseWithView(() => setMenu(null))
 
@@ -32,18 +33,9 @@ export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
       <span className="bulk-progress" role="status" title={progress}>
         {progress}
       </span>
-      <IconButton
-        name="trash-2"
-        label="Move selected to Trash"
-        disabled={!canBulk('trash')}
-        onClick={() => bulkAction('trash')}
-      />
-      <IconButton
-        name="archive"
-        label="Archive selected"
-        disabled={!canBulk('archive')}
-        onClick={() => bulkAction('archive')}
-      />
+      {[trash, archive].map(({ id, icon, label, allowed, run }) => (
+        <IconButton key={id} name={icon} label={label} disabled={!allowed} onClick={run} />
+      ))}
       <IconButton
         name="ellipsis"
         label="More selected message actions"
@@ -63,47 +55,22 @@ interface BulkMenuProps {
   onExport(): void
 }
 
-interface BulkItem {
-  icon: IconProps['name']
-  label: string
-  run(): void
-  disabled?: boolean
-  title?: string
-}
-
 function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
   const mail = useMail()
-  const { canBulk, bulkAction, bulkStarKind, canBulkOrganize, bulkOrganizeBlocked } = mail
   const close = (returnFocus = false) => {
     onClose()
     if (returnFocus) anchor.focus({ preventScroll: true })
   }
-  const change = (icon: IconProps['name'], label: string, kind: BulkKind): BulkItem => {
-    return { icon, label, disabled: !canBulk(kind), run: () => void bulkAction(kind) }
-  }
-  const organize = (icon: IconProps['name'], label: string, mode: 'move' | 'label'): BulkItem[] => {
-    if (!mail.organizationEnabled) return []
-    return [{ icon, label, disabled: !canBulkOrganize, title: bulkOrganizeBlocked, run: () => onOrganize(mode) }]
-  }
-  const items = [
-    ...organize('folder-input', 'Move selected to a folder', 'move'),
-    change('mail-open', 'Mark selected read', 'read'),
-    change('mail', 'Mark selected unread', 'unread'),
-    change('star', bulkStarKind === 'star' ? 'Star selected' : 'Unstar selected', bulkStarKind),
-    {
-      icon: 'tag',
-      label: 'Tag selected messages',
-      disabled: mail.actionBusy || !mail.checkedRows.some(mail.canTag),
-      run: mail.openBulkTags,
-    },
-    ...organize('tags', 'Add a label to selected', 'label'),
-    ...(canBulk('inbox') ? [change('inbox', 'Move selected to Inbox (not junk)', 'inbox')] : []),
-    ...(!canBulk('inbox') && mail.checkedRows.some((row) => mail.canRoleMove('junk', row))
-      ? [change('shield-alert', 'Move selected to Junk', 'junk')]
-      : []),
-    ...(mail.exportGroups.some(({ available }) => available)
-      ? [{ icon: 'download', label: 'Export selected messages', disabled: mail.actionBusy, run: onExport }]
-      : []),
+  const actions = tickedActions(mail, onOrganize, 'bar')
+  const { move, label, read, unread, tag, inbox, junk } = actions
+  const offered = [
+    ...(mail.organizationEnabled ? [move] : []),
+    read,
+    unread,
+    actions[mail.bulkStarKind],
+    tag,
+    ...(mail.organizationEnabled ? [label] : []),
+    ...[inbox, junk].filter(({ allowed }) => allowed).slice(0, 1),
   ]
   return (
     <PopoverMenu
@@ -113,12 +80,12 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
       label="More bulk actions"
       placement="above-end"
     >
-      {items.map(({ icon, label, run, disabled, title }) => (
+      {offered.map(({ id, icon, label, allowed, blocked, run }) => (
         <button
-          key={label}
+          key={id}
           type="button"
-          disabled={disabled}
-          title={title || undefined}
+          disabled={mail.actionBusy || !allowed}
+          title={blocked}
           onClick={() => {
             close(true)
             run()
@@ -128,6 +95,19 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
           {label}
         </button>
       ))}
+      {mail.exportGroups.some(({ available }) => available) && (
+        <button
+          type="button"
+          disabled={mail.actionBusy}
+          onClick={() => {
+            close(true)
+            onExport()
+          }}
+        >
+          <Icon name="download" />
+          Export selected messages
+        </button>
+      )}
     </PopoverMenu>
   )
 }

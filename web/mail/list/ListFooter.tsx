@@ -1,9 +1,9 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import type { Organize } from '../actions.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
 import { BulkBar } from './BulkBar.tsx'
-import type { Organize } from './row-actions.ts'
 import './list-footer.css'
 
 interface ListFooterProps {

@@ -4,13 +4,14 @@ import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import type { Organize } from '../actions.ts'
 import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
 import { TagChips } from '../tags/TagChips.tsx'
 import { threadBadgeCount, threadHasUnread } from '../threads.ts'
 import { useMailReader } from '../use-mail.ts'
 import { HighlightedText } from './HighlightedText.tsx'
-import { type Organize, rowActions } from './row-actions.ts'
+import { rowMenu } from './row-menu.ts'
 import './message-row.css'
 
 interface MessageRowProps {
@@ -51,7 +52,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     event.preventDefault()
     read().select(id)
   }
-  const contextMenu = (event: MouseEvent) => openContextMenu(event, rowActions(read(), message, onOrganize))
+  const contextMenu = (event: MouseEvent) => openContextMenu(event, rowMenu(read(), message, onOrganize))
   return (
     // biome-ignore lint/a11y/useSemanticElements: the list scrolls itself and holds more than rows
     <div

@@ -1,11 +1,11 @@
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
+import type { Organize } from '../actions.ts'
 import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
-import type { Organize } from './row-actions.ts'
 import { recipientsReader } from './row-people.ts'
 
 /** Up to so many rows all lie in the document, where the browser's own search finds them. */

@@ -1,19 +1,20 @@
 import { type RefObject, useRef, useState } from 'react'
 import { CLASS } from '../../ui/class-names.ts'
+import { offerActions } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
+import { type OrganizeMode, readerMenu } from '../actions.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
-import { useMail } from '../use-mail.ts'
+import { useMail, useMailReader } from '../use-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
-import type { OrganizeMode } from './use-reader-actions.ts'
 import './message-reader.css'
 
 const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
@@ -38,6 +39,7 @@ export function MessageReader() {
   const bulk = useMail((mail) => mail.checkedRows.length > 0)
   const [{ header, menu, organizing }, setPane] = useScopedState(account, message?.id, CLOSED)
   const [tools, setTools] = useState<HTMLElement | null>(null)
+  const read = useMailReader()
   const detailsToggle = useRef<HTMLButtonElement>(null)
   useReaderScrollMemory(scroller)
 
@@ -51,8 +53,17 @@ export function MessageReader() {
   }
 
   return (
-    <section className={CLASS.readerPane} aria-label="Reading pane">
-      <ReaderToolbar tools={setTools} menuOpen={menu !== null} onMenu={(opener) => showMenu(menu ? null : opener)} />
+    <section
+      ref={(pane) => offerActions(pane!, () => readerMenu(read(), organize))}
+      className={CLASS.readerPane}
+      aria-label="Reading pane"
+    >
+      <ReaderToolbar
+        tools={setTools}
+        menuOpen={menu !== null}
+        onMenu={(opener) => showMenu(menu ? null : opener)}
+        onOrganize={organize}
+      />
       <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
         <ConversationPanel />
         {message ? (

@@ -1,39 +1,39 @@
 import type { MailMessage } from '../../api/message.ts'
-import { Icon, type IconProps } from '../../ui/Icon.tsx'
+import type { Action } from '../../ui/action.ts'
+import { Icon } from '../../ui/Icon.tsx'
 import { useOpenSettings } from '../../ui/open-settings.ts'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
+import { type Organize, readerActions } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { domainOfAddress } from './image-trust-lists.ts'
 import { printMessage } from './print-message.ts'
-import { type OrganizeMode, useOrganizing, useReaderActions, useReplies, useTagging } from './use-reader-actions.ts'
 
 interface ReaderMenuProps {
   message: MailMessage
   anchor: HTMLElement
   onClose(): void
-  onOrganize(mode: OrganizeMode): void
+  onOrganize: Organize
   onSenderDetails(): void
 }
 
 /** "More message actions". */
 export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetails }: ReaderMenuProps) {
-  const { read, star } = useReaderActions()
-  const { respond, enabled } = useReplies()
-  const live = useMail((mail) => mail.live)
-  const organizing = useOrganizing()
-  const tagging = useTagging()
-  const scope = useMail((mail) => mail.imageScope)
+  const mail = useMail()
+  const { imageScope: scope, live } = mail
+  const actions = readerActions(mail, onOrganize)
+  const { reply, forward, star, read, move, label, tag } = actions
   const openSettings = useOpenSettings()
 
   const close = (returnFocus = false) => {
     onClose()
     if (returnFocus) anchor.focus({ preventScroll: true })
   }
-  const item = (icon: IconProps['name'], label: string, run: () => void, disabled = false) => (
+  const item = ({ icon, label, run, allowed }: Pick<Action, 'icon' | 'label' | 'run' | 'allowed'>) => (
     <button
+      key={label}
       type="button"
-      disabled={disabled}
+      disabled={!allowed}
       onClick={() => {
         run()
         close(true)
@@ -51,16 +51,11 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   return (
     <PopoverMenu anchor={anchor} onClose={close}>
       <DownloadOriginalButton key={message.id} id={message.id} />
-      {item('file-text', 'Print', () => printMessage(message, shownDocument()))}
-      {item('reply', 'Reply', () => respond('reply'), !enabled)}
-      {live && item('users', 'Reply all', () => respond('reply-all'), !enabled)}
-      {item('forward', 'Forward', () => respond('forward'), !enabled)}
-      {item('star', star.label, star.run, star.disabled)}
-      {item('mail', read.label, read.run, read.disabled)}
-      {item('folder-input', organizing.labels.move, () => onOrganize('move'), organizing.disabled)}
-      {item('tag', organizing.labels.label, () => onOrganize('label'), organizing.disabled)}
-      {item('tags', tagging.label, tagging.run, tagging.disabled)}
-      {openSettings && item('settings-2', 'Reading settings', readingSettings)}
+      {item({ icon: 'file-text', label: 'Print', allowed: true, run: () => printMessage(message, shownDocument()) })}
+      {[reply, ...(live ? [actions['reply-all']] : []), forward, star, read, move, label, tag].map((action) =>
+        item({ ...action, allowed: action.allowed && !mail.actionBusy }),
+      )}
+      {openSettings && item({ icon: 'settings-2', label: 'Reading settings', allowed: true, run: readingSettings })}
       <button type="button" onClick={senderDetails}>
         <Icon name="contact-round" />
         View sender details

@@ -1,9 +1,10 @@
 import type { Ref } from 'react'
+import type { Action } from '../../ui/action.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { type Organize, readerActions } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
 import { closeMessage } from '../workspace-focus.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
-import { type ReaderAction, useReaderActions } from './use-reader-actions.ts'
 import './reader-toolbar.css'
 
 interface ReaderToolbarProps {
@@ -11,12 +12,14 @@ interface ReaderToolbarProps {
   tools: Ref<HTMLDivElement>
   menuOpen: boolean
   onMenu(opener: HTMLElement): void
+  onOrganize: Organize
 }
 
-export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
+export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToolbarProps) {
   const mail = useMail()
   const { message, readerExpanded, checkedRows, rows } = mail
-  const { trash, archive, read, star } = useReaderActions()
+  const { trash, archive, read, star } = readerActions(mail, onOrganize)
+  const starred = star.id === 'unstar'
   const position = rows.findIndex((row) => row.id === mail.selected)
   const bulk = checkedRows.length > 0
   const expandLabel = readerExpanded ? 'Exit full screen' : 'Full screen message'
@@ -25,11 +28,11 @@ export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
     <div className="reader-toolbar" role="toolbar" aria-label="Message">
       <div>
         <IconButton name="arrow-left" label="Back to inbox" onClick={() => closeMessage(mail.closeReader)} />
-        <ActionButton name="trash-2" action={trash} />
-        <ActionButton name="archive" action={archive} />
+        <ActionButton action={trash} />
+        <ActionButton action={archive} />
         <span className="toolbar-separator" />
-        <ActionButton name="mail" action={read} dataAction="unread" />
-        <ActionButton name="star" action={star} className={`reader-star ${star.pressed ? 'starred' : ''}`.trimEnd()} />
+        <ActionButton action={read} mark="unread" />
+        <ActionButton action={star} className={starred ? 'reader-star starred' : 'reader-star'} pressed={starred} />
         {message && <DownloadOriginalButton key={`toolbar:${message.id}`} id={message.id} compact />}
         <div ref={tools} className="hero-tools" />
         <IconButton
@@ -81,20 +84,21 @@ export function ReaderToolbar({ tools, menuOpen, onMenu }: ReaderToolbarProps) {
 }
 
 interface ActionButtonProps {
-  name: 'trash-2' | 'archive' | 'mail' | 'star'
-  action: ReaderAction
-  dataAction?: string
+  action: Action
+  mark?: string
   className?: string
+  pressed?: boolean
 }
 
-function ActionButton({ name, action: { label, disabled, pressed, run }, dataAction, className }: ActionButtonProps) {
+function ActionButton({ action: { icon, label, allowed, run }, mark, className, pressed }: ActionButtonProps) {
+  const busy = useMail((mail) => mail.actionBusy)
   return (
     <IconButton
-      name={name}
+      name={icon}
       label={label}
-      action={dataAction}
+      action={mark}
       className={className}
-      disabled={disabled}
+      disabled={busy || !allowed}
       aria-pressed={pressed}
       onClick={run}
     />

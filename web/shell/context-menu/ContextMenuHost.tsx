@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { copyText } from '../../lib/copy-text.ts'
-import { useMailReader } from '../../mail/use-mail.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { type ContextMenuRequest, OPEN_CONTEXT_MENU, selectionContext } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
@@ -36,7 +35,6 @@ interface OpenMenu extends Pick<ContextMenuRequest, 'x' | 'y'> {
 
 /** The page's own context menu, instead of the browser's. */
 export function ContextMenuHost() {
-  const read = useMailReader()
   const { navigation, notices } = useWorkspace()
   const { notify } = notices
   const [menu, setMenu] = useState<OpenMenu>()
@@ -54,7 +52,7 @@ export function ContextMenuHost() {
     setMenu({
       x,
       y,
-      sections: menuSections(contextActions(request, section, read(), { copy, notify, translate: setTranslated })),
+      sections: menuSections(contextActions(request, section, { copy, notify, translate: setTranslated })),
       program: sectionOf(request, section),
       place: near.closest('dialog[open]') ?? document.body,
       returnTo: near.closest<HTMLElement>(`${FOCUSABLE}, iframe`) ?? (document.activeElement as HTMLElement | null),

@@ -1,7 +1,5 @@
-import { ROLE_MOVE_LABELS } from '../../mail/role-move-labels.ts'
-import type { MailController, RoleMove } from '../../mail/store/record.ts'
 import { CLASS } from '../../ui/class-names.ts'
-import type { ContextMenuAction, ContextMenuRequest } from '../../ui/context-menu.ts'
+import { type ContextMenuAction, type ContextMenuRequest, offeredActions } from '../../ui/context-menu.ts'
 import type { WorkspaceSection } from '../../workspace/navigation.ts'
 import type { Notices } from '../../workspace/notices.ts'
 import { isEditableTarget, selectAll, typeInto } from './editing.ts'
@@ -32,7 +30,6 @@ const NEW_ITEM_BUTTONS = [
 export function contextActions(
   request: ContextMenuRequest,
   section: WorkspaceSection,
-  mail: MailController,
   tools: MenuTools,
 ): ContextMenuAction[] {
   const { target, frame, actions: given } = request
@@ -42,14 +39,12 @@ export function contextActions(
   const editable = isEditableTarget(target)
   const plain = !selected && !editable && !link
   const attachment = target.closest(`.${CLASS.attachmentBlock}`)
-  const inReader = !attachment && (frame ?? target).closest(`.${CLASS.readerPane}`) !== null
 
   const actions = [
     ...(selected && !secret ? [{ label: 'Copy', run: () => void tools.copy(request.text) }] : []),
     ...(editable ? editingActions(request, secret, tools) : []),
     ...(link ? linkActions(link, tools) : []),
-    ...(inReader && plain && !given ? readerActions(mail) : []),
-    ...(plain && !given ? contactActions(target) : []),
+    ...(plain && !attachment && !given ? offeredActions(frame ?? target) : []),
     ...(attachment && plain ? clicking('Download attachment', attachment.querySelector(`.${CLASS.attachment}`)) : []),
     ...(selected && !secret ? [{ label: 'Translate selection', run: () => tools.translate(selected) }] : []),
     ...(plain && given ? given : []),
@@ -90,38 +85,6 @@ function linkActions({ href }: HTMLAnchorElement, { copy }: MenuTools): ContextM
   return [
     ...(/^https?:/i.test(href) ? [{ label: 'Open link in new tab', run: () => void open() }] : []),
     { label: 'Copy link', run: () => void copy(href) },
-  ]
-}
-
-/** The buttons at the foot of the reader, under the hand. */
-function readerActions(mail: MailController): ContextMenuAction[] {
-  const { message, checkedRows, actionBusy } = mail
-  const footer = `.${CLASS.readerFooter}`
-  const button = (label: string) => clicking(label, findVisible(`${footer} button[aria-label="${label}"]`))
-  const bulk = checkedRows.length > 0
-  const moves = (['junk', 'inbox'] satisfies RoleMove[])
-    .filter((role) => message && (bulk ? mail.canBulk(role) : mail.canRoleMove(role, message)))
-    .map((role) => ({
-      label: ROLE_MOVE_LABELS[role],
-      disabled: actionBusy,
-      run: () => void (bulk ? mail.bulkAction(role) : mail.moveToRole(role)),
-    }))
-  const actions = [
-    ...button('Archive'),
-    ...moves,
-    ...['Move to Trash', 'Forward', 'Move', 'Labels'].flatMap(button),
-    ...clicking('Reply', findVisible(`${footer} .${CLASS.replyOrb}`)),
-    ...(message && mail.canTag(message) ? [{ label: 'Tags', run: () => mail.editTags(message.id) }] : []),
-  ]
-  return actions.map((action) => ({ ...action, group: 'other' }))
-}
-
-function contactActions(target: Element): ContextMenuAction[] {
-  if (!target.closest(`.${CLASS.contactDetail}`)) return []
-  const primary = `.${CLASS.contactProfileActions} .${CLASS.workbenchPrimary}`
-  return [
-    ...clicking('Edit contact', findVisible(`.${CLASS.contactEditButton}`)),
-    ...clicking('Write email', findVisible(primary)),
   ]
 }
 
