@@ -1,5 +1,5 @@
 import { setImmediate as turn } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { encodeTnef } from '../mailserver/samples/tnef.ts'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
@@ -311,10 +311,30 @@ test('new mail is told once, to whom it is new', async () => {
   mail.deliver(ben.login, letter('Cheap watches'), 'Junk Mail')
   const news = await read<MailNotificationBatch>('api/mail-notifications', { state: start.state })
   expect(news).toMatchObject({ reset: false, hasMore: false, items: [{ sender: 'Ada', subject: 'Lunch?' }] })
-  expect(await read('api/mail-state')).toEqual({ status: 200, state: news.state })
   expect(await read('api/mail-notifications', { state: news.state })).toMatchObject({ items: [] })
   expect(await read('api/mail-notifications', { state: 'szz' })).toMatchObject({ status: 200, reset: true })
   expect(await read('api/push/latest')).toMatchObject({ count: 2, item: { subject: 'Lunch?' } })
+})
+
+test('the state of an account tells of new folders, and of mail that a busy server lists late', async () => {
+  const { read } = await signIn(ben)
+  const state = async () => (await read<{ state: string }>('api/mail-state')).state
+  const steady = async () => {
+    await state()
+    return state()
+  }
+  const before = await steady()
+  expect(await state()).toBe(before)
+  mail.account(ben.login).mailboxAt('Made elsewhere')
+  expect(await state()).not.toBe(before)
+
+  mail.faults.switches.indexLag = 3_600_000
+  onTestFinished(() => mail.faults.clear())
+  mail.deliver(ben.login, letter('Late'))
+  const told = await steady()
+  expect(await state()).toBe(told)
+  mail.faults.switches.indexLag = 0
+  expect(await state()).not.toBe(told)
 })
 
 test('twenty requests at once reach a server that takes four', async () => {

@@ -3,6 +3,7 @@ import { type Route, read, type SignedInExchange, write } from '../../http/route
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { MailNotifications } from './mail-notifications.ts'
+import { mailState } from './mail-state.ts'
 import { messageRecord } from './message-record.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 import { oneClickUnsubscribe, UNSUBSCRIBE_HEADERS } from './unsubscribe.ts'
@@ -39,10 +40,9 @@ export const readingRoutes: Route[] = [
     const { query } = exchange
     return mail(exchange).inlineImage(given(query, 'id'), given(query, 'partId'))
   }),
-  read('api/mail-state', [], async (exchange) => {
-    const { state } = await notifications(exchange).updates()
-    return { state }
-  }),
+  read('api/mail-state', [], async ({ mailServer, query, app }) => ({
+    state: await mailState(mailServer, query.get('accountId'), app.now()),
+  })),
   read('api/mail-notifications', [], (exchange) => notifications(exchange).updates(exchange.query.get('state'))),
   read('api/push/latest', [], (exchange) => notifications(exchange).latest(exchange.app.now())),
   write('api/unsubscribe', [originCheck, csrf('Reconnect before unsubscribing.'), body(8192)], async (exchange) => {

@@ -1,0 +1,47 @@
+import { foundIds, invalidAnswer } from '../../jmap/answers.ts'
+import { isState } from '../../jmap/changes.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { ReadOnlyJmap } from './read-only-jmap.ts'
+
+/** Milliseconds for which a busy mail server may lag behind with its sorted lists. */
+const LAG = 300_000
+const MOST_NEWEST = 10
+const UNAVAILABLE = 'Mail updates are temporarily unavailable.'
+
+interface Watch {
+  states: string
+  changed: number
+  newest: string[]
+}
+
+/** What each sign-in has seen last, by account. */
+const watches = new WeakMap<JmapDiscovery, Map<string, Watch>>()
+
+/**
+ * Names how an account's mail and folders stand: the text is another one after each change. Mail servers tell of new
+ * mail before their sorted lists have it, and say nothing when they do; so for some minutes the newest mail counts too.
+ */
+export async function mailState(connection: JmapConnection, accountId: unknown, now: number): Promise<string> {
+  const mail = new ReadOnlyJmap(connection, accountId)
+  const seen = watches.get(connection.session) ?? new Map<string, Watch>()
+  watches.set(connection.session, seen)
+  const before = seen.get(mail.account.id) ?? { states: '', changed: 0, newest: [] }
+  const none = { ids: [], properties: ['id'] }
+  const newest = { sort: [{ property: 'receivedAt', isAscending: false }], limit: MOST_NEWEST }
+  const answers = await Promise.all([
+    mail.call('Email/get', none),
+    mail.call('Mailbox/get', none),
+    now - before.changed < LAG ? mail.call('Email/query', newest) : undefined,
+  ])
+  const [emails, folders, list] = answers
+  if (!isState(emails.state) || !isState(folders.state)) throw invalidAnswer(UNAVAILABLE)
+  const states = JSON.stringify([emails.state, folders.state])
+  const watch = {
+    states,
+    changed: states === before.states ? before.changed : now,
+    newest: list ? foundIds(list, UNAVAILABLE) : before.newest,
+  }
+  seen.set(mail.account.id, watch)
+  return JSON.stringify([states, watch.newest])
+}
