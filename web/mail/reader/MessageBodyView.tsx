@@ -1,7 +1,6 @@
 import { type CSSProperties, Fragment, type ReactNode, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import type { FailedImages } from '../../safe-html/frame-layout.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { MessageFrame } from '../../safe-html/MessageFrame.tsx'
@@ -12,6 +11,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { readPreferPlainText, useReadingPreference } from '../reading-preferences.ts'
@@ -46,7 +46,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const trusted = trust.permission(message.email) !== null
   const embedded = useInlineImages(message, fetchImage, trusted && !plain)
   const [remoteChoice, setRemoteChoice] = useState<boolean>()
-  const [trustError, setTrustError] = useState('')
+  const { error: trustError, run, setError: setTrustError } = useTask()
   const remoteImages = remoteChoice ?? trusted
 
   const [originalColors, setOriginalColors] = useState(false)
@@ -70,15 +70,12 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   const readOn = () => {
     if (reader.current) focusReader(reader.current)
   }
-  const alwaysShow = async () => {
+  const alwaysShow = () => {
     readOn()
-    try {
+    run(async () => {
       await trust.change('sender', message.email, true)
       setRemoteChoice(undefined)
-      setTrustError('')
-    } catch (failure) {
-      setTrustError(messageOf(failure, 'Image permissions could not be saved.'))
-    }
+    }, 'Image permissions could not be saved.')
   }
   const settled = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
   const tools = !plain && (

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { MailSource } from '../../api/source.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { parseMailtoUrl } from '../../safe-html/mailto.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useTask } from '../../ui/use-task.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
@@ -21,22 +21,22 @@ interface Method {
 export function UnsubscribeOffer({ message }: { message: MailMessage }) {
   const mail = useMail()
   const source = useSource()
-  const [state, setState] = useState<'offered' | 'running' | 'done'>('offered')
-  const [error, setError] = useState('')
+  const { busy, error, run } = useTask()
+  const [unsubscribed, setUnsubscribed] = useState(false)
   const done = useRef<HTMLParagraphElement>(null)
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
-    if (state === 'done') done.current?.focus({ preventScroll: true })
+    if (unsubscribed) done.current?.focus({ preventScroll: true })
     // It was disabled while the request ran, and lost the focus.
     else if (error && document.activeElement === document.body) button.current?.focus({ preventScroll: true })
-  }, [state, error])
+  }, [unsubscribed, error])
 
   const method = unsubscribeMethod(message, mail, source)
   if (!method) return null
   const { host, mailto } = message.unsubscribe!
   const name = host || parseMailtoUrl(mailto ?? '')?.to || message.email || 'this sender'
 
-  if (state === 'done') {
+  if (unsubscribed) {
     return (
       <p ref={done} role="status" tabIndex={-1} className="unsubscribed">
         <Icon name="check" />
@@ -45,15 +45,8 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
     )
   }
   const press = async () => {
-    setError('')
-    if (method.oneClick) setState('running')
-    try {
-      await method.run()
-      if (method.oneClick) setState('done')
-    } catch (failure) {
-      setState('offered')
-      setError(messageOf(failure, 'The unsubscribe request could not be sent.'))
-    }
+    const sent = await run(async () => method.run(), 'The unsubscribe request could not be sent.')
+    if (sent && method.oneClick) setUnsubscribed(true)
   }
   return (
     <>
@@ -62,11 +55,11 @@ export function UnsubscribeOffer({ message }: { message: MailMessage }) {
         type="button"
         className="unsubscribe-button"
         title={method.title(name)}
-        disabled={state === 'running'}
+        disabled={busy}
         onClick={press}
       >
         <Icon name="mail-x" />
-        {state === 'running' ? 'Unsubscribing…' : 'Unsubscribe'}
+        {busy ? 'Unsubscribing…' : 'Unsubscribe'}
         {method.web && <Icon name="external-link" />}
       </button>
       {error && <p role="alert">{error}</p>}
