@@ -3,10 +3,9 @@ import type { MailSource } from '../api/source.ts'
 import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
 import { useStore } from '../lib/use-store.ts'
 import { MailSearchDialog } from '../mail/dialogs.ts'
+import { MailProvider } from '../mail/MailProvider.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
-import { MailControllerContext } from '../mail/use-mail.ts'
-import { useMailStore } from '../mail/use-mail-store.ts'
 import type { AccountSettings } from '../settings/SettingsDialog.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
@@ -37,7 +36,6 @@ interface WorkspaceShellProps {
 /** The workspaces of one mailbox, and what floats above them. */
 export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSettings }: WorkspaceShellProps) {
   const workspace = useSharedWorkspace(source)
-  const store = useMailStore(workspace)
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
   const [searching, setSearching] = useState(false)
@@ -46,7 +44,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
     <WorkspaceContext value={workspace}>
-      <MailControllerContext value={store}>
+      <MailProvider>
         <OpenSettingsContext value={openSettings}>
           {style === 'classic' ? (
             <ClassicFrame
@@ -81,7 +79,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
           )}
           <Failure />
         </OpenSettingsContext>
-      </MailControllerContext>
+      </MailProvider>
     </WorkspaceContext>
   )
 }
