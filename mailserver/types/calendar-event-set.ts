@@ -1,5 +1,6 @@
 import { overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
+import { isOccurrenceId } from '../calendar/occurrence-id.ts'
 import { isOrganizedBy, Scheduling } from '../calendar/scheduling.ts'
 import { hidingDate, shownEvent, storedEvent } from '../calendar/stored-event.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
@@ -8,7 +9,6 @@ import { pointerPatched } from '../protocol/pointer-patch.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { isOccurrenceId } from './calendar-event.ts'
 
 export function setEvents(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)

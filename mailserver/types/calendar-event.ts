@@ -1,5 +1,6 @@
 import { overridesOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
+import { occurrenceId, readEventId } from '../calendar/occurrence-id.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { parseCalendarFiles } from '../calendar/parse-files.ts'
 import { eventMembers, shownEvent } from '../calendar/stored-event.ts'
@@ -10,7 +11,6 @@ import { getObjects } from '../protocol/get.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
-import { decodeId, encodeId } from '../store/ids.ts'
 import { findEvents } from './calendar-event-query.ts'
 import { setEvents } from './calendar-event-set.ts'
 
@@ -21,26 +21,11 @@ interface Found {
   occurrence?: Occurrence
 }
 
-/** More than an account holds events: above it an id counts the dates of one. */
-const mostEvents = 2 ** 20
-
-/**
- * The id of one date. It only counts the dates, so that it names another one once the event has changed.
- */
-export function occurrenceId(event: CalendarEvent, index: number): string {
-  return encodeId((index + 1) * mostEvents + decodeId(event.id)!)
-}
-
-export function isOccurrenceId(id: string): boolean {
-  return (decodeId(id) ?? 0) >= mostEvents
-}
-
 function find(visible: ReadonlyMap<string, CalendarEvent>, id: string, standard: boolean): Found | undefined {
-  const number = decodeId(id)
-  if (number === undefined) return undefined
-  const event = visible.get(encodeId(number % mostEvents))
-  if (!event || number < mostEvents) return event && { id, event }
-  const occurrence = occurrencesOf(event, standard)[Math.floor(number / mostEvents) - 1]
+  const named = readEventId(id)
+  const event = named && visible.get(named.eventId)
+  if (!event || named.index === undefined) return event && { id, event }
+  const occurrence = occurrencesOf(event, standard)[named.index]
   return occurrence && { id, event, occurrence }
 }
 

@@ -6,17 +6,10 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { ProgressLine } from '../ui/ProgressLine.tsx'
 import { isInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
-import {
-  addFiles,
-  dropQueue,
-  isBlocked,
-  isSaveOpen,
-  removeAttachment,
-  takesFiles,
-  uploadQueue,
-} from './composer-files.ts'
+import { addFiles, dropQueue, removeAttachment, takesFiles, uploadQueue } from './composer-files.ts'
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
+import { isBlocked, isSaveOpen } from './file-work.ts'
 import { showInMessage } from './inline-images.ts'
 import { ComposerTemplates } from './templates/ComposerTemplates.tsx'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'

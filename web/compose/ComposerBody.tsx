@@ -4,10 +4,11 @@ import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { isLocked } from './composer.ts'
-import { addFiles, isBlocked, isSaveOpen } from './composer-files.ts'
+import { addFiles } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
+import { isBlocked, isSaveOpen } from './file-work.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const RichTextEditorLazy = lazyPart(

@@ -1,30 +1,16 @@
-import { messageOf } from '../lib/message-of.ts'
 import { uploadInTurn } from '../lib/upload-in-turn.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
-import { type Composer, type FileState, type FileWork, isLocked, type QueuedFile } from './composer.ts'
+import { type Composer, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
+import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
 import { placeImage } from './inline-images.ts'
 
 /** Chosen as attachments, chosen for the formatted body, or pasted into it. */
 type FileKind = 'ordinary' | 'image' | 'paste'
 
-export function setFiles(composer: Composer, changes: Partial<FileState>): void {
-  composer.set({ files: { ...composer.state.files, ...changes } })
-}
-
 /** Whether the message can take files at all. */
 export function takesFiles({ state, source, options }: Composer): boolean {
   return Boolean(source?.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
-}
-
-/** A save whose outcome was lost knows its files: none may come or go until it is settled. */
-export function isSaveOpen({ state: { record, busy } }: Composer): boolean {
-  return !busy && record?.save.request !== undefined
-}
-
-/** Whether images, signatures and formatting have to wait. */
-export function isBlocked(composer: Composer): boolean {
-  return isLocked(composer.state) || isSaveOpen(composer) || composer.state.files.work !== null
 }
 
 export async function addFiles(composer: Composer, chosen: File[], kind: FileKind = 'ordinary'): Promise<void> {
@@ -67,29 +53,6 @@ export function removeAttachment(composer: Composer, attachment: ComposerAttachm
   const { record } = composer.state
   if (attachment.cid) composer.editor?.removeImage(attachment.cid)
   else if (record) composer.edit({ attachments: record.draft.attachments.filter((one) => one !== attachment) })
-}
-
-/** One piece of file work at a time, which the user can cancel. It excludes saves, and they exclude it. */
-export async function doFileWork(
-  composer: Composer,
-  status: string,
-  words: { cancelled: string; failed: string },
-  run: (signal: AbortSignal) => Promise<void>,
-): Promise<void> {
-  const cancel = new AbortController()
-  setFiles(composer, { error: '', work: { status, cancel: () => cancel.abort() } })
-  try {
-    await composer.outcome(run(AbortSignal.any([cancel.signal, composer.opening])))
-    setFiles(composer, { work: null })
-  } catch (error) {
-    const reason = cancel.signal.aborted ? words.cancelled : messageOf(error, words.failed)
-    setFiles(composer, { work: null, error: reason })
-  }
-}
-
-function showWork(composer: Composer, changes: Partial<FileWork>): void {
-  const { work } = composer.state.files
-  if (work) setFiles(composer, { work: { ...work, ...changes } })
 }
 
 async function uploadOne(

@@ -1,8 +1,8 @@
 import { attachmentKey, composerImageKey, contentId, sniffInlineImageFile } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
-import { doFileWork, isBlocked } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
+import { doFileWork, isBlocked } from './file-work.ts'
 import type { SignatureImageSet } from './signatures/signature-html.ts'
 
 const UNREADABLE = 'This file could not be read as a supported image. Its attachment is unchanged.'

@@ -1,5 +1,6 @@
 import type { Composer } from './composer.ts'
-import { addFiles, isSaveOpen, setFiles, takesFiles } from './composer-files.ts'
+import { addFiles, takesFiles } from './composer-files.ts'
+import { isSaveOpen, setFiles } from './file-work.ts'
 
 /** Files pasted into the message are attached; text pasted along with them arrives as usual. */
 export function pasteFiles(composer: Composer, event: ClipboardEvent): void {

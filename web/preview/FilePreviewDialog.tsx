@@ -108,10 +108,23 @@ interface ContentProps {
 
 function Content({ file, format, decoded, formatted, onFormatted }: ContentProps) {
   const { kind } = format
-  if (kind === 'email') return <SavedEmailPreview blob={decoded.blob} />
+  if (kind === 'email') return <EmailFile blob={decoded.blob} />
   if (kind === 'pdf') return <PdfPreviewLazy blob={decoded.blob} />
   if (kind !== 'text') return <MediaFile kind={kind} name={file.name} blob={decoded.blob} />
   return <TextFile text={decoded.text ?? ''} format={format} formatted={formatted} onFormatted={onFormatted} />
+}
+
+/** A saved email, and over it the attachment that is looked at. */
+function EmailFile({ blob }: { blob: Blob }) {
+  const [part, setPart] = useState<{ file: PreviewFile; content: Blob }>()
+  return (
+    <>
+      <SavedEmailPreview blob={blob} onPreview={(file, content) => setPart({ file, content })} />
+      {part && (
+        <FilePreviewDialog file={part.file} load={async () => part.content} onClose={() => setPart(undefined)} />
+      )}
+    </>
+  )
 }
 
 function MediaFile({ kind, name, blob }: { kind: 'image' | 'audio' | 'video'; name: string; blob: Blob }) {

@@ -1,13 +1,17 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { wholeKilobytes } from '../lib/format-bytes.ts'
 import { Icon } from '../ui/Icon.tsx'
-import { FilePreviewDialog, type PreviewFile } from './FilePreviewDialog.tsx'
+import type { PreviewFile } from './FilePreviewDialog.tsx'
 import { previewFormatOf } from './preview.ts'
 import type { SavedEmailPart } from './saved-email.ts'
 import { useObjectUrl } from './use-object-url.ts'
 
-export function SavedEmailPartItem({ part }: { part: SavedEmailPart }) {
-  const [open, setOpen] = useState(false)
+interface SavedEmailPartItemProps {
+  part: SavedEmailPart
+  onPreview(file: PreviewFile, content: Blob): void
+}
+
+export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps) {
   const blob = useMemo(() => base64ToBlob(part), [part])
   const url = useObjectUrl(blob)
   const file: PreviewFile = { name: part.name, size: blob.size, mediaType: part.type, kind: 'file', downloadable: true }
@@ -23,14 +27,13 @@ export function SavedEmailPartItem({ part }: { part: SavedEmailPart }) {
       </span>
       <small>{wholeKilobytes(blob.size)}</small>
       {previewable && (
-        <button type="button" aria-label={`Preview ${part.name}`} onClick={() => setOpen(true)}>
+        <button type="button" aria-label={`Preview ${part.name}`} onClick={() => onPreview(file, blob)}>
           Preview
         </button>
       )}
       <a className="button" href={url} download={safeFileName(part.name)} aria-label={`Download ${part.name}`}>
         Download
       </a>
-      {open && <FilePreviewDialog file={file} load={async () => blob} onClose={() => setOpen(false)} />}
     </div>
   )
 }

@@ -5,6 +5,7 @@ import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { askWorker } from './ask-worker.ts'
 import { DocumentFrame } from './DocumentFrame.tsx'
+import type { PreviewFile } from './FilePreviewDialog.tsx'
 import { FileText } from './FileText.tsx'
 import { fileDocument } from './file-document.ts'
 import { SavedEmailPartItem } from './SavedEmailPartItem.tsx'
@@ -17,8 +18,14 @@ const FAILED = 'This saved email could not be previewed. Download the original f
 
 const startWorker = () => new Worker(new URL('./saved-email.worker.ts', import.meta.url), { type: 'module' })
 
-export function SavedEmailPreview({ blob }: { blob: Blob }) {
-  const { answer, error, run } = useLatestRequest<SavedEmailProps>(FAILED)
+interface SavedEmailPreviewProps {
+  blob: Blob
+  /** Shows one of its attachments. */
+  onPreview(file: PreviewFile, content: Blob): void
+}
+
+export function SavedEmailPreview({ blob, onPreview }: SavedEmailPreviewProps) {
+  const { answer, error, run } = useLatestRequest<OpenedEmail>(FAILED)
   useEffect(() => {
     run(async (signal) => {
       const bytes = await blob.arrayBuffer()
@@ -29,16 +36,20 @@ export function SavedEmailPreview({ blob }: { blob: Blob }) {
   }, [run, blob])
 
   if (error) return <Alert>{FAILED}</Alert>
-  return answer ? <SavedEmail {...answer} /> : <StatusLine busy>Opening saved email...</StatusLine>
+  return answer ? (
+    <SavedEmail {...answer} onPreview={onPreview} />
+  ) : (
+    <StatusLine busy>Opening saved email...</StatusLine>
+  )
 }
 
-interface SavedEmailProps {
+interface OpenedEmail {
   email: SavedEmailRecord
   /** Its HTML, ready to be shown. */
   document: string
 }
 
-function SavedEmail({ email, document }: SavedEmailProps) {
+function SavedEmail({ email, document, onPreview }: OpenedEmail & Pick<SavedEmailPreviewProps, 'onPreview'>) {
   const [plain, setPlain] = useState(false)
   const parts = useRef<HTMLElement>(null)
   const { length } = email.attachments
@@ -81,7 +92,7 @@ function SavedEmail({ email, document }: SavedEmailProps) {
           <h4>Attachments ({length})</h4>
           {email.attachments.map((part, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one file never change places
-            <SavedEmailPartItem key={index} part={part} />
+            <SavedEmailPartItem key={index} part={part} onPreview={onPreview} />
           ))}
         </section>
       )}
