@@ -22,7 +22,7 @@ export interface SignInSession {
 
 export type SessionAuth = PasswordCredential | OAuthCredential
 
-export interface PasswordCredential {
+interface PasswordCredential {
   kind: 'password'
   /** The whole Authorization value. */
   value: string
@@ -39,7 +39,7 @@ export interface OAuthCredential {
 }
 
 /** The client registration that a desktop sign-in made for itself. */
-export interface DesktopOAuth {
+interface DesktopOAuth {
   issuer: string
   metadataUrl: string
   clientId: string

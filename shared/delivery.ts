@@ -7,7 +7,7 @@ export interface DeliveryOptions {
   readReceipt: boolean
 }
 
-export const defaultDelivery: Readonly<DeliveryOptions> = {
+export const DEFAULT_DELIVERY: Readonly<DeliveryOptions> = {
   notifications: 'default',
   requireTls: false,
   readReceipt: false,

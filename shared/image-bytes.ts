@@ -11,7 +11,7 @@ const LONGEST_SIGNATURE = 12
 export const INLINE_IMAGE_LIMIT = 1_048_576
 
 /** The images that may be shown inside a message: none of them can hold anything that runs. */
-export const rasterTypes: ReadonlySet<string> = new Set(SIGNATURES.keys())
+export const RASTER_TYPES: ReadonlySet<string> = new Set(SIGNATURES.keys())
 
 /** Whether the bytes begin as their declared image type does. */
 export function rasterSignature(type: string, bytes: Uint8Array): boolean {

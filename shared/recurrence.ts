@@ -10,7 +10,7 @@ export interface RuleWindow {
   limit: number
 }
 
-const frequencies = ['YEARLY', 'MONTHLY', 'WEEKLY', 'DAILY', 'HOURLY', 'MINUTELY', 'SECONDLY'] as const
+const FREQUENCIES = ['YEARLY', 'MONTHLY', 'WEEKLY', 'DAILY', 'HOURLY', 'MINUTELY', 'SECONDLY'] as const
 /** A rule that never fits, such as 30 February, is given up after so many periods. */
 const MOST_PERIODS = 100_000
 
@@ -49,7 +49,7 @@ export function ruleStarts(rule: JsonObject, start: string, { from, to, limit }:
 }
 
 function frequencyOf({ frequency }: JsonObject) {
-  const found = frequencies.find((name) => name.toLowerCase() === frequency)
+  const found = FREQUENCIES.find((name) => name.toLowerCase() === frequency)
   if (!found) throw new RangeError(`Unknown frequency ${String(frequency)}`)
   return found
 }

@@ -1,5 +1,5 @@
 /** What a formatted message may be made of, in the editor as on the server. */
-export const richTags = [
+export const RICH_TAGS = [
   'p',
   'br',
   'span',
@@ -31,7 +31,7 @@ export const richTags = [
   'col',
 ]
 
-export const richAttributeNames = [
+export const RICH_ATTRIBUTE_NAMES = [
   'href',
   'start',
   'src',
@@ -52,7 +52,7 @@ const PADDING = /^(0|([1-9]|[12]\d|3[0-2])px)( (0|([1-9]|[12]\d|3[0-2])px)){0,3}
 /** Gives the form of a style's value that is kept, or nothing. */
 type StyleRule = (value: string) => string | undefined
 
-const textStyles: Record<string, StyleRule> = {
+const TEXT_STYLES: Record<string, StyleRule> = {
   color: richColor,
   'background-color': richColor,
   'font-size': matching(/^([1-3]\d|4[0-8])px$/),
@@ -60,7 +60,7 @@ const textStyles: Record<string, StyleRule> = {
   'font-family': (value) => matching(/^(arial|georgia|monospace|sans-serif|serif)$/)(value.replace(/["']/g, '')),
 }
 
-const tableStyles: Record<string, StyleRule> = {
+const TABLE_STYLES: Record<string, StyleRule> = {
   width: tableWidth,
   'min-width': tableWidth,
   'border-collapse': matching(/^collapse$/),
@@ -124,8 +124,8 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
 }
 
 function styleRule(name: string, tag: string): StyleRule | undefined {
-  if (Object.hasOwn(textStyles, name)) return textStyles[name]
-  return TABLE_TAGS.includes(tag) && Object.hasOwn(tableStyles, name) ? tableStyles[name] : undefined
+  if (Object.hasOwn(TEXT_STYLES, name)) return TEXT_STYLES[name]
+  return TABLE_TAGS.includes(tag) && Object.hasOwn(TABLE_STYLES, name) ? TABLE_STYLES[name] : undefined
 }
 
 function matching(pattern: RegExp): StyleRule {

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { CONTACTS, CORE, MAIL, METADATA, SIEVE, SUBMISSION } from './capabilities.ts'
-import { discoveryKeys, parseSession } from './discovery.ts'
+import { DISCOVERY_KEYS, parseSession } from './discovery.ts'
 
 const server: ServerEntry = {
   id: 'mail',
@@ -33,7 +33,7 @@ test('keeps the accounts that offer mail, and exactly what is saved', () => {
     { id: 'b', name: 'b', readOnly: true, capabilities: [MAIL, CONTACTS] },
   ])
   expect(session).toMatchObject({ primaryAccountId: 'b', contactAccounts: [], primaryContactAccountId: null })
-  expect(Object.keys(session).sort()).toEqual([...discoveryKeys].sort())
+  expect(Object.keys(session).sort()).toEqual([...DISCOVERY_KEYS].sort())
   expect(parse({ primaryAccounts: { [MAIL]: 'files' } }).primaryAccountId).toBe('a')
 })
 

@@ -47,7 +47,7 @@ interface PrincipalAccount extends PublicAccount {
 }
 
 /** What is saved with a remembered sign-in; whatever services hang on the record beside it starts afresh. */
-export const discoveryKeys: readonly (keyof JmapDiscovery)[] = [
+export const DISCOVERY_KEYS: readonly (keyof JmapDiscovery)[] = [
   'principalAccounts',
   'eventSourceUrl',
   'legacyCalendarAlerts',
@@ -72,7 +72,7 @@ export const discoveryKeys: readonly (keyof JmapDiscovery)[] = [
 
 export function savedDiscovery(jmap: JmapDiscovery): JmapDiscovery {
   const saved: Partial<JmapDiscovery> = {}
-  for (const key of discoveryKeys) Object.assign(saved, { [key]: jmap[key] })
+  for (const key of DISCOVERY_KEYS) Object.assign(saved, { [key]: jmap[key] })
   return saved as JmapDiscovery
 }
 

@@ -10,7 +10,7 @@ export type Scope = readonly [sessionUrl: string, username: string, accountId: s
 
 const LONGEST_NAME = 4096
 
-export interface ScopeFileRules<Content> {
+interface ScopeFileRules<Content> {
   /** Names the store and the form of its files. */
   label: string
   /** Most bytes of JSON text that are written, and of a file that is read. */

@@ -1,4 +1,4 @@
-import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../shared/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../shared/image-bytes.ts'
 import { whole } from '../../shared/json.ts'
 import type { BodyValue, MailFilePart, MessageRecord } from '../../shared/mail.ts'
 import { bodyImageCid, eachPartOnce, isBodyMedia } from '../../shared/mail-body-files.ts'
@@ -40,7 +40,7 @@ export function buildMessageBody(email: BodySource): MessageBody {
 
 /** Whether the reader shows a part inside the message, fetching it as a data address. */
 export function isInlineImage({ type, size }: MailFilePart): boolean {
-  return rasterTypes.has(type ?? '') && whole(size, 0, INLINE_IMAGE_LIMIT)
+  return RASTER_TYPES.has(type ?? '') && whole(size, 0, INLINE_IMAGE_LIMIT)
 }
 
 function bodyParts(email: BodySource, parts: MailFilePart[] | undefined, otherwise: string): BodyPart[] {

@@ -38,7 +38,7 @@ export interface ApiRequest {
 export const REQUEST_TIMEOUT = 25_000
 
 /** Calls the local API; the paths are relative to "api/" beside the page. Never repeats a call. */
-export async function apiRequest(path: string, options: ApiRequest = {}): Promise<Response> {
+async function apiRequest(path: string, options: ApiRequest = {}): Promise<Response> {
   const { timeoutMs = REQUEST_TIMEOUT, signal, ...request } = options
   const timeout = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined
   const signals = [signal, timeout].filter((one) => one !== undefined)
@@ -99,8 +99,6 @@ export function withConnection<Route extends string>(
   if (connectionVersion) query.set('connectionVersion', connectionVersion)
   return `${mark < 0 ? path : path.slice(0, mark)}?${query}` as ApiPath<Route>
 }
-
-export type ConnectionApi = ReturnType<typeof connectionApi>
 
 /** The request functions for one signed-in connection. */
 export function connectionApi(connectionId: string, connectionVersion?: string) {

@@ -11,7 +11,7 @@ interface ServerChoice {
   label: string
 }
 
-export const ACCOUNT_LIST_LIMIT = 10
+const ACCOUNT_LIST_LIMIT = 10
 export const ACCOUNT_LIST_BYTES = 32_768
 
 const REFUSED =

@@ -2,7 +2,7 @@ import { readStored, store } from '../lib/browser-storage.ts'
 
 /** Minutes without activity after which this device signs out; 0 for never. */
 export const IDLE_SIGNOUT_CHOICES = [0, 15, 30, 60, 240, 480]
-export const IDLE_ACTIVITY_WRITE_MS = 10_000
+const IDLE_ACTIVITY_WRITE_MS = 10_000
 export const IDLE_SIGNOUT_CHANGED = 'tavro-idle-signout-changed'
 export const IDLE_MINUTES_KEY = 'tavro:idle-signout-minutes'
 const LAST_ACTIVITY_KEY = 'tavro:last-activity'

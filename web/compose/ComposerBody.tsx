@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
-import { rasterTypes } from '../../shared/image-bytes.ts'
+import { RASTER_TYPES } from '../../shared/image-bytes.ts'
 import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
@@ -117,7 +117,7 @@ function FormattedBody() {
       <FileField
         ref={chooser}
         label="Choose inline images"
-        accept={[...rasterTypes].join()}
+        accept={[...RASTER_TYPES].join()}
         multiple
         onFiles={(files) => addFiles(composer, files, 'image')}
       />

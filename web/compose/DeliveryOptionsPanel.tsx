@@ -1,4 +1,4 @@
-import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/delivery.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
 import { isLocked } from './composer.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
@@ -14,7 +14,7 @@ const NOTIFICATIONS: Record<DeliveryOptions['notifications'], string> = {
 /** What the sender asks of the servers on the way. A stored option that is no longer offered can still be cleared. */
 export function DeliveryOptionsPanel() {
   const composer = useComposer()
-  const options = useComposerState((state) => state.record!.draft.deliveryOptions ?? defaultDelivery)
+  const options = useComposerState((state) => state.record!.draft.deliveryOptions ?? DEFAULT_DELIVERY)
   const disabled = useComposerState(isLocked)
   const offered = useWriting(({ options }) => options?.deliveryCapabilities)
   const { notifications, requireTls, readReceipt } = options

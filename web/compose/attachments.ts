@@ -1,5 +1,5 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature, rasterTypes } from '../../shared/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../shared/image-bytes.ts'
 import type { WritingOptions } from '../../shared/mail.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
@@ -37,7 +37,7 @@ export function attachmentKey({ blobId, uploadId, sourceId, partId }: ComposerAt
 
 /** Whether a file may be shown inside a message, as far as its type and size tell. */
 export function isInlineImageFile({ type, size }: { type: string; size: number }): boolean {
-  return rasterTypes.has(type) && size <= INLINE_IMAGE_LIMIT
+  return RASTER_TYPES.has(type) && size <= INLINE_IMAGE_LIMIT
 }
 
 /** The same, with a look at how the file begins. */

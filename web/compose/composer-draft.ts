@@ -1,4 +1,4 @@
-import { type DeliveryOptions, defaultDelivery } from '../../shared/delivery.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../shared/delivery.ts'
 import type { DraftAttachment, DraftSaveInput } from '../../shared/drafts.ts'
 
 export interface ComposerAttachment extends DraftAttachment {
@@ -25,7 +25,7 @@ export interface DraftRequest extends ComposerDraft {
 
 /** Two drafts with the same text need no save between them. */
 export function draftFingerprint(draft: ComposerDraft): string {
-  const { notifications, requireTls, readReceipt }: DeliveryOptions = draft.deliveryOptions ?? defaultDelivery
+  const { notifications, requireTls, readReceipt }: DeliveryOptions = draft.deliveryOptions ?? DEFAULT_DELIVERY
   return JSON.stringify([
     draft.identityId,
     draft.fromEmail || null,

@@ -1,5 +1,5 @@
 import { validContentId } from '../../shared/image-bytes.ts'
-import { richAttributeNames, richAttributes, richTags } from '../../shared/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
@@ -17,7 +17,7 @@ export function sanitizeComposerHtml(html: string, attachments: readonly Compose
 
 /** The same, for those who change it further. It belongs to a document whose images never load. */
 export function composerFragment(html: string, attachments: readonly ComposerAttachment[]): DocumentFragment {
-  const fragment = sanitizeToFragment(html, richTags, richAttributeNames)
+  const fragment = sanitizeToFragment(html, RICH_TAGS, RICH_ATTRIBUTE_NAMES)
   keepAllowed(fragment, attachments)
   return fragment
 }
@@ -62,7 +62,7 @@ export function imageWidth(image: Element): number | null {
  * The content ids that the images of a body name. It runs at every keystroke, so the body is only parsed, in a document
  * where nothing loads or runs.
  */
-export function cidReferencesOf(html: string): Set<string> {
+function cidReferencesOf(html: string): Set<string> {
   if (!html.includes('cid:')) return new Set()
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   return new Set(Array.from(body.querySelectorAll('img'), imageCid).filter((cid) => cid !== undefined))

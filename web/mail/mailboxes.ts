@@ -1,7 +1,7 @@
 import type { MailFolder } from '../api/source.ts'
 import { visibleRows } from './tree-rows.ts'
 
-export const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
+const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
 
 interface MailboxRow {
   box: MailFolder

@@ -38,7 +38,7 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
   )
 }
 
-export function base64ToBlob({ content, type }: Pick<SavedEmailPart, 'content' | 'type'>): Blob {
+function base64ToBlob({ content, type }: Pick<SavedEmailPart, 'content' | 'type'>): Blob {
   return new Blob([Uint8Array.fromBase64(content)], { type })
 }
 

@@ -20,7 +20,7 @@ export interface PreviewableFile {
   downloadable: boolean
 }
 
-export const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
+const PREVIEW_MEDIA_KINDS: Record<string, PreviewKind> = {
   'image/png': 'image',
   'image/jpeg': 'image',
   'image/gif': 'image',

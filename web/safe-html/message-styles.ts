@@ -1,5 +1,5 @@
 /** Properties that take one of a few words, and the words that a message may use. */
-export const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
+const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
   'text-align': /^(?:left|right|center|justify|start|end)$/,
   'vertical-align': /^(?:top|middle|bottom|baseline)$/,
   'font-weight': /^(?:normal|bold|[1-9]00)$/,
@@ -24,7 +24,7 @@ const SELECTOR = /^[a-z0-9_.#* >+,-]+$/i
 const WIDTH_CONDITION = String.raw`\(m(?:in|ax)-width:\s*\d{2,4}px\)`
 const MEDIA = new RegExp(`^(?:(?:only )?screen and )?${WIDTH_CONDITION}(?: and ${WIDTH_CONDITION})*$`)
 
-export function isAllowedLength(value: string, largest: number, percentages = false, auto = false): boolean {
+function isAllowedLength(value: string, largest: number, percentages = false, auto = false): boolean {
   if (NOTHING.test(value) || (auto && value === 'auto')) return true
   const [, digits, unit] = /^(\d+(?:\.\d+)?)(px|em|rem|%)$/.exec(value) ?? []
   const amount = Number(digits)
@@ -33,20 +33,20 @@ export function isAllowedLength(value: string, largest: number, percentages = fa
   return amount <= Math.min(6, largest / 16)
 }
 
-export function isAllowedColor(value: string): boolean {
+function isAllowedColor(value: string): boolean {
   return /^(?:#[0-9a-f]{3,8}|rgba?\([\d.,\s%/]+\)|hsla?\([\d.,\s%/deg]+\)|[a-z]{3,24})$/.test(
     value.trim().toLowerCase(),
   )
 }
 
 /** "10px" at 1.15 is "12px": pixels grow with the reader's text size, everything else follows by itself. */
-export function scalePixelLength(value: string, scale: number): string {
+function scalePixelLength(value: string, scale: number): string {
   if (scale === 1 || !/^\d+(?:\.\d+)?px$/.test(value)) return value
   return `${Math.round(Number.parseFloat(value) * scale)}px`
 }
 
 /** A fresh declaration block with what a message may decide about its looks. */
-export function filterCssDeclarations(
+function filterCssDeclarations(
   declarations: CSSStyleDeclaration,
   keepPriority = false,
   keepColors = false,
@@ -80,7 +80,7 @@ function isReadableLength(value: string, leastPixels: number, leastEms: number):
 }
 
 /** Takes all style elements out of the message and returns what may stay of them. */
-export function filterStyleSheets(fragment: DocumentFragment, keepColors: boolean, scale: number): string {
+function filterStyleSheets(fragment: DocumentFragment, keepColors: boolean, scale: number): string {
   const elements = [...fragment.querySelectorAll('style')]
   const source = elements.map((element) => element.textContent).join('\n')
   for (const element of elements) element.remove()
@@ -128,7 +128,7 @@ function filterStyleRule(rule: CSSStyleRule, keepColors: boolean, scale: number)
   return cssText && `${rule.selectorText} { ${cssText} }`
 }
 
-export function isHiddenElement(element: Element, style: CSSStyleDeclaration): boolean {
+function isHiddenElement(element: Element, style: CSSStyleDeclaration): boolean {
   if (isInvisible(style) || isOutlookPreview(element)) return true
   const clipped = [style.overflowX, style.overflowY].some((value) => value === 'hidden' || value === 'clip')
   if (clipped && [style.height, style.maxHeight, style.width, style.maxWidth].some(isZero)) return true

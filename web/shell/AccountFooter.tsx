@@ -30,7 +30,7 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
   )
 }
 
-export function initialsOf(name: string): string {
+function initialsOf(name: string): string {
   const words = name.includes('@') ? [name] : name.split(/\s+/).filter(Boolean)
   const letters = words.slice(0, 2).map((word) => Array.from(word)[0] ?? '')
   return letters.join('').toUpperCase() || '?'

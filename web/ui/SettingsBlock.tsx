@@ -3,7 +3,7 @@ import './settings-row.css'
 
 type SettingsScope = 'server' | 'device'
 
-export function SettingsScopeBadge({ value }: { value: SettingsScope }) {
+function SettingsScopeBadge({ value }: { value: SettingsScope }) {
   return <span className={`settings-scope ${value}`}>{value === 'server' ? 'Mail server' : 'This device'}</span>
 }
 

@@ -1,5 +1,5 @@
 /** True when the pointer is beside the dialog, on its backdrop. */
-export function isOutsideDialogBox(dialog: HTMLDialogElement, { clientX, clientY }: MouseEvent): boolean {
+function isOutsideDialogBox(dialog: HTMLDialogElement, { clientX, clientY }: MouseEvent): boolean {
   const box = dialog.getBoundingClientRect()
   return clientX < box.left || clientX > box.right || clientY < box.top || clientY > box.bottom
 }

@@ -81,7 +81,7 @@ export function selectionContext(
   return { text, range, inputSelection: [start, target.selectionEnd ?? start] }
 }
 
-export function selectedTextOf(target: Element, inside: Document): string {
+function selectedTextOf(target: Element, inside: Document): string {
   if (isTextField(target)) {
     if (target.getAttribute('type') === 'password') return ''
     return target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0)

@@ -1,7 +1,7 @@
 import { addressParameter, dropAddressParameter } from '../lib/page-address.ts'
 import type { WorkspaceSection } from './navigation.ts'
 
-export const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 'files']
+const WORKSPACE_SECTIONS: WorkspaceSection[] = ['mail', 'contacts', 'calendar', 'files']
 
 let taken: WorkspaceSection | undefined
 

@@ -1,5 +1,5 @@
 import type { ContactPhotoRow, ContactPhotoView } from '../../../shared/contacts.ts'
-import { rasterTypes } from '../../../shared/image-bytes.ts'
+import { RASTER_TYPES } from '../../../shared/image-bytes.ts'
 import { type JsonObject, line, object, text } from '../../../shared/json.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -95,7 +95,7 @@ export async function photoMatches(contacts: ContactsJmap, entry: unknown, uri: 
 
 async function storedPhoto(contacts: ContactsJmap, card: StoredCard, { blobId, mediaType }: JsonObject) {
   const type = String(mediaType)
-  if (!rasterTypes.has(type) || !contacts.connection.session.downloadUrl)
+  if (!RASTER_TYPES.has(type) || !contacts.connection.session.downloadUrl)
     throw new Failure(403, 'CONTACT_PHOTO_UNAVAILABLE', 'This photo format is unavailable.')
   const bytes = await photoBlob(contacts, String(blobId), type)
   const uri = photoUri({ type, bytes })

@@ -1,4 +1,4 @@
-import { rasterSignature, rasterTypes } from '../../../shared/image-bytes.ts'
+import { RASTER_TYPES, rasterSignature } from '../../../shared/image-bytes.ts'
 import { Failure } from '../../jmap/failure.ts'
 
 /** Most bytes of a contact's picture. */
@@ -15,7 +15,7 @@ export interface PhotoData {
 export function photoData(uri: unknown): PhotoData {
   const [, type = '', content = ''] = (typeof uri === 'string' && uri.length <= LONGEST_URI && DATA_URI.exec(uri)) || []
   const bytes = Buffer.from(content, 'base64')
-  const isPicture = rasterTypes.has(type) && rasterSignature(type, bytes)
+  const isPicture = RASTER_TYPES.has(type) && rasterSignature(type, bytes)
   if (!isPicture || bytes.length > CONTACT_PHOTO_LIMIT || bytes.toString('base64') !== content) throw invalidPhoto()
   return { type, bytes }
 }
@@ -25,7 +25,7 @@ export function storedPhotoData(uri: unknown): PhotoData {
   const [, content] = (typeof uri === 'string' && /^data:;base64,(.*)$/.exec(uri)) || []
   if (content === undefined) return photoData(uri)
   const start = Buffer.from(content.slice(0, 24), 'base64')
-  const type = [...rasterTypes].find((known) => rasterSignature(known, start))
+  const type = [...RASTER_TYPES].find((known) => rasterSignature(known, start))
   return photoData(`data:${type};base64,${content}`)
 }
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { type DeliveryOptions, defaultDelivery } from '../../../shared/delivery.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/delivery.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import {
   deliveryEnvelope,
@@ -34,8 +34,8 @@ describe('delivery options', () => {
   })
 
   test('are kept on a draft, the usual ones without a trace', () => {
-    expect(deliveryHeaders(defaultDelivery, mira)).toEqual({})
-    for (const options of [asked, { ...defaultDelivery, readReceipt: true }, { ...asked, readReceipt: false }])
+    expect(deliveryHeaders(DEFAULT_DELIVERY, mira)).toEqual({})
+    for (const options of [asked, { ...DEFAULT_DELIVERY, readReceipt: true }, { ...asked, readReceipt: false }])
       expect(storedDelivery({ from: [{ email: mira }], ...deliveryHeaders(options, mira) })).toEqual(options)
   })
 
@@ -55,7 +55,7 @@ describe('delivery options', () => {
       mail: { REQUIRETLS: null, RET: 'HDRS' },
       recipient: { NOTIFY: 'FAILURE,DELAY' },
     })
-    expect(deliveryEnvelope(session(), 'a', defaultDelivery)).toEqual({ mail: {}, recipient: {} })
+    expect(deliveryEnvelope(session(), 'a', DEFAULT_DELIVERY)).toEqual({ mail: {}, recipient: {} })
     for (const offered of [session('DSN'), session('REQUIRETLS')])
       expect(() => deliveryEnvelope(offered, 'a', asked)).toThrow(
         expect.objectContaining({ code: 'DELIVERY_OPTION_UNAVAILABLE' }),
@@ -74,7 +74,7 @@ describe('delivery options', () => {
       { email: 'b@tavro.test', parameters: recipient },
     ]
     expect(verifyDeliveryEnvelope(asked, { mailFrom: { email: mira, parameters: sender }, rcptTo })).toBe(found)
-    expect(verifyDeliveryEnvelope(defaultDelivery, null)).toBe(true)
+    expect(verifyDeliveryEnvelope(DEFAULT_DELIVERY, null)).toBe(true)
   })
 })
 

@@ -1,4 +1,4 @@
-import { type DeliveryOptions, defaultDelivery } from '../../../shared/delivery.ts'
+import { DEFAULT_DELIVERY, type DeliveryOptions } from '../../../shared/delivery.ts'
 import { type JsonObject, object, text } from '../../../shared/json.ts'
 import { exactRecord, isBoolean } from '../../../shared/record.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -28,7 +28,7 @@ type SmtpParameters = Record<string, string | null>
 
 /** What a request asks for; the defaults when it says nothing. */
 export function deliveryOptions(input?: unknown): DeliveryOptions {
-  if (input === undefined) return { ...defaultDelivery }
+  if (input === undefined) return { ...DEFAULT_DELIVERY }
   if (!isDelivery(input)) throw new Failure(400, 'INVALID_DELIVERY_OPTIONS', 'Choose valid delivery options.')
   const { notifications, requireTls, readReceipt } = input
   return { notifications, requireTls, readReceipt }
@@ -58,7 +58,7 @@ export function storedDelivery(email: JsonObject): DeliveryOptions {
 export function deliveryHeaders(options: DeliveryOptions, sender: string): JsonObject {
   const stored = JSON.stringify(deliveryOptions(options))
   return {
-    ...(stored !== JSON.stringify(defaultDelivery) && { [deliveryHeader]: stored }),
+    ...(stored !== JSON.stringify(DEFAULT_DELIVERY) && { [deliveryHeader]: stored }),
     ...(options.readReceipt && { [receiptHeader]: [{ email: sender }] }),
   }
 }
@@ -99,7 +99,7 @@ export function verifyDeliveryEnvelope({ notifications, requireTls }: DeliveryOp
 }
 
 function parsedHeader(header: unknown): DeliveryOptions | undefined {
-  if (header === undefined || header === null) return { ...defaultDelivery }
+  if (header === undefined || header === null) return { ...DEFAULT_DELIVERY }
   if (typeof header !== 'string' || header.length > LONGEST_HEADER) return undefined
   try {
     return deliveryOptions(JSON.parse(header))

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
-import { INLINE_IMAGE_LIMIT, rasterTypes, validContentId } from '../../../shared/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/image-bytes.ts'
 import { type JsonObject, object, whole } from '../../../shared/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -52,7 +52,7 @@ export function fileInfo(file: unknown): DraftFile {
     )
   const info = { blobId, size, name: attachmentName(name), type: type.toLowerCase() }
   if (cid === undefined || cid === null) return info
-  if (!validContentId(cid) || !rasterTypes.has(info.type) || size > INLINE_IMAGE_LIMIT)
+  if (!validContentId(cid) || !RASTER_TYPES.has(info.type) || size > INLINE_IMAGE_LIMIT)
     throw invalidImage('Use a PNG, JPEG, GIF or WebP image up to 1 MiB for an image inside the message.')
   return { ...info, cid }
 }

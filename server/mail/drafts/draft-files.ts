@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import type { DraftAttachment, DraftUpload } from '../../../shared/drafts.ts'
-import { INLINE_IMAGE_LIMIT, rasterSignature, rasterTypes } from '../../../shared/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../../shared/image-bytes.ts'
 import type { MailFilePart, WritingOptions } from '../../../shared/mail.ts'
 import { messageFiles } from '../../../shared/mail-body-files.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
@@ -17,7 +17,7 @@ const MOST_UPLOADS = 100
 const MOST_EVIDENCE = 200
 
 /** What is known of a file's bytes. */
-export interface FileEvidence {
+interface FileEvidence {
   /** How many there are; a message may state another size for a text. */
   size: number
   contentDigest: string
@@ -118,7 +118,7 @@ export class DraftFiles {
 
   /** What the mail server says of a file's bytes. A small picture may stand inside a message and has to be looked at. */
   async #told({ blobId, size, type }: DraftFile): Promise<FileEvidence | undefined> {
-    if (rasterTypes.has(type) && size <= INLINE_IMAGE_LIMIT) return undefined
+    if (RASTER_TYPES.has(type) && size <= INLINE_IMAGE_LIMIT) return undefined
     const facts = await this.#mail.fileFacts(blobId)
     return facts && { size: facts.size, contentDigest: facts.sha256, inlineSafe: false }
   }

@@ -1,7 +1,7 @@
 import sanitizeHtml from 'sanitize-html'
 import { validContentId } from '../../../shared/image-bytes.ts'
 import { whole } from '../../../shared/json.ts'
-import { richAttributeNames, richAttributes, richTags } from '../../../shared/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../../shared/rich-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { type DraftFile, invalidImage } from './draft-file-list.ts'
 import { refusingDepth } from './html-depth.ts'
@@ -59,8 +59,8 @@ function bounded(html: unknown): string {
 function sanitized(html: string, images: Set<string>, shown: Set<string>): string {
   return sanitizeHtml(html.replace(/\r\n?/g, '\n'), {
     ...refusingDepth('INVALID_DRAFT'),
-    allowedTags: richTags,
-    allowedAttributes: { '*': richAttributeNames },
+    allowedTags: RICH_TAGS,
+    allowedAttributes: { '*': RICH_ATTRIBUTE_NAMES },
     nonTextTags: SWALLOWED,
     selfClosing: ['br', 'hr', 'img', 'col'],
     // What the attributes hold has been judged below already, and judging a long one again takes seconds.

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { defaultDelivery } from '../../../shared/delivery.ts'
+import { DEFAULT_DELIVERY } from '../../../shared/delivery.ts'
 import type { DraftRecord } from '../../../shared/drafts.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -15,7 +15,7 @@ export function checkReplaceable(stored: StoredDraft, draft: DraftInput, { ident
       'SEND_UNCERTAIN',
       'This draft has a send attempt in progress. Check its status before editing.',
     )
-  if (!draft.choosesDelivery && !isDeepStrictEqual(stored.deliveryOptions, defaultDelivery))
+  if (!draft.choosesDelivery && !isDeepStrictEqual(stored.deliveryOptions, DEFAULT_DELIVERY))
     throw new Failure(
       400,
       'INVALID_DELIVERY_OPTIONS',

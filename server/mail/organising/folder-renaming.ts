@@ -10,7 +10,7 @@ const MOST_TRIES = 3
 /** Leaves room for the rest of the name in between: mail servers take 255 bytes. */
 const LONGEST_START = 60
 
-export interface Renaming {
+interface Renaming {
   id: string
   from: string
   to: string

@@ -4,7 +4,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { organisableMail } from './organisable-mail.ts'
 
-const mailboxShareRights = [
+const MAILBOX_SHARE_RIGHTS = [
   'mayReadItems',
   'mayAddItems',
   'mayRemoveItems',
@@ -22,7 +22,7 @@ const folder: SharedKind = {
   type: 'Mailbox',
   using: [MAIL, MAIL_SHARE],
   properties: ['parentId'],
-  rights: mailboxShareRights,
+  rights: MAILBOX_SHARE_RIGHTS,
   readRight: 'mayReadItems',
   linked: {
     pairs: [

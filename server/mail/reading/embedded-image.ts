@@ -1,4 +1,4 @@
-import { INLINE_IMAGE_LIMIT, rasterTypes } from '../../../shared/image-bytes.ts'
+import { INLINE_IMAGE_LIMIT, RASTER_TYPES } from '../../../shared/image-bytes.ts'
 import { type JsonObject, text, whole } from '../../../shared/json.ts'
 import { bodyImageCid, bodyMediaParts, messageFiles } from '../../../shared/mail-body-files.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
@@ -17,7 +17,7 @@ export function embeddedImage(email: JsonObject, partId: string): EmbeddedImage 
   const part = messageFiles(email).find(
     (each) => each.partId === partId && (text(each.cid) || media.some((medium) => medium.partId === partId)),
   )
-  if (!part || !text(part.type) || !rasterTypes.has(part.type)) return undefined
+  if (!part || !text(part.type) || !RASTER_TYPES.has(part.type)) return undefined
   if (!text(part.blobId) || !whole(part.size, 0, INLINE_IMAGE_LIMIT)) return undefined
   return {
     blobId: part.blobId,

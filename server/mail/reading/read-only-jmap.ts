@@ -57,7 +57,7 @@ export interface WholeFile {
   bytes: Buffer
 }
 
-export interface FileFacts {
+interface FileFacts {
   size: number
   /** In hexadecimal. */
   sha256: string

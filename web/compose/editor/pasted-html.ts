@@ -1,4 +1,4 @@
-import { richAttributeNames, richColor, richTags } from '../../../shared/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richColor } from '../../../shared/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { keepAllowed, markupOf } from '../composer-html.ts'
 import { isLight } from './text-style.ts'
@@ -18,7 +18,7 @@ const HEADINGS = { h1: 'h2', 'h4, h5, h6': 'h3' }
 
 /** What another program has copied, for the framework to read. */
 export function pastedHtml(html: string): string {
-  const fragment = sanitizeToFragment(html, [...richTags, ...BLOCKS.split(' ')], richAttributeNames)
+  const fragment = sanitizeToFragment(html, [...RICH_TAGS, ...BLOCKS.split(' ')], RICH_ATTRIBUTE_NAMES)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
     dropPage(element.style)
     if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(holding(element, tag))

@@ -1,6 +1,6 @@
 import { type MouseEvent, useCallback, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { rasterTypes } from '../../../shared/image-bytes.ts'
+import { RASTER_TYPES } from '../../../shared/image-bytes.ts'
 import {
   SIGNATURE_IMAGE_COUNT,
   SIGNATURE_IMAGE_LIMIT,
@@ -109,7 +109,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
       <FileField
         ref={chooser}
         label="Choose signature image"
-        accept={[...rasterTypes].join()}
+        accept={[...RASTER_TYPES].join()}
         onFiles={([file]) => file && addImage(file)}
       />
       <div className="signature-actions">

@@ -4,7 +4,7 @@ import { changedFields } from '../../ui/use-form.ts'
 import { addressListText, parseAddressList } from '../sender.ts'
 
 /** A sender as the dialog edits it. Addresses are text, separated by commas. */
-export interface SenderForm {
+interface SenderForm {
   name: string
   replyTo: string
   bcc: string

@@ -1,4 +1,4 @@
-import { richAttributeNames, richTags } from '../../../shared/rich-text.ts'
+import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/rich-text.ts'
 import {
   SIGNATURE_IMAGE_COUNT,
   SIGNATURE_IMAGES_LIMIT,
@@ -108,7 +108,7 @@ export function storedSignatureHtml(html: string): string {
 }
 
 function signatureFragment(html = ''): DocumentFragment {
-  return sanitizeToFragment(html, ['div', ...richTags], richAttributeNames)
+  return sanitizeToFragment(html, ['div', ...RICH_TAGS], RICH_ATTRIBUTE_NAMES)
 }
 
 /** Messages know no div: one around blocks goes, one around text becomes a paragraph. */

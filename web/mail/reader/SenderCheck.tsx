@@ -7,7 +7,7 @@ import './sender-check.css'
 
 type ResultClass = 'pass' | 'fail' | 'other'
 
-export const AUTH_RESULT_LABELS: {
+const AUTH_RESULT_LABELS: {
   methods: Record<string, string>
   results: Record<string, { label: string; className: ResultClass }>
 } = {
@@ -30,14 +30,14 @@ const VERDICTS = {
   unverified: 'Sender not confirmed',
 }
 
-export function authenticationOf({ authentication }: MailMessage): AuthenticationSummary | null {
+function authenticationOf({ authentication }: MailMessage): AuthenticationSummary | null {
   return authentication && authentication.verdict in VERDICTS && Array.isArray(authentication.checks)
     ? authentication
     : null
 }
 
 /** The element that holds the details of the check. */
-export function senderCheckId({ id }: MailMessage): string {
+function senderCheckId({ id }: MailMessage): string {
   return `sender-check-${id.replace(/[^\w-]/g, '')}`
 }
 
@@ -105,7 +105,7 @@ function warning({ email }: MailMessage, { fromDomain }: AuthenticationSummary):
   return `Your mail server could not confirm this came from ${domain}. Be careful with links, attachments and requests for money or passwords.`
 }
 
-export function SenderAuthenticationDetails({ summary, id }: { summary: AuthenticationSummary; id: string }) {
+function SenderAuthenticationDetails({ summary, id }: { summary: AuthenticationSummary; id: string }) {
   const { methods, results } = AUTH_RESULT_LABELS
   return (
     <div id={id} className="sender-check-details">

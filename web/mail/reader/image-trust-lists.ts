@@ -12,17 +12,17 @@ const MOST_RULES = 500
 const LONGEST_SENDER = 320
 const LONGEST_DOMAIN = 253
 
-export function imageTrustEntry(scope: string, value: string): string {
+function imageTrustEntry(scope: string, value: string): string {
   return JSON.stringify([scope, value.trim().toLowerCase()])
 }
 
-export function readImageTrustList(key: string): string[] {
+function readImageTrustList(key: string): string[] {
   return readStoredList(key)
     .filter((entry) => typeof entry === 'string')
     .slice(-MOST_RULES)
 }
 
-export function writeImageTrustList(key: string, scope: string, value: string, allow: boolean): boolean {
+function writeImageTrustList(key: string, scope: string, value: string, allow: boolean): boolean {
   const entry = imageTrustEntry(scope, value)
   const others = readImageTrustList(key).filter((other) => other !== entry)
   if (!storeList(key, allow ? [...others, entry] : others)) return false

@@ -52,7 +52,7 @@ function firstNumber(text: string, shortest: number): OneTimeCode | null {
   return null
 }
 
-export function acceptCodeCandidate(candidate = ''): OneTimeCode | null {
+function acceptCodeCandidate(candidate = ''): OneTimeCode | null {
   const display = candidate.trim()
   const digits = /^[A-Z]{1,4}-\d{4,8}$|^\d{3,4}[ -]\d{3,4}$/.test(display)
   const copy = digits ? display.replace(/\D/g, '') : display

@@ -4,7 +4,7 @@ import type { MailMessage } from '../../api/message.ts'
  * A newsletter is one table of one row. Without any space above the row, Chromium moves it to the next page as a whole
  * and leaves the first one empty below the header.
  */
-export const PRINT_STYLESHEET = `
+const PRINT_STYLESHEET = `
 @page { margin: 16mm }
 html, body {
   height: auto !important;
@@ -32,7 +32,7 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => entities[character]!)
 }
 
-export function printHeaderRows(message: MailMessage): [label: string, value: string][] {
+function printHeaderRows(message: MailMessage): [label: string, value: string][] {
   const { from, email, addresses, recipients } = message
   const named = from && email && from !== email ? `${from} <${email}>` : ''
   const rows: [string, string][] = [

@@ -82,12 +82,12 @@ export function createSampleSource(): SampleSource {
   }
 }
 
-export function sampleMailboxes(): MailFolder[] {
+function sampleMailboxes(): MailFolder[] {
   return [...ROLE_FOLDERS.map((name) => folder(name, name.toLowerCase())), ...LABELS.map((name) => folder(name, null))]
 }
 
 /** A search looks through every folder. */
-export function filterSampleRows(rows: MailMessage[], query: MailQuery): MailMessage[] {
+function filterSampleRows(rows: MailMessage[], query: MailQuery): MailMessage[] {
   const words = query.query.trim().toLocaleLowerCase()
   const searching = isSearch(query.query, query.search)
   const kept = rows.filter((row) => {

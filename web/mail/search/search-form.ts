@@ -3,7 +3,7 @@ import type { MailFolder } from '../../api/source.ts'
 import { isoToSearchDate, searchDateToIso } from './search-dates.ts'
 
 /** What the fields of the search dialog hold; dates as "2026-05-10". */
-export interface SearchForm {
+interface SearchForm {
   words: string
   from: string
   to: string

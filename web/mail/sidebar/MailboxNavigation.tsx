@@ -12,7 +12,7 @@ import { NavigationEntry } from './NavigationEntry.tsx'
 import { NavigationHeading } from './NavigationHeading.tsx'
 import { type MailboxNavigationState, readMailboxNavigation, saveMailboxNavigation } from './navigation-state.ts'
 
-export const SAMPLE_NAVIGATION_FOLDERS: [name: string, icon: IconName][] = [
+const SAMPLE_NAVIGATION_FOLDERS: [name: string, icon: IconName][] = [
   ['Inbox', 'inbox'],
   ['Starred', 'star'],
   ['Snoozed', 'clock-3'],

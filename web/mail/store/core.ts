@@ -23,7 +23,7 @@ export interface StorePage extends Surroundings {
 }
 
 /** The open message that was marked read and so left the list; its row stays while it is selected. */
-export interface KeptRow {
+interface KeptRow {
   message: MailMessage
   /** Where it stood. */
   index: number

@@ -78,7 +78,7 @@ function checked(answer: TagCatalogDocument): ServerValue<TagDefinition[]> {
   return { value: tags, revision }
 }
 
-export function validateTagCatalog(answer: unknown): TagCatalogDocument {
+function validateTagCatalog(answer: unknown): TagCatalogDocument {
   if (!isCatalog(answer)) throw new Error('The server returned invalid tag definitions.')
   const { tags } = answer
   if (tags && pruneTagParents(tags).some(({ parent }, index) => parent !== tags[index]?.parent))

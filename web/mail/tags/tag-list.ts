@@ -88,7 +88,7 @@ export function mergeTagKeywords(tags: readonly TagDefinition[], keywords: Itera
   return [...merged.values()]
 }
 
-export function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
+function validateTagAppearance(name: string, color: string): Pick<TagDefinition, 'name' | 'color'> {
   const named = name.trim().normalize('NFC')
   if (!line(named, LONGEST_NAME)) throw new Error('Use a tag name of 1 to 80 characters.')
   if (!isColor(color)) throw new Error('Choose a tag color.')

@@ -2,7 +2,7 @@ import type { ContextMenuAction, ContextMenuGroup } from '../../ui/context-menu.
 import type { IconName } from '../../ui/Icon.tsx'
 
 /** The parts of the menu in the order in which they are shown. */
-export const CONTEXT_MENU_GROUPS: [ContextMenuGroup, title: string][] = [
+const CONTEXT_MENU_GROUPS: [ContextMenuGroup, title: string][] = [
   ['communicate', 'Communicate'],
   ['view', 'Find and view'],
   ['edit', 'Edit'],
@@ -107,12 +107,12 @@ export interface MenuSection {
 }
 
 /** "Move to folder (3)" is shown as "Move" is. */
-export function normalizeActionLabel(label: string): string {
+function normalizeActionLabel(label: string): string {
   const plain = label.replace(/ \(\d+\)$/, '')
   return CONTEXT_LABEL_ALIASES[plain] ?? plain
 }
 
-export function decorateContextAction(action: ContextMenuAction): DecoratedAction {
+function decorateContextAction(action: ContextMenuAction): DecoratedAction {
   const label = normalizeActionLabel(action.label)
   const [group, icon] = CONTEXT_ACTION_STYLES[label] ?? (['other', 'ellipsis'] as const)
   return { ...action, group: action.group ?? group, icon: action.icon ?? icon, tone: CONTEXT_ACTION_TONES[label] }
