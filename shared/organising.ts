@@ -45,12 +45,14 @@ interface ExpectedMailbox {
   /** As the user was shown them. */
   expectedName: string
   expectedParentId: string | null
-  /** Only a new folder is given its place. */
+  /** Only a new folder is given its place and its role. */
   sortOrder?: undefined
+  role?: undefined
 }
 
 export type MailboxAction =
-  | { kind: 'create'; name: string; parentId: string | null; sortOrder?: number }
+  /** The archive may be a folder of that name which is there already. */
+  | { kind: 'create'; name: string; parentId: string | null; sortOrder?: number; role?: 'archive' }
   /** Renames and moves: the complete new name and parent. */
   | ({ kind: 'update'; name: string; parentId: string | null } & ExpectedMailbox)
   | ({ kind: 'delete' } & ExpectedMailbox)

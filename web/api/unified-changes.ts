@@ -110,7 +110,10 @@ function ownFolders(accounts: UnifiedAccounts, account: UnifiedAccount, action: 
 function ownAction(action: FolderAction, own: (folderId: string) => string): MailboxAction {
   const parent = (id: string | null) => (id === null ? null : own(id))
   const { kind } = action
-  if (kind === 'create') return { kind, name: action.name, parentId: parent(action.parentId) }
+  if (kind === 'create') {
+    const { name, parentId, role } = action
+    return { kind, name, parentId: parent(parentId), ...(role && { role }) }
+  }
   const { id, expectedName, expectedParentId } = action
   const expected = { id: own(id), expectedName, expectedParentId: parent(expectedParentId) }
   if (kind === 'delete') return { kind, ...expected }

@@ -90,16 +90,25 @@ export function messageActions(mail: MailController, organize: Organize, row?: M
   return changes(
     ({ one, menu = [one] }) => (row ? menu[0] : one),
     (id) => {
-      if (!message) return { allowed: false, run: () => {} }
+      if (!message) return { allowed: false, blocked: 'Open a message first.', run: () => {} }
       if (id === 'tag') return { allowed: mail.canTag(message), run: () => mail.editTags(message.id) }
       if (isOrganizing(id)) return { allowed: mail.organizationEnabled && !draft, run: () => organize(id) }
       if (isRoleMove(id)) {
-        return { allowed: mail.canRoleMove(id, message), run: () => void mail.moveToRole(id, row?.id) }
+        const allowed = mail.canRoleMove(id, message)
+        const blocked = allowed ? undefined : whyNotMoved(mail, message, id)
+        return { allowed, blocked, run: () => void mail.moveToRole(id, row?.id) }
       }
       const [flag, value] = FLAGS[id]
       return { allowed: mail.permittedFlag(message, flag), run: () => void mail.setFlag(flag, value, row?.id) }
     },
   )
+}
+
+function whyNotMoved({ organizationEnabled, mailboxes }: MailController, message: MailMessage, role: RoleMove): string {
+  if (!organizationEnabled) return 'This mailbox does not allow mail actions.'
+  if (message.isDraft || message.editableDraft) return 'Drafts cannot be moved or labelled.'
+  const isThere = mailboxes.some((box) => box.role === role && message.mailboxIds[box.id])
+  return isThere ? 'This message is there already.' : 'This folder does not permit that change.'
 }
 
 /** What can be done to the ticked messages together, in the words of the place that offers it. */

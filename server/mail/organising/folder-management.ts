@@ -22,9 +22,15 @@ const LONGEST_NAME = 255
 const KEEPING_MAIL = { onDestroyRemoveEmails: false }
 
 const placement = { name: isFolderName, parentId: nullable(isId) }
-const asShown = { id: isId, expectedName: isFolderName, expectedParentId: nullable(isId), sortOrder: isAbsent }
+const asShown = {
+  id: isId,
+  expectedName: isFolderName,
+  expectedParentId: nullable(isId),
+  sortOrder: isAbsent,
+  role: isAbsent,
+}
 const isMailboxAction = variants<MailboxAction>({
-  create: { ...placement, sortOrder: optional(isPosition) },
+  create: { ...placement, sortOrder: optional(isPosition), role: optional(isArchive) },
   update: { ...placement, ...asShown },
   delete: asShown,
 })
@@ -91,11 +97,15 @@ function creation(action: MailboxAction & { kind: 'create' }, folders: Mailbox[]
   const { name, parentId } = desired(action)
   checkParent(parentId, folders)
   const twin = sibling({ name, parentId }, folders)
+  const { sortOrder, role = null } = action
+  const holder = role && folders.find((folder) => folder.role === role)
+  if (holder) return { done: holder.id }
+  if (role && twin && !twin.role && twin.myRights?.mayRename)
+    return { write: ({ connection }, written) => updateObject(connection, written, twin.id, { role }, words) }
   // A create repeated after a lost answer finds the folder that it made.
-  if (twin?.name === name && !twin.role && twin.myRights?.mayReadItems) return { done: twin.id }
+  if (!role && twin?.name === name && !twin.role && twin.myRights?.mayReadItems) return { done: twin.id }
   if (twin) throw taken()
-  const { sortOrder } = action
-  const folder = { name, parentId, role: null, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
+  const folder = { name, parentId, role, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
   return { write: ({ connection }, written) => createObject(connection, written, folder, words) }
 }
 
@@ -154,6 +164,10 @@ function desired({ name, parentId }: Placement): Placement {
 
 function isFolderName(value: unknown): value is string {
   return line(value, LONGEST_NAME) && value.trim() !== ''
+}
+
+function isArchive(value: unknown): value is 'archive' {
+  return value === 'archive'
 }
 
 function isPosition(value: unknown): value is number {

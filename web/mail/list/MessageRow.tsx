@@ -65,7 +65,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       aria-label={`${who}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
       aria-description={unread ? 'Unread' : undefined}
       aria-current={selected || undefined}
-      onClick={() => read().select(id)}
+      onClick={({ shiftKey }) => (shiftKey && selectable ? read().toggleChecked(id, true) : read().select(id))}
+      // The browser would mark the text between.
+      onMouseDown={(event) => event.shiftKey && event.preventDefault()}
       onKeyDown={keyDown}
       onContextMenu={contextMenu}
     >
@@ -132,7 +134,9 @@ function RowCheck({ message, checked }: { message: MailMessage; checked: boolean
       className="row-check"
       aria-label={`Select message from ${message.from}: ${message.subject}`}
       checked={checked}
-      onChange={() => read().toggleChecked(message.id)}
+      onChange={({ nativeEvent: press }) =>
+        read().toggleChecked(message.id, press instanceof MouseEvent && press.shiftKey)
+      }
       onClick={(event) => event.stopPropagation()}
     />
   )

@@ -21,7 +21,6 @@ import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { useMessageTextSize } from './message-text-size.ts'
 import { useImageTrust } from './use-image-trust.ts'
 import { type EmbeddedImages, useInlineImages } from './use-inline-images.ts'
-import './message-display-tools.css'
 
 interface MessageBodyViewProps {
   message: MailMessage

@@ -28,6 +28,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
     <div className="reader-toolbar" role="toolbar" aria-label="Message">
       <div>
         <IconButton name="arrow-left" label="Back to inbox" onClick={() => closeMessage(mail.closeReader)} />
+        {bulk && <span className="toolbar-scope">{checkedRows.length} selected:</span>}
         <ActionButton action={trash} />
         <ActionButton action={archive} />
         <span className="toolbar-separator" />
@@ -61,9 +62,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           disabled={!mail.selected}
           onClick={() => closeMessage(mail.deselect)}
         />
-        <span className={`position ${bulk ? 'bulk' : ''}`.trimEnd()}>
-          {bulk ? `${checkedRows.length} selected` : position >= 0 && `${position + 1} of ${rows.length}`}
-        </span>
+        <span className="position">{position >= 0 && `${position + 1} of ${rows.length}`}</span>
         <IconButton
           name="chevron-up"
           label="Previous message"
@@ -90,12 +89,13 @@ interface ActionButtonProps {
   pressed?: boolean
 }
 
-function ActionButton({ action: { icon, label, allowed, run }, mark, className, pressed }: ActionButtonProps) {
+function ActionButton({ action: { icon, label, allowed, blocked, run }, mark, className, pressed }: ActionButtonProps) {
   const busy = useMail((mail) => mail.actionBusy)
   return (
     <IconButton
       name={icon}
       label={label}
+      title={blocked ?? label}
       action={mark}
       className={className}
       disabled={busy || !allowed}

@@ -3,6 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { threadMembersOf } from '../threads.ts'
+import { ensureArchive } from './archive-folder.ts'
 import { changeMessages, type Outcome, type Wish } from './change-queue.ts'
 import {
   flagRequest,
@@ -45,9 +46,18 @@ function checkedOf({ rows, state }: StoreCore): MailMessage[] {
   return checkedRows(rows, state.checked)
 }
 
-export function toggleChecked(core: StoreCore, id: string): void {
-  const { checked } = core.state
-  core.set({ checked: checked.includes(id) ? checked.filter((other) => other !== id) : [...checked, id] })
+/** `through` takes the rows between along, from the one that was ticked last, else from the open one. */
+export function toggleChecked(core: StoreCore, id: string, through = false): void {
+  const { rows, state } = core
+  const { checked, selected } = state
+  const wanted = through || !checked.includes(id)
+  const place = (row: string | null) => rows.findIndex((other) => other.id === row)
+  const from = through ? place(checked.at(-1) ?? selected) : -1
+  const to = place(id)
+  const range = from < 0 ? [id] : rows.slice(Math.min(from, to), Math.max(from, to) + 1).map((row) => row.id)
+  const others = checked.filter((other) => !range.includes(other))
+  // The last one is where the next range begins.
+  core.set({ checked: wanted ? [...others, ...range.filter((other) => other !== id), id] : others })
 }
 
 export function selectLoaded(core: StoreCore): void {
@@ -67,6 +77,7 @@ export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void>
   const wholeConversations = core.state.grouped && !['unread', 'star', 'unstar'].includes(kind)
   const targets = wholeConversations ? withMembers(checked, (member) => allows(core, kind, member)) : checked
   await runAlone(core, async () => {
+    await ensureArchive(core, kind, targets)
     const outcomes = await changeAll(core, targets, (row) => bulkRequest(core, kind, row))
     report(core, outcomes, 'processed')
   })

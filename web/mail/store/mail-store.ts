@@ -178,7 +178,7 @@ function commandsOf(core: StoreCore) {
     canTag: (message) => canTag(core, message),
     editTags: (messageId) => core.set({ tagEditor: messageId === false ? null : { messageId } }),
 
-    toggleChecked: (id) => bulk.toggleChecked(core, id),
+    toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),
     selectLoaded: () => bulk.selectLoaded(core),
     clearChecked: () => core.set({ checked: [] }),
     bulkAction: (kind) => bulk.bulkAction(core, kind),

@@ -146,7 +146,8 @@ interface BulkFields {
   checked: string[]
   checkedRows: MailMessage[]
   selectionEnabled: boolean
-  toggleChecked(id: string): void
+  /** `through` takes the rows between along. */
+  toggleChecked(id: string, through?: boolean): void
   /** Checks every row, or none when all were checked. */
   selectLoaded(): void
   clearChecked(): void

@@ -55,7 +55,32 @@ export function mayTag(core: StoreCore, message: MailMessage): boolean {
 
 export function canRoleMove(core: StoreCore, role: RoleMove, message?: MailMessage): boolean {
   if (!message || core.list.state.outdated || !organizationEnabled(core)) return false
-  return roleMoveTargets(message, role, core.state.mailboxes) !== null
+  const { mailboxes } = core.state
+  const folders = role === 'archive' && lacksArchive(core, message) ? [...mailboxes, comingArchive(message)] : mailboxes
+  return roleMoveTargets(message, role, folders) !== null
+}
+
+/** New accounts have none; the first use makes it, where folders may be made. */
+export function lacksArchive(core: StoreCore, { origin }: MailMessage): boolean {
+  const { mailboxes, folderAccounts } = core.state
+  if (core.source.mode === 'demo' || !core.source.manageMailbox) return false
+  if (mailboxes.some((box) => box.role === 'archive' && box.originKey === origin?.key && !box.virtual)) return false
+  return !origin || folderAccounts.some(({ key, canManage }) => key === origin.key && canManage)
+}
+
+function comingArchive({ origin }: MailMessage): MailFolder {
+  const rights = { mayReadItems: true, mayAddItems: true, mayRemoveItems: true, maySetSeen: true, maySetKeywords: true }
+  return {
+    id: '',
+    name: 'Archive',
+    role: 'archive',
+    parentId: null,
+    sortOrder: 0,
+    totalEmails: 0,
+    unreadEmails: 0,
+    originKey: origin?.key,
+    myRights: { ...rights, mayCreateChild: true, mayRename: true, mayDelete: true, maySubmit: true },
+  }
 }
 
 /**
