@@ -10,6 +10,7 @@ const PAGE = 50
 /** A mail server with an account of its own, which keeps its word on paging: a changed list refuses the next page. */
 export class TestServer {
   messages: MailMessage[] = []
+  folders = FOLDERS
   requests: string[] = []
   /** What a member does before it answers, by name: wait, or fail. */
   before: Record<string, () => unknown> = {}
@@ -51,7 +52,12 @@ export class TestServer {
       accountName: 'Home',
       username: 'nora',
       mailState: () => this.#answer('mailState', () => String(this.#state)),
-      mailboxes: () => this.#answer('mailboxes', () => FOLDERS),
+      mailboxes: () => this.#answer('mailboxes', () => this.folders),
+      manageMailbox: () =>
+        this.#answer('manageMailbox', () => {
+          this.folders = FOLDERS
+          return { id: 'archive' }
+        }),
       writingOptions: () =>
         this.#answer('writingOptions', () => ({ mailActionsEnabled: true, draftsEnabled: true }) as never),
       page: (query) => this.#answer('page', () => this.#page(query)),

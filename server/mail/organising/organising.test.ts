@@ -230,6 +230,15 @@ describe('folders', () => {
     expect(await manage(remove)).toEqual({ id, unchanged: true })
   })
 
+  test('become the archive of an account without one, be they there or not', async () => {
+    const archive = { kind: 'create', name: 'Archive', parentId: null, role: 'archive' }
+    const { id } = await manage({ ...archive, role: undefined })
+    expect(named(id)).toMatchObject({ role: null })
+    expect(await manage(archive)).toEqual({ id })
+    expect(named(id)).toMatchObject({ role: 'archive' })
+    expect(await manage({ ...archive, name: 'Other' })).toEqual({ id, unchanged: true })
+  })
+
   test('are kept when the request is not sound', async () => {
     letter('Full')
     folder('Top/Middle/Low')

@@ -9,6 +9,7 @@ import { useMail } from '../use-mail.ts'
 export function SampleReplyEditor({ message }: { message: MailMessage }) {
   const { replies, storageFailed } = useSampleTexts()
   const setOpen = useMail((mail) => mail.setReplyOpen)
+  const reload = useMail((mail) => mail.retry)
   const { notify } = useWorkspace().notices
   const element = useRef<HTMLElement>(null)
 
@@ -21,6 +22,8 @@ export function SampleReplyEditor({ message }: { message: MailMessage }) {
   const discardReply = () => {
     updateReply(message.id, '')
     setOpen(false)
+    // The message lies among the drafts for as long as there is a reply.
+    reload()
   }
   return (
     <section ref={element} className="reply-editor">

@@ -3,7 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { threadMembersOf } from '../threads.ts'
-import { ensureArchive } from './archive-folder.ts'
+import { withArchive } from './archive-folder.ts'
 import { changeMessages, type Outcome, type Wish } from './change-queue.ts'
 import {
   flagRequest,
@@ -77,8 +77,9 @@ export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void>
   const wholeConversations = core.state.grouped && !['unread', 'star', 'unstar'].includes(kind)
   const targets = wholeConversations ? withMembers(checked, (member) => allows(core, kind, member)) : checked
   await runAlone(core, async () => {
-    await ensureArchive(core, kind, targets)
-    const outcomes = await changeAll(core, targets, (row) => bulkRequest(core, kind, row))
+    const outcomes = await withArchive(core, kind, targets, () =>
+      changeAll(core, targets, (row) => bulkRequest(core, kind, row)),
+    )
     report(core, outcomes, 'processed')
   })
 }

@@ -4,7 +4,7 @@ import { messageOf } from '../../lib/message-of.ts'
 import type { NoticeAnchor, Undo } from '../../workspace/notices.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { threadMembersOf } from '../threads.ts'
-import { ensureArchive } from './archive-folder.ts'
+import { withArchive } from './archive-folder.ts'
 import { type Circumstances, changeMessages, type Outcome, type Wish } from './change-queue.ts'
 import {
   flagRequest,
@@ -75,10 +75,8 @@ export async function moveToRole(core: StoreCore, role: RoleMove, id?: string): 
   if (conversation) return fromButton(core, () => moveThreadToRole(core, conversation, role))
   const words = { done: `${ROLE_DONE_TEXTS[role]}.`, unchanged: SAME_FOLDERS }
   const next = rowToOpenAfter(core, message)
-  await fromButton(core, async () => {
-    await ensureArchive(core, role, [message])
-    await change(core, message, (now) => roleMoveRequest(core, now, role), words, { next })
-  })
+  const move = () => change(core, message, (now) => roleMoveRequest(core, now, role), words, { next })
+  await fromButton(core, () => withArchive(core, role, [message], move))
 }
 const SAME_FOLDERS = 'Folders and labels already match.'
 
@@ -182,8 +180,9 @@ async function markThreadRead(core: StoreCore, row: MailMessage): Promise<void> 
 async function moveThreadToRole(core: StoreCore, row: MailMessage, role: RoleMove): Promise<void> {
   const others = threadMembersOf(row).filter((member) => member !== row && canRoleMove(core, role, member))
   const next = rowToOpenAfter(core, row)
-  await ensureArchive(core, role, [row])
-  const outcomes = await changeMessages(core, [...others, row], (now) => roleMoveRequest(core, now, role), { next })
+  const outcomes = await withArchive(core, role, [row], () =>
+    changeMessages(core, [...others, row], (now) => roleMoveRequest(core, now, role), { next }),
+  )
   const done = ROLE_DONE_TEXTS[role]
   if (core.running)
     tell(core, outcomes, (count) => (count > 1 ? `${done}: ${count} messages.` : `${done}.`), SAME_FOLDERS)

@@ -89,6 +89,8 @@ export class StoreCore extends Store<MailState> {
   folderReads = 0
   /** The running load of the longer body. */
   bodyLoad: AbortController | null = null
+  /** The new folder that was asked for last, while no answer came. */
+  unansweredFolder = ''
   /** Looks for changes of the mail at once; set while the store polls. */
   checkMail = () => {}
   /** Set by the reader and the shell. */

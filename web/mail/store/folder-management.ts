@@ -1,4 +1,5 @@
 import { text } from '../../../shared/json.ts'
+import type { MailboxActionResult } from '../../../shared/organising.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
 import { runAlone } from './changes.ts'
@@ -25,17 +26,27 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
   if (known) return known.id
   return runAlone(core, async () => {
     const action: FolderAction = { kind: 'create', name: label, parentId: null }
-    const id = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
-    if (!id) throw new Error('The label could not be confirmed. Retry to check it before creating another.')
-    return id
+    const result = await manage(core, { ...action, ...accountOfLabel(core, originKey) })
+    if (!result?.id) throw new Error('The label could not be confirmed. Retry to check it before creating another.')
+    return result.id
   })
 }
 
 export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
   if (!mailboxManagementEnabled(core) || core.busy)
     throw new Error('Folder management is unavailable while another change is in progress.')
-  await runAlone(core, () => manage(core, action))
+  await runAlone<unknown>(core, () => (action.kind === 'create' ? createFolder(core, action) : manage(core, action)))
   core.workspace.notices.notify(DONE[action.kind], 'nav')
+}
+
+/** A folder that is there already was made by this user only when an earlier try got no answer. */
+async function createFolder(core: StoreCore, action: FolderAction): Promise<void> {
+  const wanted = JSON.stringify(action)
+  const again = core.unansweredFolder === wanted
+  core.unansweredFolder = wanted
+  const result = await manage(core, action)
+  core.unansweredFolder = ''
+  if (result?.unchanged && !again) throw new Error('A folder with this name already exists in that location.')
 }
 
 /** A mail server finds a label that is there already by itself. */
@@ -54,9 +65,9 @@ function accountOfLabel(core: StoreCore, wanted: DraftScope | undefined): { orig
   return { originKey }
 }
 
-async function manage(core: StoreCore, action: FolderAction): Promise<string | undefined> {
+async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
   const result = await core.source.manageMailbox?.(action)
   // Not read again, the folders are old, but the change is made.
   await refreshMailboxes(core)
-  return result?.id
+  return result
 }

@@ -228,6 +228,20 @@ test('undo puts archived messages back in their places', async () => {
   expect(notices.state).toMatchObject({ notice: 'Undone.', undo: null })
 })
 
+test('the first message that is archived makes the archive, and shift ticks the rows between', async () => {
+  const server = new TestServer(6)
+  server.folders = server.folders.filter(({ role }) => role !== 'archive')
+  const { mail, ids, notices } = await openMailbox(server)
+  mail().toggleChecked('m4')
+  mail().toggleChecked('m2', true)
+  expect(mail().checkedRows.map(({ id }) => id)).toEqual(['m2', 'm3', 'm4'])
+  expect(mail().canBulk('archive')).toBe(true)
+  await mail().bulkAction('archive')
+  expect(notices.state.failure).toBeFalsy()
+  expect(ids()).toEqual(['m1', 'm5', 'm6'])
+  expect(mail().mailboxes.map(({ role }) => role)).toContain('archive')
+})
+
 test('undo brings back the last loaded row, and closes the message in the folder that it leaves', async () => {
   const server = new TestServer(60)
   const { mail, ids, loadAll, undo } = await openMailbox(server)
