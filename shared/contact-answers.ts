@@ -8,6 +8,7 @@ import type {
   ContactImportResult,
   ContactPreviewItem,
 } from './contact-files.ts'
+import type { MergeBackup, MergeReview, MergeSelection, MergeView, RemovalReview } from './contact-merges.ts'
 import type {
   AddressBookAction,
   AddressBookItem,
@@ -48,6 +49,16 @@ export interface ContactAnswers {
   'contact-import-preview': { items: ContactPreviewItem[] }
   'contact-import-entry': ContactImportResult
   'contact-export': ContactExportPage
+  'contact-merge-review': MergeReview
+  'contact-merge-prepare': MergeView
+  'contact-merge-step': MergeView
+  'contact-merge-check': MergeView
+  'contact-merge-removal-review': RemovalReview
+  'contact-merge-removal-approve': MergeView
+  'contact-merge-abandon': MergeView
+  'contact-merge-forget': { removed: true }
+  'contact-merge-history': { items: MergeView[] }
+  'contact-merge-backup': MergeBackup
   'group-members': GroupMembersPage
   'group-recipients': GroupRecipients
 }
@@ -60,4 +71,19 @@ export interface ContactRequests {
   'contact-import-preview': { accountId: string; records: ContactImportRecord[] }
   'contact-import-entry': { accountId: string; action: ContactImportAction }
   'contact-export': { accountId: string; options: ContactExportOptions }
+  'contact-merge-review': { accountId: string } & MergeSelection
+  'contact-merge-prepare': { accountId: string; reviewHash: string } & MergeSelection
+  'contact-merge-step': MergeNamed
+  'contact-merge-check': { accountId: string; id: string }
+  'contact-merge-removal-review': { accountId: string; id: string }
+  'contact-merge-removal-approve': MergeNamed & { reviewHash: string }
+  'contact-merge-abandon': MergeNamed
+  'contact-merge-forget': MergeNamed
+}
+
+/** A merge of the history, as the user has seen it. */
+interface MergeNamed {
+  accountId: string
+  id: string
+  revision: string
 }

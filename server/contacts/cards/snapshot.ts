@@ -6,6 +6,8 @@ import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 export interface ContactSnapshot {
   state: string
   list: StoredCard[]
+  /** The ids of which the mail server says that nothing has them. */
+  notFound: unknown[]
 }
 
 const UNREADABLE = 'Contact details could not load.'
@@ -27,6 +29,7 @@ export async function contactSnapshot(contacts: ContactsJmap, ids: string[]): Pr
     throw new Failure(409, 'CONTACT_CHANGED', 'Contacts changed while loading. Reload before continuing.')
   return {
     state,
+    notFound: Array.isArray(answer.notFound) ? answer.notFound : [],
     list: list.map(({ vCard: _, ...card }) => {
       const vCard = extras.get(card.id)
       return object(vCard) ? { ...card, vCard } : card

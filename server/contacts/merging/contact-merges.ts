@@ -1,0 +1,300 @@
+import type {
+  MergeBackup,
+  MergeReview,
+  MergeSelection,
+  MergeStepView,
+  MergeView,
+  RemovalCheck,
+  RemovalReview,
+} from '../../../shared/contact-merges.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { outcomeOf } from '../../jmap/answers.ts'
+import { CONTACTS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { callMethod } from '../../jmap/method-call.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import { contactSummary } from '../cards/contact-summary.ts'
+import { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
+import { cardsAtOnce, checkBooks, hasBecome, mergeChanged, portableCard, referringCards } from './merge-cards.ts'
+import { type MergeItem, type MergeJournal, nextStep } from './merge-journal.ts'
+import { type Card, contactMergePlan, invalidMerge, type MergePlan } from './merge-plan.ts'
+import { isTextId, type MergeInput, type MergeStep } from './recovery-plan.ts'
+
+const MOST_CARDS = 10
+/** They prove that nothing was written; after anything else the card is read. */
+const REFUSALS = [
+  'stateMismatch',
+  'forbidden',
+  'accountReadOnly',
+  'overQuota',
+  'tooLarge',
+  'invalidProperties',
+  'notFound',
+]
+const BACKUP_NAME = 'Tavro-contact-merge-originals.json'
+const UNNAMED = 'Unnamed contact'
+const REFRESHED = 'Status refreshed. Review it before continuing.'
+
+/** Merges duplicates of a contact into the one that is kept, one proven write after the other. */
+export class ContactMerges {
+  readonly #contacts: ContactsJmap
+  readonly #journal: MergeJournal
+  readonly #scope: Scope
+
+  constructor(connection: JmapConnection, accountId: unknown, journal: MergeJournal) {
+    this.#contacts = new ContactsJmap(connection, accountId)
+    this.#journal = journal
+    const { server, session } = connection
+    this.#scope = [server.sessionUrl, session.username, this.#contacts.accountId]
+  }
+
+  async review(selection: Partial<Record<keyof MergeSelection, unknown>>): Promise<MergeReview> {
+    const { input, plan, reviewHash } = await this.#build(selection)
+    return {
+      reviewHash,
+      complete: plan.complete,
+      keeperId: plan.keeperId,
+      contacts: input.originals!.map(contactSummary),
+      conflicts: withoutMedia(plan.conflicts),
+      combined: withoutMedia(plan.desired),
+      referenceCount: input.references.length,
+      references: input.references.map(({ id, name, kind }) => ({
+        id,
+        name: object(name) && text(name.full) ? name.full : UNNAMED,
+        kind: text(kind) ? kind : 'individual',
+      })),
+    }
+  }
+
+  /** Notes a merge, when it is still the one that was reviewed. */
+  async prepare(selection: Partial<Record<keyof MergeSelection, unknown>>, reviewHash: unknown): Promise<MergeView> {
+    const built = await this.#build(selection)
+    if (built.reviewHash !== reviewHash) throw mergeChanged()
+    return mergeView(this.#journal.prepare(this.#scope, built.input))
+  }
+
+  /** Makes the next write, or looks whether the last one has arrived. */
+  async step(id: unknown, revision: unknown): Promise<MergeView> {
+    this.#contacts.checkWritable()
+    const item = this.#journal.get(this.#scope, id)
+    if (item.pending) return this.#settled(item)
+    if (item.revision !== revision || ['complete', 'blocked', 'abandoned'].includes(item.phase))
+      return mergeView(item, REFRESHED)
+    const index = nextStep(item)
+    const step = item.plan.steps[index]
+    if (!step) return mergeView(item)
+    const { state } = await this.#check(item, step.kind === 'destroy')
+    const begun = this.#journal.begin(this.#scope, item.id, item.revision, index, state)
+    const refusal = begun.send ? await this.#send(step, state) : undefined
+    if (refusal === undefined || !REFUSALS.includes(refusal)) return this.#settled(begun.item)
+    const blocked = this.#journal.reject(this.#scope, item.id, begun.item.revision, refusal)
+    return mergeView(blocked, 'The server rejected this step. Originals and recovery data are retained.')
+  }
+
+  /** Looks whether the step that was sent has arrived. */
+  async resolve(id: unknown): Promise<MergeView> {
+    return this.#settled(this.#journal.get(this.#scope, id))
+  }
+
+  async removalReview(id: unknown): Promise<RemovalReview> {
+    this.#contacts.checkWritable()
+    const item = this.#journal.get(this.#scope, id)
+    if (item.pending || !['updates-confirmed', 'removing'].includes(item.phase))
+      throw new Failure(
+        409,
+        'MERGE_REMOVAL_REVIEW',
+        'Confirm all contact and reference updates before reviewing duplicate removal.',
+      )
+    const checked = await this.#check(item, true)
+    const removed = removedIds(item)
+    const [, ...sources] = item.plan.originals
+    return {
+      id: item.id,
+      revision: item.revision,
+      reviewHash: contactFingerprint([item.id, item.revision, checked]),
+      contacts: sources.filter((card) => !removed.has(card.id)).map(contactSummary),
+      checked,
+    }
+  }
+
+  async approveRemoval(id: unknown, revision: unknown, reviewHash: unknown): Promise<MergeView> {
+    const review = await this.removalReview(id)
+    if (review.revision !== revision || review.reviewHash !== reviewHash) throw mergeChanged()
+    return mergeView(this.#journal.approveRemoval(this.#scope, review.id, review.revision, review.checked))
+  }
+
+  history(): MergeView[] {
+    return this.#journal.list(this.#scope).map((item) => mergeView(item))
+  }
+
+  /** The contacts as they were, in a form that can be imported. */
+  backup(id: unknown): MergeBackup {
+    const { cards, references, referenceBackups = references } = this.#journal.get(this.#scope, id).plan.input
+    const portable = [...cards, ...referenceBackups].map(({ id: _, addressBookIds: _books, ...card }) => card)
+    return {
+      name: BACKUP_NAME,
+      text: JSON.stringify(portable, null, 2),
+      count: portable.length,
+      selectedCount: cards.length,
+    }
+  }
+
+  abandon(id: unknown, revision: unknown): MergeView {
+    const item = this.#journal.abandon(this.#scope, String(id), String(revision))
+    return mergeView(item, 'Confirmed changes remain on the server. Original records are retained in this history.')
+  }
+
+  forget(id: unknown, revision: unknown): { removed: true } {
+    this.#journal.forget(this.#scope, String(id), String(revision))
+    return { removed: true }
+  }
+
+  /** Reads all that a merge depends on, in one state, and plans it. */
+  async #build(selection: Partial<Record<keyof MergeSelection, unknown>>) {
+    this.#contacts.checkWritable()
+    const { ids, keeperId, choices = {} } = selection
+    if (!isSelection(ids) || !ids.includes(keeperId as string))
+      throw invalidMerge('Select 2 to 10 contacts and choose the identity to keep.')
+    const { state, cards, notFound } = await cardsAtOnce(this.#contacts, ids)
+    if (notFound.size > 0) throw mergeChanged()
+    const originals = ids.map((id) => cards.find((card) => card.id === id)!)
+    const sources = new Set(originals.flatMap(({ id, uid }) => (id === keeperId ? [] : uid)))
+    const references = await referringCards(this.#contacts, sources, new Set(ids), state)
+    await checkBooks(this.#contacts, [...originals, ...references])
+    const portable: Card[] = []
+    for (const card of [...originals, ...references]) portable.push(await portableCard(this.#contacts, card))
+    const plan: MergePlan = contactMergePlan(portable.slice(0, ids.length), keeperId, choices)
+    const after = await cardsAtOnce(this.#contacts, ids)
+    const unchanged = originals.every((card) => isSame(card, after.cards))
+    if (after.state !== state || !unchanged) throw mergeChanged()
+    const input: MergeInput = {
+      cards: portable.slice(0, ids.length),
+      originals,
+      keeperId: plan.keeperId,
+      choices: choices as JsonObject,
+      references,
+      referenceBackups: portable.slice(ids.length),
+    }
+    return { input, plan, reviewHash: contactFingerprint({ input, desired: plan.desired }) }
+  }
+
+  /** Proves that every card is as the merge expects it at this step, and that nobody new points at one that goes. */
+  async #check(item: MergeItem, removal: boolean): Promise<RemovalCheck> {
+    const { originals, references, desired, steps } = item.plan
+    const isDone = (id: string) => item.results[steps.findIndex((step) => step.id === id)] !== null
+    const removed = removedIds(item)
+    const remaining = originals.filter(({ id }) => !removed.has(id))
+    const merged = await cardsAtOnce(this.#contacts, idsOf(remaining))
+    const [keeper] = originals
+    const { state } = merged
+    const others = await cardsAtOnce(this.#contacts, idsOf(references.map(({ card }) => card)))
+    if (merged.notFound.size > 0 || others.notFound.size > 0 || others.state !== state) throw mergeChanged()
+    for (const card of remaining) {
+      const isMerged = card === keeper && isDone(card.id)
+      if (!(isMerged ? await this.#hasBecome(card, merged.cards, desired) : isSame(card, merged.cards)))
+        throw mergeChanged()
+    }
+    for (const { card, patch } of references)
+      if (!(isDone(card.id) ? await this.#hasBecome(card, others.cards, patch) : isSame(card, others.cards)))
+        throw mergeChanged()
+
+    const sources = new Set(originals.slice(1).map(({ uid }) => uid))
+    const holders = await referringCards(this.#contacts, sources, new Set(idsOf(originals)), state)
+    const expected = references.filter(({ card }) => !isDone(card.id)).map(({ card }) => card.id)
+    const isExpected = holders.length === expected.length && holders.every(({ id }) => expected.includes(id))
+    if (!isExpected || (removal && holders.length > 0)) throw mergeChanged()
+    await checkBooks(this.#contacts, [...merged.cards, ...others.cards])
+    const seen = { state, contacts: byId(merged.cards), references: byId(others.cards), holders: [] }
+    return { state, referenceFingerprint: contactFingerprint(seen) }
+  }
+
+  #hasBecome({ id }: Card, cards: Card[], patch: JsonObject): Promise<boolean> {
+    return hasBecome(
+      this.#contacts,
+      cards.find((card) => card.id === id),
+      patch,
+    )
+  }
+
+  /** Sends a step, once. Gives the type of the refusal, if an answer has come with one. */
+  async #send(step: MergeStep, state: string): Promise<string | undefined> {
+    const { connection, accountId } = this.#contacts
+    const change = step.kind === 'update' ? { update: { [step.id]: step.patch } } : { destroy: [step.id] }
+    const args = { ifInState: state, ...change }
+    const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
+    const outcome = await callMethod(connection, call).catch(() => undefined)
+    if (outcome?.kind === 'error') return outcome.type
+    if (outcome?.kind !== 'answer') return undefined
+    const refusal = outcomeOf(outcome.args, step.kind === 'update' ? 'notUpdated' : 'notDestroyed', step.id)?.value
+    return object(refusal) ? String(refusal.type) : undefined
+  }
+
+  /** Confirms the pending step when a read shows it. It is never sent again. */
+  async #settled(item: MergeItem): Promise<MergeView> {
+    if (!item.pending) return mergeView(item)
+    const { index } = item.pending
+    const step = item.plan.steps[index]!
+    const { state, cards, notFound } = await cardsAtOnce(this.#contacts, [step.id])
+    const [card] = cards
+    const done = step.kind === 'destroy' ? notFound.has(step.id) : await hasBecome(this.#contacts, card, step.patch)
+    if (!done)
+      return mergeView(
+        item,
+        'This step is not confirmed. Its saved request will not be sent again. Check its status or retain the backup for recovery.',
+      )
+    const observedFingerprint = contactFingerprint(card ?? { notFound: step.id })
+    const proof = { id: step.id, state, observedFingerprint }
+    return mergeView(this.#journal.confirm(this.#scope, item.id, item.revision, index, proof))
+  }
+}
+
+function isSelection(ids: unknown): ids is string[] {
+  const valid = Array.isArray(ids) && ids.length >= 2 && ids.length <= MOST_CARDS && new Set(ids).size === ids.length
+  return valid && ids.every((id) => isTextId(id) && id.length <= 1024)
+}
+
+function idsOf(cards: readonly Card[]): string[] {
+  return cards.map(({ id }) => id)
+}
+
+function byId(cards: Card[]): Card[] {
+  return cards.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+}
+
+function isSame(card: Card, now: Card[]): boolean {
+  const found = now.find(({ id }) => id === card.id)
+  return found !== undefined && contactFingerprint(found) === contactFingerprint(card)
+}
+
+/** The contacts that a confirmed step has removed. */
+function removedIds({ plan, results }: MergeItem): Set<string> {
+  return new Set(plan.steps.filter(({ kind }, index) => kind === 'destroy' && results[index]).map(({ id }) => id))
+}
+
+function mergeView(item: MergeItem, notice = ''): MergeView {
+  const { id, revision, phase, createdAt, updatedAt, plan } = item
+  const cards = new Map([...plan.originals, ...plan.references.map(({ card }) => card)].map((card) => [card.id, card]))
+  const steps = plan.steps.map(({ id, kind }, index) => {
+    const card = cards.get(id)
+    return { id, name: (card && contactSummary(card).name) || UNNAMED, kind, status: statusOf(item, index) }
+  })
+  const contacts = plan.originals.map(contactSummary)
+  return { id, revision, phase, createdAt, updatedAt, keeperId: plan.keeperId, contacts, steps, notice }
+}
+
+function statusOf({ results, pending, failure }: MergeItem, index: number): MergeStepView['status'] {
+  if (results[index]) return 'confirmed'
+  if (pending?.index === index) return 'unconfirmed'
+  return failure?.index === index ? 'rejected' : 'waiting'
+}
+
+/** What a review shows: pictures and sounds only by name. */
+function withoutMedia<T>(value: T): T {
+  const text = JSON.stringify(value, (name, member) => {
+    if (name === 'blobId' && typeof member === 'string') return '[Stored media]'
+    return name === 'uri' && typeof member === 'string' && member.startsWith('data:') ? '[Embedded media]' : member
+  })
+  return JSON.parse(text) as T
+}

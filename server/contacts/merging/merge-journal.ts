@@ -1,0 +1,287 @@
+import { randomUUID } from 'node:crypto'
+import type { MergePhase, RemovalCheck } from '../../../shared/contact-merges.ts'
+import { object, whole } from '../../../shared/json.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
+import { invalidRecovery, isTextId, type MergeInput, mergeRecoveryPlan, type RecoveryPlan } from './recovery-plan.ts'
+
+const LARGEST_TEXT = 33_554_432
+/** What encryption adds to it. */
+const SEAL = 28
+const MOST_ITEMS = 20
+const MOST_PROVEN = 100
+const REASON = /^[A-Za-z][A-Za-z0-9]{0,79}$/
+const PHASES: MergePhase[] = [
+  'reviewed',
+  'pending',
+  'updates-confirmed',
+  'removing',
+  'complete',
+  'blocked',
+  'abandoned',
+]
+const ENDED: MergePhase[] = ['complete', 'abandoned']
+
+export interface MergeItem {
+  id: string
+  /** Another one after each change. */
+  revision: string
+  createdAt: number
+  updatedAt: number
+  phase: MergePhase
+  plan: RecoveryPlan
+  planHash: string
+  /** For each step, what a read has shown; null until then. */
+  results: (StepResult | null)[]
+  /** The step that was sent, or is about to be. */
+  pending: { index: number; state: string } | null
+  removal: RemovalCheck | null
+  failure?: { index: number; reason: string }
+}
+
+interface StepResult {
+  state: string
+  observedFingerprint: string
+}
+
+interface Document {
+  version: 1
+  items: MergeItem[]
+}
+
+/**
+ * The history of an account's merges. A step is noted as pending before its one request leaves, and can never be sent
+ * again: from then on only reading the mail server, or its refusal, settles it.
+ */
+export class MergeJournal {
+  readonly #files: ScopeFiles<Document>
+  readonly #now: () => number
+  /** Plans that were found to follow from their input: planning all of them anew at each read takes long. */
+  readonly #proven = new Set<string>()
+
+  constructor(directory: string, key: Buffer, now: () => number) {
+    this.#now = now
+    this.#files = new ScopeFiles(directory, key, {
+      label: 'contact-merges-v1',
+      largestText: LARGEST_TEXT,
+      largestFile: LARGEST_TEXT + SEAL,
+      accept: (content) => (this.#isDocument(content) ? content : undefined),
+      badScope: invalidRecovery,
+      unreadable: () =>
+        new Failure(
+          503,
+          'MERGE_STORAGE',
+          'Merge recovery could not be read or saved. Check its status before making further changes.',
+        ),
+    })
+  }
+
+  list(scope: Scope): MergeItem[] {
+    return this.#files.read(scope)?.items ?? []
+  }
+
+  get(scope: Scope, id: unknown): MergeItem {
+    return found(this.list(scope), id)
+  }
+
+  /** Notes a merge that was reviewed; the same once more gives the one that is there. */
+  prepare(scope: Scope, input: MergeInput): MergeItem {
+    const plan = mergeRecoveryPlan(input)
+    const planHash = contactFingerprint(plan)
+    const items = this.list(scope)
+    const same = items.find((item) => item.planHash === planHash && item.phase !== 'abandoned')
+    if (same) return same
+    const cards = new Set(plan.steps.map(({ id }) => id))
+    const overlaps = ({ phase, plan: { steps } }: MergeItem) =>
+      !ENDED.includes(phase) && steps.some(({ id }) => cards.has(id))
+    if (items.some(overlaps))
+      throw new Failure(
+        409,
+        'MERGE_OVERLAP',
+        'Another unfinished merge affects these contacts or their references. Resolve that merge first.',
+      )
+    if (items.length >= MOST_ITEMS)
+      throw new Failure(429, 'MERGE_HISTORY_FULL', 'Remove completed merge history before starting another merge.')
+    const now = this.#now()
+    const item: MergeItem = {
+      id: randomUUID(),
+      revision: randomUUID(),
+      createdAt: now,
+      updatedAt: now,
+      phase: 'reviewed',
+      plan,
+      planHash,
+      results: plan.steps.map(() => null),
+      pending: null,
+      removal: null,
+    }
+    this.#write(scope, [...items, item])
+    return item
+  }
+
+  /** Notes that a step is about to be sent; `send` is false when it was noted before, and may have been. */
+  begin(scope: Scope, id: string, revision: string, index: number, state: string): { item: MergeItem; send: boolean } {
+    if (!whole(index) || !isTextId(state)) throw invalidRecovery()
+    const now = this.get(scope, id)
+    if (now.pending?.index === index && now.pending.state === state) return { item: now, send: false }
+    const item = this.#change(scope, id, revision, (item) => {
+      const isNext = ['reviewed', 'updates-confirmed', 'removing'].includes(item.phase) && index === nextStep(item)
+      if (item.pending || !isNext) throw overtaken()
+      if (item.plan.steps[index]?.kind === 'destroy' && item.removal?.state !== state)
+        throw new Failure(
+          409,
+          'MERGE_REMOVAL_REVIEW',
+          'Review current duplicate removal and group references before deleting contacts.',
+        )
+      item.pending = { index, state }
+      item.phase = 'pending'
+    })
+    return { item, send: true }
+  }
+
+  /** Notes that a read has shown the pending step to be done. */
+  confirm(scope: Scope, id: string, revision: string, index: number, proof: StepResult & { id: string }): MergeItem {
+    const { id: cardId, state, observedFingerprint } = proof
+    if (!isTextId(state) || !isRevision(observedFingerprint)) throw invalidRecovery()
+    return this.#change(scope, id, revision, (item) => {
+      const step = item.plan.steps[index]
+      if (item.pending?.index !== index || step?.id !== cardId) throw overtaken()
+      item.results[index] = { state, observedFingerprint }
+      item.pending = null
+      if (step.kind === 'destroy' && item.removal) item.removal.state = state
+      const next = item.plan.steps[index + 1]
+      if (!next) item.phase = 'complete'
+      else if (next.kind === 'update') item.phase = 'reviewed'
+      else item.phase = item.removal ? 'removing' : 'updates-confirmed'
+    })
+  }
+
+  approveRemoval(scope: Scope, id: string, revision: string, { state, referenceFingerprint }: RemovalCheck): MergeItem {
+    if (!isTextId(state) || !isRevision(referenceFingerprint)) throw invalidRecovery()
+    return this.#change(scope, id, revision, (item) => {
+      const ready = !item.pending && ['updates-confirmed', 'removing'].includes(item.phase) && updatesDone(item)
+      if (!ready) throw overtaken()
+      item.removal = { state, referenceFingerprint }
+      item.phase = 'removing'
+    })
+  }
+
+  /** Ends a merge whose step the mail server has refused. */
+  reject(scope: Scope, id: string, revision: string, reason: string): MergeItem {
+    if (!REASON.test(reason)) throw invalidRecovery()
+    return this.#change(scope, id, revision, (item) => {
+      if (!item.pending) throw overtaken()
+      item.failure = { index: item.pending.index, reason }
+      item.pending = null
+      item.phase = 'blocked'
+    })
+  }
+
+  abandon(scope: Scope, id: string, revision: string): MergeItem {
+    return this.#change(scope, id, revision, (item) => {
+      if (item.pending || item.phase === 'complete') throw overtaken()
+      item.phase = 'abandoned'
+    })
+  }
+
+  forget(scope: Scope, id: string, revision: string): void {
+    const items = this.list(scope)
+    const item = found(items, id)
+    if (item.revision !== revision || item.pending || !ENDED.includes(item.phase)) throw overtaken()
+    this.#write(
+      scope,
+      items.filter((each) => each !== item),
+    )
+  }
+
+  #change(scope: Scope, id: string, revision: string, apply: (item: MergeItem) => void): MergeItem {
+    const items = this.list(scope)
+    const item = found(items, id)
+    if (item.revision !== revision) throw overtaken()
+    apply(item)
+    item.revision = randomUUID()
+    item.updatedAt = this.#now()
+    this.#write(scope, items)
+    return item
+  }
+
+  #write(scope: Scope, items: MergeItem[]): void {
+    this.#files.write(scope, { version: 1, items })
+  }
+
+  #isDocument(content: unknown): content is Document {
+    if (!object(content) || content.version !== 1 || !Array.isArray(content.items)) return false
+    const { items } = content
+    const distinct = new Set(items.map((item) => object(item) && item.id)).size === items.length
+    return items.length <= MOST_ITEMS && distinct && items.every((item) => this.#isItem(item))
+  }
+
+  #isItem(value: unknown): value is MergeItem {
+    if (!object(value)) return false
+    const item = value as Partial<MergeItem>
+    return (
+      isUuid(item.id) &&
+      isUuid(item.revision) &&
+      PHASES.includes(item.phase as MergePhase) &&
+      Number.isSafeInteger(item.createdAt) &&
+      Number.isSafeInteger(item.updatedAt) &&
+      object(item.plan) &&
+      this.#follows(item as MergeItem) &&
+      isConsistent(item as MergeItem)
+    )
+  }
+
+  /** Whether a stored plan is exactly what its stored input gives. */
+  #follows({ plan, planHash }: MergeItem): boolean {
+    if (contactFingerprint(plan) !== planHash) return false
+    if (this.#proven.has(planHash)) return true
+    if (contactFingerprint(mergeRecoveryPlan(plan.input)) !== planHash) return false
+    if (this.#proven.size >= MOST_PROVEN) this.#proven.clear()
+    this.#proven.add(planHash)
+    return true
+  }
+}
+
+/** The first step that no read has shown to be done; -1 when none is left. */
+export function nextStep({ results }: MergeItem): number {
+  return results.indexOf(null)
+}
+
+function updatesDone({ plan, results }: MergeItem): boolean {
+  return plan.steps.every(({ kind }, index) => kind === 'destroy' || results[index] !== null)
+}
+
+/** Whether the parts of an item agree with each other. */
+function isConsistent(item: MergeItem): boolean {
+  const { phase, plan, results, pending, removal } = item
+  if (!Array.isArray(results) || results.length !== plan.steps.length) return false
+  const next = nextStep(item)
+  const done = next < 0 ? results : results.slice(0, next)
+  const isPrefix = results.slice(done.length).every((result) => result === null)
+  const areResults = done.every((each) => object(each) && isRevision(each.observedFingerprint) && isTextId(each.state))
+  if (!isPrefix || !areResults) return false
+  const kind = plan.steps[next]?.kind
+  if ((phase === 'pending') !== (pending !== null)) return false
+  if (pending && (pending.index !== next || !isTextId(pending.state))) return false
+  if (phase === 'complete' && next >= 0) return false
+  if (removal && !(isTextId(removal.state) && isRevision(removal.referenceFingerprint) && updatesDone(item)))
+    return false
+  if (phase === 'reviewed' && kind !== 'update') return false
+  if (phase === 'updates-confirmed' && (kind !== 'destroy' || removal)) return false
+  if (phase === 'removing' && (kind !== 'destroy' || !removal)) return false
+  return !(pending && kind === 'destroy') || removal?.state === pending.state
+}
+
+function found(items: MergeItem[], id: unknown): MergeItem {
+  if (!isUuid(id)) throw invalidRecovery()
+  const item = items.find((each) => each.id === id)
+  if (!item) throw new Failure(404, 'MERGE_NOT_FOUND', 'This merge is not in the recovery history.')
+  return item
+}
+
+function overtaken(): Failure {
+  return new Failure(409, 'MERGE_RECOVERY_CHANGED', 'This merge changed in another request. Reload its status.')
+}

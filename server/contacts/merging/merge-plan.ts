@@ -1,0 +1,296 @@
+import type { MergeChoices, MergeConflict } from '../../../shared/contact-merges.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { byteLength } from '../../../shared/plain-text.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { pointer } from '../../jmap/patches.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
+
+/**
+ * Maps of entries, of which every different one is kept. Organizations come first: titles point at them.
+ * Stored merge histories are planned anew whenever they are read: nothing here may come out differently.
+ */
+const COLLECTIONS = [
+  'organizations',
+  'nicknames',
+  'emails',
+  'phones',
+  'addresses',
+  'anniversaries',
+  'personalInfo',
+  'onlineServices',
+  'calendars',
+  'schedulingAddresses',
+  'media',
+  'titles',
+  'notes',
+  'links',
+]
+const SETS = ['addressBookIds', 'keywords']
+const IDENTITY = ['id', 'uid', 'created', 'updated']
+const OWN_RULE = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
+const MOST_CARDS = 10
+const MOST_CONFLICTS = 200
+const LARGEST_INPUT = 8_388_608
+const NAME_LABEL = 'Name and its translations'
+
+export type Card = JsonObject & { id: string; uid: string }
+
+export interface MergePlan {
+  keeperId: string
+  /** The cards that will be removed. */
+  sourceIds: string[]
+  desired: JsonObject
+  conflicts: MergeConflict[]
+  /** Every conflict has been decided. */
+  complete: boolean
+  /** For each card and each of its collections, which id an entry has in the combined card. */
+  renames: Renames[]
+  originals: Card[]
+}
+
+type Renames = Record<string, Record<string, string>>
+type Offer = { card: Card; value: unknown }
+
+/** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
+export function contactMergePlan(input: unknown, keeperId: unknown, choices: unknown = {}): MergePlan {
+  const { cards, chosen } = checkedInput(input, keeperId, choices)
+  return new Merge(cards, chosen).plan()
+}
+
+function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { cards: Card[]; chosen: MergeChoices } {
+  const isCards =
+    Array.isArray(input) &&
+    input.length >= 2 &&
+    input.length <= MOST_CARDS &&
+    input.every((card) => object(card) && text(card.id) && text(card.uid)) &&
+    ['id', 'uid'].every((name) => new Set(input.map((card) => card[name])).size === input.length)
+  if (!isCards || !object(choices))
+    throw invalidMerge('Choose between 2 and 10 distinct contacts with unique identities.')
+  if (byteLength(jsonOf(input)) > LARGEST_INPUT)
+    throw new Failure(413, 'CONTACT_MERGE_LIMIT', 'The selected contact data exceeds the merge review limit.')
+  const cards = structuredClone(input) as Card[]
+  const keeper = cards.find(({ id }) => id === keeperId)
+  if (!keeper) throw invalidMerge('Choose which contact identity to keep.')
+  const kind = kindOf(keeper)
+  if (!['individual', 'org'].includes(kind) || cards.some((card) => kindOf(card) !== kind))
+    throw invalidMerge('Merge contacts of the same type. Contact groups need a separate workflow.')
+  return { cards: [keeper, ...cards.filter((card) => card !== keeper)], chosen: choices as MergeChoices }
+}
+
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value)
+  } catch {
+    throw invalidMerge('The selected contacts contain invalid data.')
+  }
+}
+
+function kindOf({ kind }: Card): string {
+  return String(kind ?? 'individual')
+}
+
+class Merge {
+  readonly #cards: Card[]
+  readonly #choices: MergeChoices
+  readonly #used = new Set<string>()
+  readonly #conflicts: MergeConflict[] = []
+  readonly #renames: Renames[]
+
+  constructor(cards: Card[], choices: MergeChoices) {
+    this.#cards = cards
+    this.#choices = choices
+    this.#renames = cards.map(() => ({}))
+  }
+
+  plan(): MergePlan {
+    const [keeper, ...sources] = this.#cards
+    const desired: JsonObject = { uid: keeper!.uid }
+    for (const name of COLLECTIONS) {
+      const entries = this.#collection(name)
+      if (Object.keys(entries).length > 0) desired[name] = entries
+    }
+    const nameTranslations = this.#name(desired)
+    const translations = this.#cards.map((card, index) => ({ card, value: this.#translations(card, index) }))
+    for (const name of new Set(this.#cards.flatMap((card) => Object.keys(card)))) {
+      if (!OWN_RULE.has(name)) desired[name] = this.#merged([name], this.#offers(name))
+    }
+    for (const name of SETS) {
+      const keys = new Set(this.#cards.flatMap((card) => trueKeys(card[name])))
+      if (keys.size > 0) desired[name] = Object.fromEntries([...keys].map((key) => [key, true]))
+    }
+    const localizations = this.#localizations(translations, nameTranslations)
+    if (Object.keys(localizations).length > 0) desired.localizations = localizations
+    if (Object.keys(this.#choices).some((key) => !this.#used.has(key)))
+      throw invalidMerge('A merge choice no longer matches a conflict. Review the contacts again.')
+    return {
+      keeperId: keeper!.id,
+      sourceIds: sources.map(({ id }) => id),
+      desired,
+      conflicts: this.#conflicts,
+      complete: this.#conflicts.every(({ selected }) => selected !== null),
+      renames: this.#renames,
+      originals: this.#cards,
+    }
+  }
+
+  /** All different entries of a collection; an entry whose id is taken gets a new one. */
+  #collection(name: string): JsonObject {
+    const combined = new Map<string, unknown>()
+    const known = new Map<string, string>()
+    let counter = 0
+    for (const [index, card] of this.#cards.entries()) {
+      const renames: Record<string, string> = {}
+      const entries = card[name] ?? {}
+      if (!object(entries)) throw invalidMerge(`The ${name} field is not a contact collection.`)
+      // The mail server gives the entries in another order each time.
+      for (const id of Object.keys(entries).sort()) {
+        if (entries[id] === null) continue
+        if (!object(entries[id])) throw invalidMerge(`An entry in ${name} is not supported by the merge planner.`)
+        const entry = this.#relinked(entries[id], index)
+        const fingerprint = contactFingerprint(entry)
+        let taken = known.get(fingerprint)
+        if (taken === undefined) {
+          taken = id
+          while (combined.has(taken)) taken = `merge_${index}_${++counter}`
+          combined.set(taken, entry)
+          known.set(fingerprint, taken)
+        }
+        renames[id] = taken
+      }
+      if (Object.keys(renames).length > 0) this.#renames[index]![name] = renames
+    }
+    return Object.fromEntries(combined)
+  }
+
+  /** A copy in which references to organizations of the card name them as in the combined card. */
+  #relinked(value: unknown, index: number): unknown {
+    if (Array.isArray(value)) return value.map((item) => this.#relinked(item, index))
+    if (!object(value)) return value
+    const organizations = this.#renames[index]!.organizations ?? {}
+    return Object.fromEntries(
+      Object.entries(value).map(([name, member]) => {
+        const isLink = name === 'organizationId' && typeof member === 'string' && Object.hasOwn(organizations, member)
+        return [name, isLink ? organizations[member] : this.#relinked(member, index)]
+      }),
+    )
+  }
+
+  /** Sets the name and gives its translations: a name never comes with those of another. */
+  #name(desired: JsonObject): JsonObject {
+    const named = this.#cards
+      .filter(({ name }) => object(name))
+      .map((card) => ({ card, value: { name: card.name, translations: nameTranslations(card) } }))
+    const [first] = named
+    if (!first) return {}
+    if (new Set(named.map(({ value }) => contactFingerprint(value.name))).size === 1) {
+      desired.name = first.value.name
+      const given = named.map(({ card, value }) => ({ card, value: value.translations }))
+      return objectOf(this.#merged(['name', 'translations'], given))
+    }
+    const { name, translations } = objectOf(this.#chosen(['name'], named, NAME_LABEL))
+    desired.name = name
+    return objectOf(translations)
+  }
+
+  /** The translations of all but the name, pointing at the entries of the combined card. */
+  #translations(card: Card, index: number): JsonObject {
+    const languages: JsonObject = {}
+    for (const [language, patch] of Object.entries(objectOf(card.localizations))) {
+      if (!object(patch)) throw invalidMerge('A contact translation is invalid.')
+      const paths = Object.entries(patch)
+        .filter(([path]) => !isNamePath(path))
+        .map(([path, value]) => [this.#renamedPath(path, index), this.#relinked(value, index)])
+      if (paths.length > 0) languages[language] = Object.fromEntries(paths)
+    }
+    return languages
+  }
+
+  #renamedPath(path: string, index: number): string {
+    const [name = '', id, ...rest] = path.split('/')
+    const renames = this.#renames[index]![unescaped(name)]
+    if (id === undefined || !renames || !Object.hasOwn(renames, unescaped(id))) return path
+    return [name, pointer(renames[unescaped(id)]!), ...rest].join('/')
+  }
+
+  #localizations(given: Offer[], names: JsonObject): JsonObject {
+    const localizations = objectOf(this.#merged(['localizations'], given))
+    for (const [language, patch] of Object.entries(names))
+      localizations[language] = { ...objectOf(localizations[language]), ...objectOf(patch) }
+    return localizations
+  }
+
+  #offers(name: string): Offer[] {
+    return this.#cards.flatMap((card, index) => {
+      if (!Object.hasOwn(card, name)) return []
+      return { card, value: name === 'vCard' ? this.#ownVcard(card.vCard, index) : card[name] }
+    })
+  }
+
+  /**
+   * How the vCard of a contact wrote its entries means nothing for those of the combined card, where it would put labels
+   * on others. Only a birthday without a year keeps it, or phones show the year 1604.
+   */
+  #ownVcard(vCard: unknown, index: number): unknown {
+    if (!object(vCard) || !object(vCard.convertedProperties)) return vCard
+    const { convertedProperties, ...others } = vCard
+    const kept = Object.entries(convertedProperties)
+      .filter(([path]) => path.startsWith('anniversaries/'))
+      .map(([path, value]) => [this.#renamedPath(path, index), value])
+    return kept.length > 0 ? { ...others, convertedProperties: Object.fromEntries(kept) } : others
+  }
+
+  /** Objects are merged member by member; anything else that differs has to be chosen. */
+  #merged(path: string[], given: Offer[]): unknown {
+    const present = given.filter(({ value }) => value !== undefined && value !== null)
+    if (present.length === 0) return null
+    if (!present.every(({ value }) => object(value))) return this.#chosen(path, present)
+    const names = new Set(present.flatMap(({ value }) => Object.keys(objectOf(value))))
+    return Object.fromEntries(
+      [...names].map((name) => {
+        const members = present
+          .filter(({ value }) => Object.hasOwn(objectOf(value), name))
+          .map(({ card, value }) => ({ card, value: objectOf(value)[name] }))
+        return [name, this.#merged([...path, name], members)]
+      }),
+    )
+  }
+
+  #chosen(path: string[], given: Offer[], label = path.join(' / ')): unknown {
+    const [first] = given
+    if (new Set(given.map(({ value }) => contactFingerprint(value))).size === 1) return structuredClone(first!.value)
+    const key = path.map(pointer).join('/')
+    const selected = Object.hasOwn(this.#choices, key) ? this.#choices[key] : undefined
+    const choice = given.find(({ card }) => card.id === selected)
+    if (selected !== undefined && !choice)
+      throw invalidMerge('A merge conflict choice does not belong to these contacts.')
+    if (selected !== undefined) this.#used.add(key)
+    const options = given.map(({ card, value }) => ({ contactId: card.id, value: structuredClone(value) }))
+    this.#conflicts.push({ key, label, selected: selected ?? null, options })
+    if (this.#conflicts.length > MOST_CONFLICTS)
+      throw new Failure(413, 'CONTACT_MERGE_LIMIT', 'Too many conflicting fields. Review fewer contacts at once.')
+    return structuredClone((choice ?? first!).value)
+  }
+}
+
+function nameTranslations({ localizations }: Card): JsonObject {
+  const languages = Object.entries(objectOf(localizations)).map(([language, patch]) => {
+    return [language, Object.fromEntries(Object.entries(objectOf(patch)).filter(([path]) => isNamePath(path)))]
+  })
+  return Object.fromEntries(languages.filter(([, patch]) => Object.keys(patch as JsonObject).length > 0))
+}
+
+function isNamePath(path: string): boolean {
+  return path === 'name' || path.startsWith('name/')
+}
+
+function objectOf(value: unknown): JsonObject {
+  return object(value) ? value : {}
+}
+
+function unescaped(step: string): string {
+  return step.replaceAll('~1', '/').replaceAll('~0', '~')
+}
+
+export function invalidMerge(message: string): Failure {
+  return new Failure(400, 'INVALID_CONTACT_MERGE', message)
+}

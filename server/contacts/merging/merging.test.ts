@@ -1,0 +1,165 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Fault } from '../../../mailserver/faults.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { MergeView } from '../../../shared/contact-merges.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { emails, group, person } from '../testing.ts'
+import { ContactImport } from '../transfer/contact-import.ts'
+import { ContactMerges } from './contact-merges.ts'
+import { MergeJournal } from './merge-journal.ts'
+import { contactMergePlan } from './merge-plan.ts'
+
+const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
+const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const service = await serviceFor(mail, anna)
+const { contacts, id: accountId } = mail.account(anna.login)
+const directory = mkdtempSync(join(tmpdir(), 'tavro-merges-'))
+/** As after a restart: nothing but the files is left. */
+const merges = () => new ContactMerges(service, accountId, new MergeJournal(directory, Buffer.alloc(32, 1), Date.now))
+beforeEach(() => {
+  mail.faults.clear()
+  mail.faults.switches.shuffleMembers = true
+})
+afterAll(() => mail.close())
+
+let people = 0
+/** Two cards of one person, and a group that names both. */
+function duplicates(more: JsonObject = {}) {
+  const number = ++people
+  const add = (card: JsonObject) => contacts.addCard(['a'], structuredClone(card))
+  const keeper = add(person(`Ann ${number}`, emails(`ann${number}@x.org`)))
+  const other = add({ ...person(`Ann ${number}`, emails(`ann@work${number}.org`)), uid: `other ${number}`, ...more })
+  const team = add(group(`Team ${number}`, [`Ann ${number}`, `other ${number}`]))
+  return { ids: [keeper.id, other.id], keeperId: keeper.id, team, other }
+}
+
+async function prepared(selection: { ids: string[]; keeperId: string }): Promise<MergeView> {
+  const { reviewHash } = await merges().review(selection)
+  return merges().prepare(selection, reviewHash)
+}
+
+/** Goes on as the page does, until nothing is left or nothing moves. */
+async function finished(view: MergeView): Promise<MergeView> {
+  let now = view
+  for (let tries = 0; tries < 20 && now.phase !== 'complete' && now.phase !== 'blocked'; tries++) {
+    if (now.phase === 'updates-confirmed') {
+      const { id, revision, reviewHash } = await merges().removalReview(now.id)
+      now = await merges().approveRemoval(id, revision, reviewHash)
+    }
+    now = await merges()
+      .step(now.id, now.revision)
+      .catch(
+        () =>
+          merges()
+            .history()
+            .find(({ id }) => id === now.id)!,
+      )
+  }
+  return now
+}
+
+const content = (id: string) => contacts.cards.get(id)?.content
+
+test('two contacts become one, which their group names once, and the originals can be imported', async () => {
+  const { ids, keeperId, team, other } = duplicates()
+  const view = await prepared({ ids, keeperId })
+  expect(view.steps.map(({ kind, status }) => [kind, status])).toEqual([
+    ['update', 'waiting'],
+    ['update', 'waiting'],
+    ['destroy', 'waiting'],
+  ])
+  expect(await prepared({ ids, keeperId })).toEqual(view)
+  await expect(merges().removalReview(view.id)).rejects.toMatchObject({ code: 'MERGE_REMOVAL_REVIEW' })
+  expect((await finished(view)).phase).toBe('complete')
+  expect(Object.keys(content(keeperId)!.emails as object)).toHaveLength(2)
+  expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
+  expect(content(other.id)).toBeUndefined()
+
+  const { text, count, selectedCount } = merges().backup(view.id)
+  expect([count, selectedCount]).toEqual([3, 2])
+  const { records } = new ContactImport(service, accountId).prepare('json', text)
+  expect(records).toHaveLength(3)
+  const { id, revision } = merges().history().at(-1)!
+  expect(merges().forget(id, revision)).toEqual({ removed: true })
+})
+
+test.each<[string, Fault]>([
+  ['a lost answer to the first write', { at: 'ContactCard/set', effect: 'apply-then-drop' }],
+  ['a lost answer to the second write', { at: 'ContactCard/set', skip: 1, effect: 'apply-then-drop' }],
+  ['a lost answer to the removal', { at: 'ContactCard/set', skip: 2, effect: 'apply-then-drop' }],
+  ['a lost read after a write', { at: 'ContactCard/get', skip: 6, effect: 'drop' }],
+])('%s ends in one contact all the same, and nothing is written twice', async (_, fault) => {
+  const { ids, keeperId, team } = duplicates()
+  const view = await prepared({ ids, keeperId })
+  const writes = () => mail.seen.filter(({ at }) => at === 'ContactCard/set').length
+  const before = writes()
+  mail.faults.add(fault)
+  expect((await finished(view)).phase).toBe('complete')
+  expect(writes() - before).toBe(3)
+  expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
+})
+
+test('a write that never arrived stays open, and is not sent again', async () => {
+  const view = await prepared(duplicates())
+  mail.faults.add({ at: 'ContactCard/set', effect: 'drop' })
+  const open = await merges().step(view.id, view.revision)
+  expect(open).toMatchObject({ phase: 'pending', notice: expect.stringContaining('This step is not confirmed.') })
+  expect(await merges().step(open.id, open.revision)).toMatchObject({ phase: 'pending', revision: open.revision })
+  expect(() => merges().abandon(open.id, open.revision)).toThrow(
+    expect.objectContaining({ code: 'MERGE_RECOVERY_CHANGED' }),
+  )
+})
+
+test('somebody else who changes a contact, or points at one that goes, stops the merge', async () => {
+  const { ids, keeperId, other } = duplicates()
+  const { reviewHash } = await merges().review({ ids, keeperId })
+  contacts.addCard(['a'], group('Late', [other.content.uid as string]))
+  await expect(merges().prepare({ ids, keeperId }, reviewHash)).rejects.toMatchObject({ code: 'MERGE_CHANGED' })
+  const view = await prepared({ ids, keeperId })
+  contacts.addCard(['a'], group('Later', [other.content.uid as string]))
+  await expect(merges().step(view.id, view.revision)).rejects.toMatchObject({ code: 'MERGE_CHANGED' })
+})
+
+describe('the plan', () => {
+  const card = (id: string, more: JsonObject) => ({ id, uid: `u${id}`, ...more })
+  const desired = (a: JsonObject, b: JsonObject, choices = {}) =>
+    contactMergePlan([card('1', a), card('2', b)], '1', choices)
+
+  test('keeps every different entry, with what points at it', () => {
+    const plan = desired(
+      { organizations: { o: { name: 'Pond' } }, emails: { e: { address: 'a' } } },
+      {
+        organizations: { o: { name: 'Lake' } },
+        emails: { e: { address: 'b' }, f: { address: 'a' } },
+        titles: { t: { name: 'Boss', organizationId: 'o' } },
+        localizations: { de: { 'organizations/o/name': 'See' } },
+      },
+    )
+    expect(plan.desired).toMatchObject({
+      uid: 'u1',
+      organizations: { o: { name: 'Pond' }, merge_1_1: { name: 'Lake' } },
+      emails: { e: { address: 'a' }, merge_1_1: { address: 'b' } },
+      titles: { t: { organizationId: 'merge_1_1' } },
+      localizations: { de: { 'organizations/merge_1_1/name': 'See' } },
+    })
+    expect(plan).toMatchObject({ complete: true, sourceIds: ['2'] })
+  })
+
+  test('decides no disagreement by itself', () => {
+    const translated = { name: { full: 'Anna' }, localizations: { de: { 'name/full': 'Änne' } }, prodId: 'b' }
+    const open = desired({ name: { full: 'Ann' }, prodId: 'a' }, translated)
+    expect(open.conflicts).toMatchObject([
+      { key: 'name', label: 'Name and its translations', selected: null },
+      { key: 'prodId', label: 'prodId', options: [{ value: 'a' }, { value: 'b' }] },
+    ])
+    expect(open).toMatchObject({ complete: false, desired: { name: { full: 'Ann' }, prodId: 'a' } })
+    const decided = desired({ name: { full: 'Ann' }, prodId: 'a' }, translated, { name: '2', prodId: '2' })
+    expect(decided).toMatchObject({ complete: true, desired: translated })
+    expect(() => desired({ prodId: 'a' }, { prodId: 'a' }, { prodId: '2' })).toThrow('no longer matches a conflict')
+    expect(() => desired({ kind: 'group' }, { kind: 'group' })).toThrow('Merge contacts of the same type.')
+  })
+})

@@ -1,0 +1,179 @@
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { byteLength } from '../../../shared/plain-text.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
+import { type Card, contactMergePlan, type MergePlan } from './merge-plan.ts'
+
+const MOST_REFERENCES = 1000
+const LARGEST_PLAN = 8_388_608
+const LONGEST_ID = 4096
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const TEXT_ID = /^[^\u0000-\u001f\u007f]+$/
+const DATA_URI = /^data:[\w!#$&^.+-]+\/[\w!#$&^.+-]+;base64,([A-Za-z0-9+/]*={0,2})$/
+const INPUT_MEMBERS = ['cards', 'originals', 'keeperId', 'choices', 'references', 'referenceBackups']
+
+/** All that a merge follows from. What is stored is planned anew from it whenever it is read. */
+export interface MergeInput {
+  /** With their media in them. */
+  cards: Card[]
+  /** The same as the mail server has them. */
+  originals?: Card[]
+  keeperId: string
+  choices: JsonObject
+  /** Other cards that point at one that goes. */
+  references: Card[]
+  referenceBackups?: Card[]
+}
+
+export interface RecoveryPlan {
+  input: MergeInput
+  keeperId: string
+  originals: Card[]
+  references: { card: Card; patch: JsonObject }[]
+  desired: JsonObject
+  steps: MergeStep[]
+}
+
+/** One write. `before` names the card as it has to be until then. */
+export type MergeStep =
+  { kind: 'update'; id: string; before: string; patch: JsonObject } | { kind: 'destroy'; id: string; before: string }
+
+export function isTextId(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= LONGEST_ID && TEXT_ID.test(value)
+}
+
+/** The writes of a merge in their order: the kept contact, whoever points at those that go, and at last the removals. */
+export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
+  const { cards, keeperId, choices, references, referenceBackups } = checkedInput(input)
+  const plan = contactMergePlan(cards, keeperId, choices)
+  if (!plan.complete)
+    throw new Failure(409, 'MERGE_CHOICES_REQUIRED', 'Choose how to resolve all merge conflicts first.')
+  const own = new Set(plan.originals.flatMap(({ id, uid }) => [`id ${id}`, `uid ${uid}`]))
+  if (references.some(({ id, uid }) => own.has(`id ${id}`) || own.has(`uid ${uid}`))) throw invalidRecovery()
+  const originals = storedOriginals(input, plan)
+  if (referenceBackups && !arePortableCopies(references, referenceBackups)) throw invalidRecovery()
+
+  const [keeper, ...sources] = plan.originals
+  const sourceUids = new Set(sources.map(({ uid }) => uid))
+  if (Object.keys(objectOf(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
+    throw referenceConflict('Review relationships between the selected contacts before merging them.')
+  const changed = references
+    .map((card) => ({ card, patch: referencePatch(card, sourceUids, keeper!.uid) }))
+    .filter(({ patch }) => Object.keys(patch).length > 0)
+  const result = structuredClone({
+    input,
+    keeperId,
+    originals,
+    references: changed,
+    desired: plan.desired,
+    steps: steps(originals, changed, plan.desired),
+  })
+  if (byteLength(JSON.stringify(result)) > LARGEST_PLAN)
+    throw new Failure(
+      413,
+      'MERGE_RECOVERY_LIMIT',
+      'This merge is too large to retain safely. Merge fewer contacts at once.',
+    )
+  return result
+}
+
+function checkedInput(input: MergeInput): MergeInput {
+  const known = object(input) && Object.keys(input).every((name) => INPUT_MEMBERS.includes(name))
+  const { references } = known ? input : {}
+  const valid =
+    Array.isArray(references) &&
+    references.length <= MOST_REFERENCES &&
+    references.every((card) => object(card) && isTextId(card.id) && isTextId(card.uid)) &&
+    new Set(references.map(({ id }) => id)).size === references.length
+  if (!valid) throw invalidRecovery()
+  return input
+}
+
+/** The merged cards as the mail server has them, in the order of the plan. */
+function storedOriginals({ cards, originals }: MergeInput, plan: MergePlan): Card[] {
+  if (!originals) return plan.originals
+  if (!Array.isArray(originals) || !arePortableCopies(originals, cards)) throw invalidRecovery()
+  return plan.originals.map(({ id }) => originals.find((card) => card.id === id)!)
+}
+
+function steps(originals: Card[], references: RecoveryPlan['references'], desired: JsonObject): MergeStep[] {
+  const [keeper, ...sources] = originals
+  return [
+    { kind: 'update', id: keeper!.id, before: contactFingerprint(keeper), patch: desired },
+    ...references.map(({ card, patch }) => {
+      return { kind: 'update', id: card.id, before: contactFingerprint(card), patch } as const
+    }),
+    ...sources.map((card) => ({ kind: 'destroy', id: card.id, before: contactFingerprint(card) }) as const),
+  ]
+}
+
+/** What a card has to say in place of the contacts that go: the kept one, once. */
+function referencePatch(card: Card, sources: ReadonlySet<string>, keeperUid: string): JsonObject {
+  const patch: JsonObject = {}
+  for (const name of ['members', 'relatedTo']) {
+    const links = card[name] ?? {}
+    if (!object(links)) throw invalidRecovery()
+    if (!Object.keys(links).some((uid) => sources.has(uid))) continue
+    const renamed = new Map<string, unknown>()
+    for (const [uid, value] of Object.entries(links)) {
+      const next = sources.has(uid) ? keeperUid : uid
+      renamed.set(next, renamed.has(next) ? joined(renamed.get(next), value) : value)
+    }
+    patch[name] = Object.fromEntries(renamed)
+  }
+  return patch
+}
+
+function joined(a: unknown, b: unknown): unknown {
+  if (contactFingerprint(a) === contactFingerprint(b)) return a
+  if (!object(a) || !object(b)) throw referenceConflict('A contact relationship needs separate review before merging.')
+  const names = new Set([...Object.keys(a), ...Object.keys(b)])
+  return Object.fromEntries(
+    [...names].map((name) => {
+      const both = Object.hasOwn(a, name) && Object.hasOwn(b, name)
+      return [name, both ? joined(a[name], b[name]) : Object.hasOwn(a, name) ? a[name] : b[name]]
+    }),
+  )
+}
+
+/** Whether each card has a copy that differs only in that its media are in it. */
+function arePortableCopies(cards: Card[], copies: Card[]): boolean {
+  if (!Array.isArray(copies) || copies.length !== cards.length) return false
+  const byId = new Map(copies.map((copy) => [objectOf(copy).id, copy]))
+  return byId.size === cards.length && cards.every((card) => object(card) && isPortableCopy(card, byId.get(card.id)))
+}
+
+function isPortableCopy(stored: unknown, copy: unknown): boolean {
+  if (Array.isArray(stored) || Array.isArray(copy)) {
+    const lists = Array.isArray(stored) && Array.isArray(copy) && stored.length === copy.length
+    return lists && stored.every((item, index) => isPortableCopy(item, copy[index]))
+  }
+  if (!object(stored) || !object(copy)) return stored === copy
+  if (typeof stored.blobId === 'string' && copy.blobId === undefined) {
+    const { blobId: _, uri: _stored, ...medium } = stored
+    const { uri, ...embedded } = copy
+    return isDataUri(uri) && isPortableCopy(medium, embedded)
+  }
+  const names = Object.keys(stored)
+  return (
+    names.length === Object.keys(copy).length &&
+    names.every((name) => Object.hasOwn(copy, name) && isPortableCopy(stored[name], copy[name]))
+  )
+}
+
+function isDataUri(uri: unknown): boolean {
+  const content = typeof uri === 'string' ? DATA_URI.exec(uri)?.[1] : undefined
+  return content !== undefined && Buffer.from(content, 'base64').toString('base64') === content
+}
+
+function objectOf(value: unknown): JsonObject {
+  return object(value) ? value : {}
+}
+
+function referenceConflict(message: string): Failure {
+  return new Failure(409, 'MERGE_REFERENCE_CONFLICT', message)
+}
+
+export function invalidRecovery(): Failure {
+  return new Failure(400, 'INVALID_MERGE_RECOVERY', 'Reload the merge review before continuing.')
+}
