@@ -6,18 +6,24 @@ import type { PreparedDownload, TnefFile } from '../../shared/mail.ts'
 import type { ExportScope } from '../../shared/mail-transfer.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
+import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import { mailImport } from './mail-import.ts'
 import type { MailMessage } from './message.ts'
 import { normalizeMessage, normalizeMessageWithThread } from './normalize-message.ts'
-import { type ApiPath, type ApiRequest, connectionApi, REQUEST_TIMEOUT } from './request.ts'
+import {
+  type ApiPath,
+  type ApiRequest,
+  connectionApi,
+  type Parameters,
+  REQUEST_TIMEOUT,
+  withParameters,
+} from './request.ts'
 import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, PreparedExport } from './source.ts'
 import { uploadWithProgress } from './upload.ts'
 
 const UNSUBSCRIBE_TIMEOUT = 20_000
-
-type Parameters = Record<string, string | number | boolean | null | undefined>
 
 /** The routes that do something to an account. */
 type ActionRoute = {
@@ -33,7 +39,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
   let folders: MailFolder[] = []
 
   const path = <Route extends keyof Answers>(route: Route, parameters: Parameters): ApiPath<Route> =>
-    `${route}?${query({ accountId, ...parameters })}`
+    withParameters(route, { accountId, ...parameters })
   const get = <Route extends keyof Answers>(route: Route, parameters: Parameters = {}, signal?: AbortSignal) =>
     connection.api<Route>(path(route, parameters), { signal })
   const raw = (route: keyof Answers, parameters: Parameters, options: ApiRequest) =>
@@ -79,6 +85,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     accountId,
     accountName: account?.name ?? accountId,
     username: session.username,
+    contacts: contactsSource(session, accountId),
 
     mailState: async (signal) => (await get('mail-state', {}, signal)).state,
     async mailboxes(signal) {
@@ -160,11 +167,6 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       imageTrust: { writable, read: read('image-trust'), save: action('image-trust-save') },
     }),
   }
-}
-
-function query(parameters: Parameters): URLSearchParams {
-  const set = Object.entries(parameters).filter(([, value]) => value !== undefined && value !== null)
-  return new URLSearchParams(set.map(([name, value]) => [name, String(value)]))
 }
 
 /** Folders leave out what also lies in the trash; the trash itself and searches show it. */

@@ -63,6 +63,14 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
 /** A route of the local API, with its parameters. */
 export type ApiPath<Route extends string> = Route | `${Route}?${string}`
 
+export type Parameters = Record<string, string | number | boolean | null | undefined>
+
+/** The path with the parameters that have a value. */
+export function withParameters<Route extends string>(route: Route, parameters: Parameters): ApiPath<Route> {
+  const set = Object.entries(parameters).filter(([, value]) => value !== undefined && value !== null)
+  return `${route}?${new URLSearchParams(set.map(([name, value]) => [name, String(value)]))}`
+}
+
 export async function apiGetJson<Route extends keyof Answers>(
   path: ApiPath<Route>,
   options?: ApiRequest,

@@ -22,7 +22,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
 
   const accounts = new UnifiedAccounts(entries)
   const pages = new UnifiedPages(accounts, pageSize)
-  const { accountId, accountName, username } = defaultSource
+  const { accountId, accountName, username, contacts } = defaultSource
   const routed = router(accounts)
   const message = routed(({ message }) => message, '')
   const conversation = routed(({ conversation }) => conversation, 'Conversation history is unavailable.')
@@ -33,6 +33,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     accountId,
     accountName,
     username,
+    contacts,
     peers: entries,
     unified: {
       defaultSource,

@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'
 import { SenderFields } from './SenderFields.tsx'
 import { useAddressInput } from './use-address-input.ts'
-import { useComposer, useComposerState } from './use-composer.ts'
+import { useComposer, useComposerState, useWriting } from './use-composer.ts'
+import type { ContactsAccount } from './use-recipient-suggestions.ts'
 
 const RECIPIENTS = [
   { field: 'to', label: 'To', name: 'Recipient' },
@@ -17,6 +18,7 @@ export function ComposerFields() {
   const composer = useComposer()
   const draft = useComposerState((state) => state.record!.draft)
   const locked = useComposerState(isLocked)
+  const account = useContactsAccount()
   const fields = useRef<HTMLDivElement>(null)
   const edit = (patch: Partial<ComposerDraft>) => composer.edit(patch)
 
@@ -39,9 +41,12 @@ export function ComposerFields() {
           name={name}
           value={draft[field]}
           readOnly={locked}
+          account={account}
+          others={RECIPIENTS.flatMap((other) => (other.field === field ? [] : draft[other.field])).join(', ')}
           onChange={(value) => edit({ [field]: value })}
         />
       ))}
+      {account && <ContactsAccountField account={account} locked={locked} />}
       <ReplyToField value={draft.replyTo} locked={locked} onChange={(replyTo) => edit({ replyTo })} />
       <label className="composer-field composer-subject">
         <span>Subject</span>
@@ -58,6 +63,42 @@ export function ComposerFields() {
         />
       </label>
     </div>
+  )
+}
+
+/** Whose contacts are suggested: the ones that were chosen, else those of the account that is written in. */
+function useContactsAccount(): ContactsAccount | undefined {
+  const chosen = useComposerState((state) => state.contactAccountId)
+  const contacts = useWriting(({ source }) => source?.contacts)
+  return useMemo(() => {
+    if (!contacts) return undefined
+    const { accounts, primaryAccountId } = contacts
+    const byId = (wanted: string | null) => accounts.find(({ id }) => id === wanted)
+    const account = byId(chosen) ?? byId(primaryAccountId) ?? accounts[0]
+    return account && { contacts, id: account.id, name: account.name }
+  }, [contacts, chosen])
+}
+
+function ContactsAccountField({ account, locked }: { account: ContactsAccount; locked: boolean }) {
+  const composer = useComposer()
+  const { accounts } = account.contacts
+  if (accounts.length < 2) return null
+  return (
+    <label className="composer-field">
+      <span>Contacts</span>
+      <select
+        aria-label="Recipient contact account"
+        value={account.id}
+        disabled={locked}
+        onChange={(event) => composer.set({ contactAccountId: event.target.value })}
+      >
+        {accounts.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </label>
   )
 }
 

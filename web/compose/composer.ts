@@ -31,6 +31,8 @@ export interface ComposerState {
   sending: boolean
   /** The focus is where addresses are typed. */
   addressing: boolean
+  /** Whose contacts are suggested, where the user chose them. */
+  contactAccountId: string
   /** Seconds left to take the message back. */
   countdown: number | null
   /** What the user should think about before the message leaves. */
@@ -81,6 +83,7 @@ const CLOSED: ComposerState = {
   closing: false,
   sending: false,
   addressing: false,
+  contactAccountId: '',
   countdown: null,
   prompt: null,
   accepted: null,

@@ -1,0 +1,114 @@
+import type { Answers, Requests } from '../../shared/answers.ts'
+import type { ContactExportOptions, ContactFileFormat, ContactImportRecord } from '../../shared/contact-files.ts'
+import type { ContactSort } from '../../shared/contacts.ts'
+import type { PublicSession } from '../../shared/session.ts'
+import { connectionApi, type Parameters, withParameters } from './request.ts'
+
+/** The contacts of a sign-in, which can have several accounts: each call names the one that it is for. */
+export type ContactsSource = ReturnType<typeof contactsSource>
+
+/** Which contacts a list shows, and where it goes on. */
+export interface ContactQuery extends Place {
+  query?: string
+  bookId?: string
+  kind?: string
+  sort?: ContactSort
+  category?: string
+  uncategorized?: boolean
+  /** What the answer before said of a list that is sorted or searched. */
+  viewId?: string
+}
+
+interface Place {
+  position?: number
+  queryState?: string
+  state?: string
+}
+
+/** The routes that do something to an account. */
+type ActionRoute = {
+  [Route in keyof Requests]: Requests[Route] extends { accountId: string; action: unknown } ? Route : never
+}[keyof Requests]
+
+export function contactsSource(session: PublicSession, mailAccountId: string) {
+  const connection = connectionApi(session.connectionId, session.connectionVersion)
+  const get = <Route extends keyof Answers>(route: Route, parameters: Parameters, signal?: AbortSignal) =>
+    connection.api<Route>(withParameters(route, parameters), { signal })
+  const post = <Route extends keyof Requests>(route: Route, body: Requests[Route], signal?: AbortSignal) =>
+    connection.post<Route>(route, body, session.csrf, signal)
+  const action = <Route extends ActionRoute>(route: Route) => {
+    return (accountId: string, wanted: Requests[Route]['action']) =>
+      post(route, { accountId, action: wanted } as Requests[Route])
+  }
+
+  return {
+    accounts: session.contactAccounts,
+    primaryAccountId: session.primaryContactAccountId,
+    writable: session.mailActionsAvailable,
+
+    list: (accountId: string, wanted: ContactQuery, signal?: AbortSignal) =>
+      get('contacts', { accountId, subscribedOnly: true, ...wanted }, signal),
+    books: async (accountId: string, signal?: AbortSignal) => (await get('address-books', { accountId }, signal)).items,
+    categories: (accountId: string, wanted: Place & { bookId?: string }, signal?: AbortSignal) =>
+      get('contact-categories', { accountId, ...wanted }, signal),
+    birthdays: (accountId: string, place: Place, signal?: AbortSignal) =>
+      get('contact-birthdays', { accountId, ...place }, signal),
+    card: (accountId: string, id: string, uid?: string, signal?: AbortSignal) =>
+      get('contact', { accountId, id, uid }, signal),
+    detail: (accountId: string, id: string, signal?: AbortSignal) => get('contact-detail', { accountId, id }, signal),
+    photo: (
+      accountId: string,
+      id: string,
+      signal?: AbortSignal,
+      options: { photoId?: string; metadataOnly?: true } = {},
+    ) => get('contact-photo', { accountId, id, ...options }, signal),
+    editor: (accountId: string, id: string, signal?: AbortSignal) => get('contact-editor', { accountId, id }, signal),
+    save: action('contact-action'),
+
+    group: (accountId: string, id: string, place: Place, signal?: AbortSignal) =>
+      get('group-members', { accountId, id, ...place }, signal),
+    groupRecipients: (accountId: string, id: string, signal?: AbortSignal) =>
+      get('group-recipients', { accountId, id }, signal),
+
+    bookManager: (accountId: string, signal?: AbortSignal) => get('address-book-manager', { accountId }, signal),
+    manageBook: action('address-book-action'),
+    bookSharing: (accountId: string) => ({
+      load: (id: string, signal?: AbortSignal) => get('address-book-sharing', { accountId, id }, signal),
+      people: (id: string, query: string, signal?: AbortSignal) =>
+        get('address-book-people', { accountId, id, query }, signal),
+      save: (wanted: Requests['address-book-share']['action']) =>
+        post('address-book-share', { accountId, action: wanted }),
+    }),
+
+    transfer: {
+      prepare: (accountId: string, format: ContactFileFormat, text: string, signal?: AbortSignal) =>
+        post('contact-import-file', { accountId, format, text }, signal),
+      preview: (accountId: string, records: ContactImportRecord[], signal?: AbortSignal) =>
+        post('contact-import-preview', { accountId, records }, signal),
+      import: action('contact-import-entry'),
+      export: (accountId: string, options: ContactExportOptions, signal?: AbortSignal) =>
+        post('contact-export', { accountId, options }, signal),
+    },
+
+    ...(session.contactEventsAvailable &&
+      session.calendarAccounts.length > 0 && {
+        relatedEvents: {
+          accounts: session.calendarAccounts,
+          page: (
+            accountId: string,
+            id: string,
+            calendarAccountId: string,
+            wanted: Place & { after: string; before: string; timeZone: string; contactState?: string },
+            signal?: AbortSignal,
+          ) => get('contact-related-events', { accountId, id, calendarAccountId, ...wanted }, signal),
+        },
+      }),
+    ...(session.contactMailAvailable && {
+      relatedMail: {
+        mailboxName: session.accounts.find(({ id }) => id === mailAccountId)?.name ?? session.username,
+        page: (accountId: string, id: string, place: Place & { contactState?: string }, signal?: AbortSignal) =>
+          get('contact-related-mail', { accountId, id, mailAccountId, ...place }, signal),
+      },
+    }),
+  }
+}

@@ -1,0 +1,138 @@
+import { useEffect } from 'react'
+import type { GroupRecipients } from '../../../shared/contacts.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { newGroupRecipients } from './suggestions.ts'
+import './group-recipients.css'
+
+interface GroupRecipientsReviewProps {
+  contacts: ContactsSource
+  accountId: string
+  id: string
+  groupName?: string
+  /** "To", "Cc" or "Bcc"; a new message without it. */
+  destination?: string
+  /** The addresses that the message has already. */
+  existing?: string
+  /** The message is another one than when this was opened, so that nothing can be added. */
+  changed?: boolean
+  onClose(): void
+  /** Takes the addresses, with commas between them. */
+  onCompose(addresses: string): void
+}
+
+/** Shows who is in a group, with all groups inside it, before they are written to. */
+export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
+  const { contacts, accountId, id, groupName, destination, existing = '', changed = false, onClose, onCompose } = props
+  const { answer, busy, error, run, retry } = useLatestRequest<GroupRecipients>('Group recipients could not load.')
+  useEffect(() => {
+    run((signal) => contacts.groupRecipients(accountId, id, signal))
+  }, [contacts, accountId, id, run])
+
+  const shown = newGroupRecipients(answer?.recipients ?? [], existing)
+  const addresses = shown.map(({ email }) => email).join(', ')
+  return (
+    <Dialog
+      title="Review group recipients"
+      closeLabel="Close group recipients"
+      onClose={onClose}
+      footer={
+        answer && (
+          <>
+            <button type="button" onClick={onClose}>
+              Cancel
+            </button>
+            <button
+              type="button"
+              className="primary"
+              disabled={changed || shown.length === 0}
+              onClick={() => onCompose(addresses)}
+            >
+              {destination ? `Add ${shown.length} to ${destination}` : `Compose to ${recipients(shown.length)}`}
+            </button>
+          </>
+        )
+      }
+    >
+      {groupName && (
+        <p>
+          <strong>{groupName}</strong> · {contacts.accounts.find((account) => account.id === accountId)?.name}
+        </p>
+      )}
+      <p>One preferred email per person, with duplicates removed. Nested groups are expanded. {whoSees(destination)}</p>
+      {changed && (
+        <Alert>
+          Recipients changed while this review was open. Close this review and select the group again. Your draft is
+          kept.
+        </Alert>
+      )}
+      {busy && <StatusLine busy>Resolving group recipients...</StatusLine>}
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={retry}>
+              Try again
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {answer && !busy && !error && (
+        <>
+          <p>
+            {recipients(shown.length)}
+            {destination && ` to add to ${destination}`}
+          </p>
+          <Omitted answer={answer} excluded={answer.recipients.length - shown.length} />
+          <ul className="group-recipients">
+            {shown.map(({ name, email }) => (
+              <li key={email}>
+                <strong>{name}</strong> <span>{email}</span>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+    </Dialog>
+  )
+}
+
+/** Why fewer people are shown than the group has. */
+function Omitted({ answer, excluded }: { answer: GroupRecipients; excluded: number }) {
+  const { unresolved, withoutEmail, unavailableAccounts, circular } = answer
+  const reasons = [
+    unresolved > 0 && `${count(unresolved, 'contact')} could not be resolved and will be omitted.`,
+    withoutEmail > 0 &&
+      `${count(withoutEmail, 'contact')} ${haveOf(withoutEmail)} no usable email and will be omitted.`,
+    unavailableAccounts.length > 0 && 'Some contact accounts could not be read.',
+  ]
+  const omitted = reasons.filter(Boolean).join(' ')
+  return (
+    <>
+      {excluded > 0 && (
+        <p>
+          {excluded} already-addressed or duplicate {excluded === 1 ? 'recipient was' : 'recipients were'} excluded.
+          Existing To, Cc and Bcc entries stay in their current fields.
+        </p>
+      )}
+      {omitted && <Alert>{omitted}</Alert>}
+      {circular && <p>A circular group reference was skipped.</p>}
+    </>
+  )
+}
+
+function whoSees(destination?: string): string {
+  if (!destination) {
+    return "Recipients will appear in To and can see each other's addresses. You can move them to Bcc in the composer."
+  }
+  const visible = destination === 'Bcc' ? 'hidden from' : 'visible to'
+  return `These addresses will be added to ${destination} and ${visible} other recipients.`
+}
+
+const count = (number: number, thing: string) => `${number} ${thing}${number === 1 ? '' : 's'}`
+const recipients = (number: number) => count(number, 'recipient')
+const haveOf = (number: number) => (number === 1 ? 'has' : 'have')

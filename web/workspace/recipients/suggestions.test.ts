@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { addressesInField, newGroupRecipients, recipientSuggestions, trailingRecipientQuery } from './suggestions.ts'
+
+const contact = (id: string, name: string, addresses: string[], kind = 'individual') => ({
+  id,
+  kind,
+  name,
+  emails: addresses.map((address) => ({ address, label: '', pref: 1 })),
+})
+
+test.each([
+  ['ann', undefined, { prefix: '', query: 'ann' }],
+  ['ann', 2, undefined],
+  ['jo@x.test, an', undefined, { prefix: 'jo@x.test,', query: 'an' }],
+  ['jo@x.test, a', undefined, undefined],
+  ['"Fox, Ann" <ann@x.test>; jo', undefined, { prefix: '"Fox, Ann" <ann@x.test>;', query: 'jo' }],
+  ['"Fox \\", jo', undefined, undefined],
+  ['Ann <ann, jo', undefined, undefined],
+  ['a'.repeat(121), undefined, undefined],
+])('what is being typed in %j (caret at %s)', (text, caret, query) => {
+  expect(trailingRecipientQuery(text, caret ?? text.length)).toEqual(query)
+})
+
+test('a field has its addresses, whatever stands around them', () => {
+  const text = '"Fox, Ann" <ANN@x.test> ; jo@x.test, somebody'
+  expect([...addressesInField(text)]).toEqual(['ann@x.test', 'jo@x.test'])
+})
+
+test('contacts offer each usable address once, and groups where they can be expanded', () => {
+  const contacts = [
+    contact('1', 'Ann', ['ann@x.test', 'ANN@x.test', 'no address']),
+    contact('2', 'Choir', ['choir@x.test'], 'group'),
+    contact('3', 'Two\nlines', ['two@x.test']),
+    contact('4', 'Jo', ['jo@x.test']),
+  ]
+  const keys = (groups: boolean) => recipientSuggestions(contacts, 'Jo <JO@x.test>', groups).map(({ key }) => key)
+  expect(keys(true)).toEqual(['email:ann@x.test', 'group:2', 'email:choir@x.test'])
+  expect(keys(false)).toEqual(['email:ann@x.test', 'email:choir@x.test'])
+  const many = Array.from({ length: 20 }, (_, index) => contact(String(index), 'A', [`${index}@x.test`]))
+  expect(recipientSuggestions(many, '', true)).toHaveLength(8)
+})
+
+test('a group adds only who is not addressed yet', () => {
+  const member = (email: string) => ({ name: email, email })
+  const recipients = ['ann@x.test', 'jo@x.test', 'JO@x.test', 'broken'].map(member)
+  expect(newGroupRecipients(recipients, 'Ann <ann@X.test>')).toEqual([member('jo@x.test')])
+})
