@@ -61,8 +61,8 @@ const stories: Record<string, (text: Text, last: string) => Promise<SendAnswer>>
     return sendLast({ ...text, id, attachments, deliveryOptions, body: last, html: html(last) })
   },
   async 'a letter for later, taken back, changed and sent'(text, last) {
-    const { id, draftId } = await writer.save(text)
     const sendAt = new Date(mail.clock.now() + HOUR).toISOString()
+    const { id, draftId } = await writer.save({ ...text, sentAt: sendAt })
     const told = await writer.send({ id, draftId, sendAt })
     if (told !== 'scheduled') return told
     await writer.cancel((await writer.scheduled(id))!)

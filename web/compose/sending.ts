@@ -7,7 +7,7 @@ import { utcReplyDate } from '../lib/local-date-time.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { loadTemporal } from '../lib/temporal.ts'
 import type { Composer, Lack } from './composer.ts'
-import { draftFingerprint } from './composer-draft.ts'
+import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { senderOf } from './composer-sender.ts'
 import { isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
@@ -40,7 +40,7 @@ const UNCONFIRMED =
 /** Sends without what the user was asked about; the question about an attachment comes after the one about a subject. */
 export function sendWithout(composer: Composer, lack: Lack): Promise<void> {
   const { record } = composer.state
-  if (record) composer.set({ accepted: { lack, fingerprint: draftFingerprint(record.draft) } })
+  if (record) composer.set({ accepted: { lack, fingerprint: writtenText(record.draft) } })
   return send(composer)
 }
 
@@ -82,10 +82,15 @@ export async function sendNow(composer: Composer): Promise<boolean> {
   return !composer.state.open
 }
 
+/** What the user was asked about. When it leaves has no part in that. */
+function writtenText(draft: ComposerDraft): string {
+  return draftFingerprint({ ...draft, sentAt: undefined })
+}
+
 function missing(composer: Composer): Lack | null {
   const { record, accepted } = composer.state
   const { draft } = record!
-  const answered = accepted?.fingerprint === draftFingerprint(draft) ? accepted.lack : null
+  const answered = accepted?.fingerprint === writtenText(draft) ? accepted.lack : null
   if (!answered && !draft.subject.trim()) return 'subject'
   if (answered !== 'attachment' && mentionsMissingAttachment(draft, senderOf(composer)?.textSignature))
     return 'attachment'

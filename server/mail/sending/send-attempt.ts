@@ -1,4 +1,4 @@
-import { object, text } from '../../../shared/json.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
 import { outcomeOf } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { methodOutcome } from '../../jmap/method-call.ts'
@@ -22,7 +22,7 @@ const REFUSALS = [
 export type Attempt =
   | { kind: 'submitted'; id: string; filed: boolean }
   /** The server has judged the message and will not send it. */
-  | { kind: 'rejected'; type: unknown }
+  | { kind: 'rejected'; error: JsonObject }
   /** The request was turned away before anything happened. */
   | { kind: 'turned away' }
   | { kind: 'unknown' }
@@ -37,7 +37,7 @@ export function attempted(responses: unknown[], accountId: string, emailId: stri
     return { kind: 'submitted', id: created.id, filed: filedAsSent(responses, accountId, emailId) }
   const refusal = outcomeOf(outcome.args, 'notCreated', SEND)
   if (!refusal) return { kind: 'unknown' }
-  return { kind: 'rejected', type: object(refusal.value) ? refusal.value.type : undefined }
+  return { kind: 'rejected', error: object(refusal.value) ? refusal.value : {} }
 }
 
 /** The update that follows a submission is answered under the same call id, after it. */

@@ -6,6 +6,8 @@ import { Failure } from '../../jmap/failure.ts'
 import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-options.ts'
 
 const STATES = ['pending', 'final', 'canceled']
+/** What servers say that hold mail for a shorter time than they promise. */
+const REFUSED_TIME = 'forbiddenMailFrom'
 
 /** A submission that the mail server took and could give to nobody. It sends no notice of that. */
 export interface Undeliverable {
@@ -59,6 +61,19 @@ function refusedRecipients({ deliveryStatus }: JsonObject): RefusedRecipient[] {
 function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
   const named = object(envelope) && Array.isArray(envelope.rcptTo) ? envelope.rcptTo.length : 0
   return Math.max(named, object(deliveryStatus) ? Object.keys(deliveryStatus).length : 0)
+}
+
+/** Why the mail server refused to take a message (RFC 8621, section 7.5). */
+export function refusedSubmission({ type, invalidRecipients }: JsonObject, isScheduled: boolean): Failure {
+  if (isScheduled && type === REFUSED_TIME)
+    return new Failure(400, 'INVALID_SEND_TIME', 'The mail server refused this delivery time. Choose an earlier one.')
+  const refused = (Array.isArray(invalidRecipients) ? invalidRecipients : [])
+    .filter((email) => typeof email === 'string')
+    .map((email) => ({ email, reason: '' }))
+  const whom = refused.length > 0 ? ` because of ${refusedRecipientsText(refused)}` : ''
+  return sendRejected(
+    `The server rejected this message before sending${whom}. Check the sender, recipients and account permissions, then retry.`,
+  )
 }
 
 export function notDelivered(refused: RefusedRecipient[]): Failure {

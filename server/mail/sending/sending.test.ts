@@ -148,6 +148,18 @@ describe('sending', () => {
     },
   )
 
+  test('names the addresses for which the submission itself is refused', async () => {
+    const draft = await saved()
+    const error = { type: 'invalidRecipients', invalidRecipients: [ben.login] }
+    const refusing = sendWith('EmailSubmission/set', async () => {
+      const answer = ['EmailSubmission/set', { accountId, notCreated: { send: error } }, 'submission']
+      return Response.json({ methodResponses: [answer] })
+    })
+    const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining(`because of ${ben.login}.`) }
+    await expect(refusing(draft)).rejects.toMatchObject(refusal)
+    expect(copies(draft)).toBe(0)
+  })
+
   test('names who was refused, to whoever asks first, and never takes that for sent', async () => {
     const draft = await saved({ to: nobody })
     mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })

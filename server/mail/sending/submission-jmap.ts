@@ -13,14 +13,19 @@ import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
 import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
 import { type Attempt, attempted, SEND, SUBMISSION_CALL, turnedAway } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
-import { notDelivered, sendRejected, sendUncertain, TAG_LIMIT, type Undeliverable } from './send-status.ts'
+import {
+  notDelivered,
+  refusedSubmission,
+  sendRejected,
+  sendUncertain,
+  TAG_LIMIT,
+  type Undeliverable,
+} from './send-status.ts'
 import { checkDraft, Submissions, sendingDrafts } from './submissions.ts'
 
 const MOST_RESERVATIONS = 2
 /** A mail server whose clock is wrong must not keep anybody from sending. */
 const CLOCKS_APART = 3_600_000
-/** What servers say that hold mail for a shorter time than they promise. */
-const REFUSED_TIME = 'forbiddenMailFrom'
 const MOST_RELEASES = 3
 const MOST_RETURNS = 4
 /** What a draft is refused for when it is no longer as it was read. */
@@ -93,12 +98,7 @@ export class SubmissionJmap {
       return accepted(attempt)
     }
     const released = attempt.kind !== 'unknown' && (await this.#release(draft))
-    if (attempt.kind === 'rejected' && released && heldUntil && attempt.type === REFUSED_TIME)
-      throw new Failure(400, 'INVALID_SEND_TIME', 'The mail server refused this delivery time. Choose an earlier one.')
-    if (attempt.kind === 'rejected' && released)
-      throw sendRejected(
-        'The server rejected this message before sending. Check the sender, recipients and account permissions, then retry.',
-      )
+    if (attempt.kind === 'rejected' && released) throw refusedSubmission(attempt.error, heldUntil !== undefined)
     throw sendUncertain()
   }
 
