@@ -40,11 +40,6 @@ export interface Switches {
   dropsAlertOnlyExceptions: boolean
   /** Tells the rule of a task that is only due in its `iCalendar` alone. */
   hidesTaskRules: boolean
-  /**
-   * What becomes of mail that all recipients are refused for. The real server creates the submission all the same;
-   * kinder ones refuse it.
-   */
-  refusedMail: 'created' | 'refused'
   /** Milliseconds until sorted lists and searches know a new message. No state tells when they do. */
   indexLag: number
   /** Keeps files of events (RFC 8607). */
@@ -60,7 +55,6 @@ export const usual: Switches = {
   hidesDefaultAlertFlag: false,
   dropsAlertOnlyExceptions: false,
   hidesTaskRules: false,
-  refusedMail: 'created',
   indexLag: 40,
   keepsEventFiles: false,
 }

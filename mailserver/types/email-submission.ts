@@ -163,9 +163,6 @@ function submit(given: JsonObject, account: Account, { store }: Context): Submis
   const sendAt = sendTime(used.mailFrom.parameters, now)
   // Recipients that are refused do not fail the creation: who asks for the status learns of them, nobody else.
   const refused = store.outbox.refusals(used)
-  if (store.switches.refusedMail === 'refused' && refused.size === used.rcptTo.length) {
-    throw new SetError('noRecipients', 'Nobody can get the message.')
-  }
   const submission = account.submissions.add({
     id: account.submissions.newId(),
     identityId: identity.id,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { mailboxRights } from '../../../mailserver/store/account.ts'
@@ -28,9 +28,9 @@ function sender(settings: Partial<ServerEntry> = {}): SubmissionJmap {
 const drafts = () => new DraftJmap(service, accountId)
 const queue = () => new ScheduledJmap(service, accountId)
 
-async function saved(change: Partial<DraftSaveInput> = {}) {
-  const { identities, draftMailboxes } = await drafts().mail.writingOptions()
-  return drafts().save({
+async function saved(change: Partial<DraftSaveInput> = {}, service = drafts()) {
+  const { identities, draftMailboxes } = await service.mail.writingOptions()
+  return service.save({
     draftId: randomUUID(),
     operationId: randomUUID(),
     identityId: identities[0]!.id,
@@ -134,19 +134,15 @@ describe('sending', () => {
 
   const nobody = 'nobody@tavro.test'
 
-  test.each(['refused', 'created'] as const)(
-    'to nobody who exists leaves a draft that can be changed and sent, also where the submission is %s',
-    async (refusedMail) => {
-      mail.faults.switches.refusedMail = refusedMail
-      const draft = await saved({ to: nobody })
-      const submissions = mail.account(anna.login).submissions.all().length
-      await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })
-      expect(await status(draft)).toEqual({ status: 'not-started' })
-      expect(mail.account(anna.login).submissions.all()).toHaveLength(submissions)
-      const better = await saved({ draftId: draft.draftId, id: draft.id })
-      expect(await send(better)).toMatchObject({ status: 'accepted' })
-    },
-  )
+  test('to nobody who exists leaves a draft that can be changed and sent', async () => {
+    const draft = await saved({ to: nobody })
+    const submissions = mail.account(anna.login).submissions.all().length
+    await expect(send(draft)).rejects.toMatchObject({ status: 400, code: 'SEND_REJECTED' })
+    expect(await status(draft)).toEqual({ status: 'not-started' })
+    expect(mail.account(anna.login).submissions.all()).toHaveLength(submissions)
+    const better = await saved({ draftId: draft.draftId, id: draft.id })
+    expect(await send(better)).toMatchObject({ status: 'accepted' })
+  })
 
   test('names the addresses for which the submission itself is refused', async () => {
     const draft = await saved()
@@ -157,7 +153,8 @@ describe('sending', () => {
     })
     const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining(`because of ${ben.login}.`) }
     await expect(refusing(draft)).rejects.toMatchObject(refusal)
-    expect(copies(draft)).toBe(0)
+    expect([copies(draft), await status(draft)]).toEqual([0, { status: 'not-started' }])
+    expect(await send(draft)).toMatchObject({ status: 'accepted' })
   })
 
   test('names who was refused, to whoever asks first, and never takes that for sent', async () => {
@@ -177,26 +174,28 @@ describe('sending', () => {
     expect(await send({ ...later, sendAt: inTime(HOUR) })).toMatchObject({ status: 'scheduled', refused })
   })
 
-  test('sends nothing, and says why, where the account can keep no mark that would prevent a second copy', async () => {
+  test.each([99, 98])('says what cannot be marked in an account with %i tags', async (count) => {
     const full = { login: 'full@tavro.test', password: 'tavro', displayName: 'Full' }
     const other = await startMailServer({ accounts: [full], rateLimits: false })
     const [account, connection] = [other.account(full.login), await serviceFor(other, full)]
-    const { id: mailboxId } = account.mailboxAt('Drafts')
-    const tags = Array.from({ length: 99 }, (_, index) => `tag${index}`)
-    const { id } = other.deliver(full.login, 'Subject: Tagged\r\n\r\nFrogs')
-    const message = account.messages.get(id)!
-    account.messages.update(message, message.mailboxIds, new Set(tags))
-    const [identity] = (await new DraftJmap(connection, account.id).mail.writingOptions()).identities
-    const draft = await new DraftJmap(connection, account.id).save({
-      ...{ draftId: randomUUID(), operationId: randomUUID(), identityId: identity!.id, mailboxId },
-      ...{ subject: 'Pond', body: 'Frogs', to: full.login },
-    })
-    const sending = () => new SubmissionJmap(connection, account.id).send(draft, other.clock.now())
-    const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining('limit of tags') }
-    await expect(sending()).rejects.toMatchObject(refusal)
-    await expect(sending()).rejects.toMatchObject(refusal)
-    expect(other.sent()).toEqual([])
-    await other.close()
+    const { messages, id: accountId } = account
+    const message = messages.get(other.deliver(full.login, 'Subject: Tagged\r\n\r\nFrogs').id)!
+    messages.update(message, message.mailboxIds, new Set(Array.from({ length: count }, (_, index) => `tag${index}`)))
+    const { id, draftId } = await saved({ to: full.login }, new DraftJmap(connection, accountId))
+    const sendAt = new Date(other.clock.now() + HOUR).toISOString()
+    const sending = () => new SubmissionJmap(connection, accountId).send({ id, draftId, sendAt }, other.clock.now())
+    const reason = expect.stringContaining('limit of tags')
+    onTestFinished(() => other.close())
+    if (count === 99) {
+      // The one mark that prevents a second copy: without it nothing leaves, however often it is tried.
+      for (const _ of 'ab') await expect(sending()).rejects.toMatchObject({ code: 'SEND_REJECTED', message: reason })
+      expect(account.submissions.all()).toEqual([])
+      return
+    }
+    expect(await sending()).toMatchObject({ status: 'scheduled' })
+    const scheduled = new ScheduledJmap(connection, accountId)
+    const [item] = (await scheduled.list()).items
+    expect(await scheduled.cancel(item)).toMatchObject({ restoredDraft: false, warning: reason })
   })
 
   test('refuses what must not leave, and reserves nothing', async () => {
