@@ -34,14 +34,12 @@ describe.runIf(testsCyrus)('organising mail on a real Cyrus', () => {
     const { items } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
     const inbox = items.find(({ role }) => role === 'inbox')!
     const { id: folder } = await act('api/mailbox-action', { kind: 'create', name: 'Caf\u00e9 & Co', parentId: null })
-    await act('api/mailbox-action', {
-      kind: 'update',
-      id: folder,
-      name: 'Visits',
-      parentId: null,
-      expectedName: 'Caf\u00e9 & Co',
-      expectedParentId: null,
-    })
+    const rename = (expectedName: string, name: string) => {
+      const action = { kind: 'update', id: folder, name, parentId: null, expectedName, expectedParentId: null }
+      return act('api/mailbox-action', action)
+    }
+    await rename('Caf\u00e9 & Co', 'visits')
+    await rename('visits', 'Visits')
 
     const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox.id })).body
     const { id, keywords } = page.items[0]!
