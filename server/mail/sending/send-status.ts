@@ -77,9 +77,8 @@ export function refusedSubmission({ type, invalidRecipients }: JsonObject, isSch
 }
 
 export function notDelivered(refused: RefusedRecipient[]): Failure {
-  return sendRejected(
-    `The server did not take this message for anybody: ${refusedRecipientsText(refused)}. It is a draft again.`,
-  )
+  const whom = refused.length > 0 ? `: ${refusedRecipientsText(refused)}` : ''
+  return sendRejected(`The server did not take this message for anybody${whom}. It is a draft again.`)
 }
 
 /** Why a mark that a message needs does not stay on it; the mail server drops it without an error. */

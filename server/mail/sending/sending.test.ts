@@ -157,6 +157,16 @@ describe('sending', () => {
     expect(await send(draft)).toMatchObject({ status: 'accepted' })
   })
 
+  test('to nobody is not taken for sent when another computer has brought the draft back', async () => {
+    const draft = await saved({ to: nobody })
+    const sending = sendWith('onSuccessUpdateEmail', async (request) => {
+      const answer = await request()
+      await expect(status(draft)).rejects.toMatchObject({ code: 'SEND_REJECTED' })
+      return answer
+    })
+    await expect(sending(draft)).rejects.toMatchObject({ code: 'SEND_REJECTED' })
+  })
+
   test('names who was refused, to whoever asks first, and never takes that for sent', async () => {
     const draft = await saved({ to: nobody })
     mail.faults.add({ at: 'EmailSubmission/set', effect: 'apply-then-drop' })

@@ -184,7 +184,9 @@ export class SubmissionJmap {
     const status = await this.status(id, draftId, now).catch((error: unknown) => {
       throw error instanceof Failure && error.code === 'SEND_REJECTED' ? error : sendUncertain()
     })
-    return status.status === 'unknown' || status.status === 'not-started' ? undefined : status
+    // Another tab or computer has found before that it reached nobody.
+    if (status.status === 'not-started') throw notDelivered([])
+    return status.status === 'unknown' ? undefined : status
   }
 
   /**
