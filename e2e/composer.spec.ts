@@ -256,6 +256,25 @@ test('while a message can be taken back the page can be used, and it leaves befo
   expect((await folder(mail, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
 })
 
+test('a message to nobody who exists stays a draft, says whom it did not reach, and leaves once that is mended', async ({
+  page,
+  mail,
+  composer,
+}) => {
+  await write(page, composer)
+  await composer.getByLabel('Recipient').fill('nobody@tavro.test')
+  await composer.getByLabel('Undo send').selectOption('Off')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test (550')
+  expect([(await folder(mail, MIRA, 'Drafts')).length, (await folder(mail, MIRA, 'Sent Items')).length]).toEqual([1, 0])
+
+  await composer.getByLabel('Recipient').fill(JONAS)
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(composer).toBeHidden()
+  expect(await folder(mail, JONAS, 'Inbox')).toHaveLength(1)
+  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+})
+
 test('lost answers are told as they are, and settled without a second copy', async ({ page, mail, composer }) => {
   await loseAnswer(page, 'draft-save')
   await write(page, composer)
