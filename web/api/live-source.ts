@@ -24,6 +24,8 @@ import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, Prep
 import { uploadWithProgress } from './upload.ts'
 
 const UNSUBSCRIBE_TIMEOUT = 20_000
+/** The mail server checks a script before it answers. */
+const RULES_TIMEOUT = 60_000
 
 /** The routes that do something to an account. */
 type ActionRoute = {
@@ -40,8 +42,12 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
 
   const path = <Route extends keyof Answers>(route: Route, parameters: Parameters): ApiPath<Route> =>
     withParameters(route, { accountId, ...parameters })
-  const get = <Route extends keyof Answers>(route: Route, parameters: Parameters = {}, signal?: AbortSignal) =>
-    connection.api<Route>(path(route, parameters), { signal })
+  const get = <Route extends keyof Answers>(
+    route: Route,
+    parameters: Parameters = {},
+    signal?: AbortSignal,
+    timeoutMs?: number,
+  ) => connection.api<Route>(path(route, parameters), { signal, timeoutMs })
   const raw = (route: keyof Answers, parameters: Parameters, options: ApiRequest) =>
     connection.request(path(route, parameters), options)
   const post = <Route extends keyof Requests>(route: Route, body: Requests[Route], timeoutMs?: number) =>
@@ -165,6 +171,17 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     }),
     ...(session.imageTrustAccounts.includes(accountId) && {
       imageTrust: { writable, read: read('image-trust'), save: action('image-trust-save') },
+    }),
+    ...(offers('sieve') && {
+      rules: {
+        load: (signal) => get('rules', {}, signal, RULES_TIMEOUT),
+        read: (id, signal) => get('rule', { id }, signal, RULES_TIMEOUT),
+        validate: (program) => post('rule-validate', { accountId, program }, RULES_TIMEOUT),
+        save: (wanted) => post('rule-action', { accountId, action: wanted }, RULES_TIMEOUT),
+      },
+      ...(offers('vacationresponse') && {
+        automaticReplies: { load: read('automatic-replies'), save: action('automatic-replies-save') },
+      }),
     }),
   }
 }

@@ -8,6 +8,11 @@ export function settledBy(codes: readonly string[]): Settles {
   return ({ code }) => codes.includes(code)
 }
 
+/** For writes whose refusals are many: only what the server failed at, or itself calls uncertain, leaves the outcome open. */
+export function settledUnless(uncertain: string): Settles {
+  return ({ status, code }) => status < 500 && code !== uncertain
+}
+
 /**
  * A write that may have happened although its answer was lost. Its request is kept and only that one is sent again,
  * unchanged, until the outcome is known; whoever shows the form locks meanwhile what the request was made from.
@@ -23,6 +28,11 @@ export class OpenWrite<Request, Answer> {
   /** The request whose outcome is not known, also while it is under way. */
   get request(): Request | undefined {
     return this.#request
+  }
+
+  /** The user has looked at what became of it. */
+  forget(): void {
+    this.#request = undefined
   }
 
   /** Sends this request, or the open one in its place. */

@@ -1,4 +1,9 @@
 import type {
+  AutomaticReplyAction,
+  AutomaticReplyResult,
+  AutomaticReplySettings,
+} from '../../shared/automatic-replies.ts'
+import type {
   DraftRecord,
   DraftSaveInput,
   DraftUpload,
@@ -19,6 +24,14 @@ import type {
   TnefFile,
   WritingOptions,
 } from '../../shared/mail.ts'
+import type {
+  CheckedProgram,
+  RuleProgram,
+  RuleSetAction,
+  RuleSetDetail,
+  RuleSetList,
+  RuleSetResult,
+} from '../../shared/mail-rules.ts'
 import type {
   ExportScope,
   ImportCandidates,
@@ -122,6 +135,22 @@ interface OrganisingMembers {
   }
   tagCatalogSync?: SyncedDocument<TagCatalogDocument, TagCatalogAction>
   imageTrust?: SyncedDocument<ImageTrustDocument, ImageTrustAction>
+  rules?: RuleMembers
+  automaticReplies?: AutomaticReplyMembers
+}
+
+/** The rule sets that file incoming mail. */
+export interface RuleMembers {
+  load(signal?: AbortSignal): Promise<RuleSetList>
+  read(id: string, signal?: AbortSignal): Promise<RuleSetDetail>
+  /** Changes nothing. */
+  validate(program: RuleProgram): Promise<CheckedProgram>
+  save(action: RuleSetAction): Promise<RuleSetResult>
+}
+
+export interface AutomaticReplyMembers {
+  load(signal?: AbortSignal): Promise<AutomaticReplySettings>
+  save(action: AutomaticReplyAction): Promise<AutomaticReplyResult>
 }
 
 interface WritingMembers {

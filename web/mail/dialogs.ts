@@ -34,3 +34,13 @@ export const MailBackupDialog = lazyPart(
   'Opening mail export...',
   { seldom: true },
 )
+export const MailRulesDialog = lazyPart(
+  () => import('./rules/MailRulesDialog.tsx').then((part) => part.MailRulesDialog),
+  'Opening mail rules...',
+  { seldom: true },
+)
+export const AutomaticReplyDialog = lazyPart(
+  () => import('./rules/AutomaticReplyDialog.tsx').then((part) => part.AutomaticReplyDialog),
+  'Opening automatic replies...',
+  { seldom: true },
+)

@@ -3,11 +3,12 @@ import { SenderSettingsDialog } from '../compose/sender-settings/SenderSettingsD
 import { useUndoSend } from '../compose/settings/use-undo-send.ts'
 import { WritingSettings } from '../compose/settings/WritingSettings.tsx'
 import { AccountTemplates } from '../compose/templates/AccountTemplates.tsx'
-import { MailBackupDialog, MailImportDialog } from '../mail/dialogs.ts'
+import { AutomaticReplyDialog, MailBackupDialog, MailImportDialog, MailRulesDialog } from '../mail/dialogs.ts'
 import { FolderDialog } from '../mail/folders/FolderDialog.tsx'
 import { FolderSettings } from '../mail/settings/FolderSettings.tsx'
 import { PrivacySettings } from '../mail/settings/PrivacySettings.tsx'
 import { ReadingSettings } from '../mail/settings/ReadingSettings.tsx'
+import { RulesSettings } from '../mail/settings/RulesSettings.tsx'
 import { TransferSettings } from '../mail/settings/TransferSettings.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
@@ -42,7 +43,7 @@ interface SettingsDialogProps {
 
 /** A dialog that a panel opened above this one. */
 interface SubDialog {
-  kind: 'sender' | 'add-sender' | 'templates' | 'folder' | 'import' | 'export'
+  kind: 'sender' | 'add-sender' | 'templates' | 'folder' | 'replies' | 'rules' | 'import' | 'export'
   folderId?: string
   senderId?: string
 }
@@ -63,8 +64,12 @@ export function SettingsDialog(props: SettingsDialogProps) {
     account: account?.name,
     undoSeconds: undoSend.seconds,
   })
-  const canTransfer = accountSources(useSource()).some(({ mailImport, exportScope }) => mailImport ?? exportScope)
-  const sections = SETTINGS_SECTIONS.filter(({ key }) => key !== 'transfer' || canTransfer)
+  const source = useSource()
+  const offered: Partial<Record<SectionKey, boolean>> = {
+    rules: source.rules !== undefined || source.automaticReplies !== undefined,
+    transfer: accountSources(source).some(({ mailImport, exportScope }) => mailImport ?? exportScope),
+  }
+  const sections = SETTINGS_SECTIONS.filter(({ key }) => offered[key] ?? true)
   const shown = sections.find(({ key }) => key === chosen) ?? sections[0]!
   useAccount(account, onClose)
 
@@ -93,6 +98,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
     writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setOpened({ kind, senderId })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
+    rules: <RulesSettings onOpen={(kind) => setOpened({ kind })} />,
     folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
     transfer: <TransferSettings onOpen={(kind) => setOpened({ kind })} />,
   }
@@ -123,7 +129,13 @@ export function SettingsDialog(props: SettingsDialogProps) {
 }
 
 function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
+  const { rules, automaticReplies, accountName } = useSource()
   if (kind === 'folder') return <FolderDialog initialFolder={folderId} onClose={onClose} />
+  if (kind === 'rules') return rules && <MailRulesDialog source={rules} onClose={onClose} />
+  if (kind === 'replies')
+    return (
+      automaticReplies && <AutomaticReplyDialog source={automaticReplies} accountName={accountName} onClose={onClose} />
+    )
   if (kind === 'import') return <MailImportDialog onClose={onClose} />
   if (kind === 'export') return <MailBackupDialog onClose={onClose} />
   if (kind === 'templates') return <AccountTemplates onClose={onClose} />

@@ -1,6 +1,6 @@
 import type { IconName } from '../ui/Icon.tsx'
 
-export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'folders' | 'transfer'
+export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'rules' | 'folders' | 'transfer'
 
 export interface SettingsSection {
   key: SectionKey
@@ -43,6 +43,12 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
     label: 'Privacy',
     icon: 'shield',
     words: 'images remote tracking allowed domains senders sync permissions',
+  },
+  {
+    key: 'rules',
+    label: 'Rules & replies',
+    icon: 'list-filter',
+    words: 'automatic reply vacation away out of office filters rules sieve',
   },
   {
     key: 'folders',

@@ -27,8 +27,8 @@ export interface FormState<Values> {
   text(field: FieldOf<Values, string>): { value: string; onChange(event: FieldEvent): void }
   /** What a check box needs. */
   flag(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
-  /** Goes there at once while nothing is changed; else `LeaveQuestion` asks first. */
-  leave(go: () => void, words: Omit<Leaving, 'go'>): void
+  /** Goes there at once while nothing is changed, or nothing else `isHeld`; else `LeaveQuestion` asks first. */
+  leave(go: () => void, words: Omit<Leaving, 'go'>, isHeld?: boolean): void
   leaving?: Leaving
   keepEditing(): void
 }
@@ -68,7 +68,7 @@ export function useForm<Values extends object>(initial: Values | (() => Values))
       checked: values[field] as boolean,
       onChange: ({ target }) => change({ [field]: target.checked } as Partial<Values>),
     }),
-    leave: (go, words) => (changed ? setLeaving({ ...words, go }) : go()),
+    leave: (go, words, isHeld = changed) => (isHeld ? setLeaving({ ...words, go }) : go()),
     leaving,
     keepEditing,
   }

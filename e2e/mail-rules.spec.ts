@@ -1,0 +1,136 @@
+import { expect, type Page } from '@playwright/test'
+import type { SeedAccount } from '../mailserver/seed.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { letter, signIn, test } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const user = (name: string): SeedAccount => ({
+  login: `${name}@tavro.test`,
+  password: 'tavro',
+  displayName: name,
+  mailboxes: [{ path: 'Pond' }],
+})
+
+let mail: MailServer
+let tavro: Tavro
+
+test.beforeAll(async () => {
+  mail = await startMailServer({ accounts: ['anna', 'ben', 'cleo'].map(user), rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+})
+test.afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+async function openDialog(page: Page, username: string, button: string, name: string) {
+  await page.goto(tavro.url)
+  await signIn(page, username)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: 'Rules & replies' }).click()
+  await settings.getByRole('button', { name: button }).click()
+  return page.getByRole('dialog', { name })
+}
+
+/** The folders that the next letter with this subject arrives in. */
+function deliver(login: string, subject: string): string[] {
+  const { mailboxIds } = mail.deliver(login, letter(1, subject))
+  return mail
+    .account(login)
+    .mailboxes.all()
+    .filter(({ id }) => mailboxIds.has(id))
+    .map(({ name }) => name)
+}
+
+test('a rule files the next message, and another set takes over only when that was confirmed', async ({ page }) => {
+  const anna = 'anna@tavro.test'
+  const rules = await openDialog(page, anna, 'Edit rules', 'Mail rules')
+  const create = async (name: string, word: string) => {
+    await rules.getByRole('button', { name: 'New rule set' }).click()
+    await rules.getByLabel('Rule-set name').fill(name)
+    await rules.getByLabel('Condition 1 value').fill(word)
+    await rules.getByLabel('Action 1', { exact: true }).selectOption('Move to folder')
+    await rules.getByLabel('Action 1 destination').selectOption('Pond')
+    await rules.getByRole('button', { name: 'Save rule set' }).click()
+    await expect(rules.getByText('Rule set saved, inactive.')).toBeVisible()
+    await rules.getByRole('button', { name: 'Activate rule set' }).click()
+  }
+  const confirm = rules.getByRole('button', { name: 'Confirm activate' })
+
+  await create('Frogs', 'frogs')
+  expect(deliver(anna, 'Four frogs')).toEqual(['Inbox'])
+  await rules.getByLabel('I confirm this change').check()
+  await confirm.click()
+  await expect(rules.getByText('Rule set activated.')).toBeVisible()
+  expect(deliver(anna, 'Four frogs')).toEqual(['Pond'])
+
+  await create('Newts', 'newts')
+  await expect(rules.getByText('This replaces the active rule set Frogs.')).toBeVisible()
+  await expect(confirm).toBeDisabled()
+  expect(deliver(anna, 'Two newts')).toEqual(['Inbox'])
+  await rules.getByLabel('I confirm this change').check()
+  await confirm.click()
+  await expect(rules.getByText('Rule set activated.')).toBeVisible()
+  expect([deliver(anna, 'Two newts'), deliver(anna, 'Four frogs')]).toEqual([['Pond'], ['Inbox']])
+})
+
+test('a broken script whose answer was lost is mended where it stands', async ({ page }) => {
+  const rules = await openDialog(page, 'ben@tavro.test', 'Edit rules', 'Mail rules')
+  await rules.getByRole('button', { name: 'New rule set' }).click()
+  await rules.getByLabel('Rule-set name').fill('Own')
+  await rules.getByLabel('Condition 1 value').fill('frogs')
+  await rules.getByRole('button', { name: 'Open advanced editor' }).click()
+  const script = rules.getByLabel('Sieve script')
+  await script.fill('keep')
+
+  const actions: string[] = []
+  await page.route('**/api/rule-action?*', async (route) => {
+    actions.push(route.request().postData()!)
+    const answer = await route.fetch()
+    if (actions.length === 1) await route.abort()
+    else await route.fulfill({ response: answer })
+  })
+  await rules.getByRole('button', { name: 'Save rule set' }).click()
+  await expect(script).toBeDisabled()
+  await rules.getByRole('button', { name: 'Done' }).click()
+  await expect(rules.getByText('Leaving this editor does not cancel a server change.')).toBeVisible()
+  await rules.getByRole('button', { name: 'Keep editing' }).click()
+  await rules.getByRole('button', { name: 'Retry exact action' }).click()
+
+  await expect(script).toBeEnabled()
+  await expect(script).toHaveValue('keep')
+  expect(actions[1]).toBe(actions[0])
+  await script.fill('keep;')
+  await rules.getByRole('button', { name: 'Save rule set' }).click()
+  await expect(rules.getByText('Rule set saved, inactive.')).toBeVisible()
+})
+
+test('who writes twice gets one automatic reply, until its text is changed', async ({ page }) => {
+  const cleo = 'cleo@tavro.test'
+  const replies = await openDialog(page, cleo, 'Set up', 'Automatic replies')
+  const answers = () => mail.sent().filter(({ from }) => from === cleo).length
+  const save = async (message: string) => {
+    await replies.getByLabel('Automatic reply message').fill(message)
+    await replies.getByRole('button', { name: 'Save changes' }).click()
+    await expect(replies.getByText('Automatic reply settings saved.')).toBeVisible()
+  }
+  const write = () => mail.deliver(cleo, `To: ${cleo}\r\n${letter(1)}`)
+
+  await replies.getByLabel('Enable automatic replies').check()
+  const local = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 19)
+  await replies.getByLabel('Automatic reply start').fill(local(-2))
+  await replies.getByLabel('Automatic reply end').fill(local(-3))
+  await replies.getByLabel('Automatic reply message').fill('Back on Monday')
+  await replies.getByRole('button', { name: 'Save changes' }).click()
+  await expect(replies.getByText('End time must be after start time.')).toBeVisible()
+  await replies.getByLabel('Automatic reply end').fill(local(5))
+  await save('Back on Monday')
+  await expect(replies.getByText('Automatic replies are the active server script.')).toBeVisible()
+  write()
+  write()
+  expect(answers()).toBe(1)
+  await save('Back on Tuesday')
+  write()
+  expect(answers()).toBe(2)
+})
