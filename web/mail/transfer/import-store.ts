@@ -25,6 +25,7 @@ const MOST_FILES = 10_000
 const OWN_REFUSALS = ['FILE_TRANSFER_BUSY', 'IMPORT_FILE_LIMIT']
 const FAILED = 'This operation could not be completed.'
 const USUAL_WAIT = 60
+const SHOWN_EVERY = 200
 
 export interface ImportState {
   options?: ImportOptions
@@ -123,7 +124,13 @@ export class ImportStore extends Store<ImportState> {
       try {
         const kinds = await Promise.all(files.map((file) => isMbox(file, stop)))
         if (!format && kinds.includes(true)) return this.set({ unread: files })
-        const progress = (done: number, total: number) => show({ done, total })
+        let shownAt = 0
+        const progress = (done: number, total: number) => {
+          // To draw it takes longer than to read the next piece.
+          if (Date.now() - shownAt < SHOWN_EVERY) return
+          shownAt = Date.now()
+          show({ done, total })
+        }
         const scans: Scan[] = []
         let count = this.state.rows.length + this.state.waiting.length
         for (const [index, file] of files.entries()) {

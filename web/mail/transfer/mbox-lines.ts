@@ -1,11 +1,14 @@
 import { ImportReadError } from './message-files.ts'
 
-const CHUNK = 65_536
+const CHUNK = 1_048_576
 const PREFIX = 512
 const LINE_FEED = 10
 const RETURN = 13
 const QUOTE = 0x3e
 const FROM = [...'From '].map((letter) => letter.charCodeAt(0))
+
+/** What blank lines, separators and protected lines begin with. */
+const MATTERING = new Set([LINE_FEED, RETURN, QUOTE, FROM[0]!])
 
 export interface MboxLine {
   /** From its first byte to after its line feed. */
@@ -39,6 +42,20 @@ export class MboxLineReader {
     this.#position = position
   }
 
+  /** Passes by lines of text that cannot matter, and tells whether there were any: a mailbox has millions of them. */
+  skipText(bound = this.#file.size): boolean {
+    const start = this.#position
+    const most = Math.min(this.#chunk.length, bound - this.#chunkStart)
+    let offset = start - this.#chunkStart
+    while (offset >= 0 && offset < most && !MATTERING.has(this.#chunk[offset]!)) {
+      const feed = this.#chunk.indexOf(LINE_FEED, offset)
+      if (feed < 0 || feed >= most) break
+      offset = feed + 1
+      this.#position = this.#chunkStart + offset
+    }
+    return this.#position > start
+  }
+
   /** The next line where it is known already, as most are: to wait for each would take longer than to read them. */
   known(bound = this.#file.size): MboxLine | undefined {
     const offset = this.#position - this.#chunkStart
@@ -49,7 +66,7 @@ export class MboxLineReader {
     if (feed < 0 || end > bound) return undefined
     this.#position = end
     const contentEnd = end - (feed > offset && this.#chunk[feed - 1] === RETURN ? 2 : 1)
-    const prefix = this.#chunk.subarray(offset, offset + Math.min(contentEnd - start, PREFIX))
+    const prefix = this.#chunk.slice(offset, offset + Math.min(contentEnd - start, PREFIX))
     return { start, end, contentEnd, prefix, quotes: quotesOf(prefix) }
   }
 
@@ -64,7 +81,7 @@ export class MboxLineReader {
       const chunk = await this.#here(bound)
       const feed = chunk.indexOf(LINE_FEED)
       const part = feed < 0 ? chunk : chunk.subarray(0, feed + 1)
-      if (!prefix) prefix = part
+      if (!prefix) prefix = part.slice(0, longestPrefix + 2)
       else if (prefix.length < longestPrefix + 2)
         prefix = joined(prefix, part.subarray(0, longestPrefix + 2 - prefix.length))
       lastButOne = part.length > 1 ? part[part.length - 2]! : last
@@ -82,17 +99,21 @@ export class MboxLineReader {
   async #here(bound: number): Promise<Uint8Array> {
     let offset = this.#position - this.#chunkStart
     if (offset < 0 || offset >= this.#chunk.length) {
-      this.#signal.throwIfAborted()
-      this.#progress(this.#position)
-      const bytes = await this.#file.slice(this.#position, this.#position + CHUNK).arrayBuffer()
-      this.#signal.throwIfAborted()
-      if (bytes.byteLength === 0)
-        throw new ImportReadError('The MBOX changed or ended while it was being read. Select it again.')
-      this.#chunk = new Uint8Array(bytes)
-      this.#chunkStart = this.#position
+      await this.#read()
       offset = 0
     }
     return this.#chunk.subarray(offset, bound - this.#chunkStart)
+  }
+
+  async #read(): Promise<void> {
+    this.#signal.throwIfAborted()
+    this.#progress(this.#position)
+    const bytes = await this.#file.slice(this.#position, this.#position + CHUNK).arrayBuffer()
+    this.#signal.throwIfAborted()
+    if (bytes.byteLength === 0)
+      throw new ImportReadError('The MBOX changed or ended while it was being read. Select it again.')
+    this.#chunk = new Uint8Array(bytes)
+    this.#chunkStart = this.#position
   }
 }
 

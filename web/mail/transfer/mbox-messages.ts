@@ -141,6 +141,7 @@ async function scanBySeparator(
   let quoted = 0
   let blank: MboxLine | undefined
   for (;;) {
+    if (reader.skipText()) blank = undefined
     const line = reader.known() ?? (await reader.next())
     if (!line || isMboxSeparator(line)) {
       const end = blank?.start ?? line?.start ?? Math.max(fileSize, bodyStart)
@@ -167,8 +168,10 @@ async function scanByLength(
   const end = bodyStart + bytes
   let quoted = 0
   if (format === 'mboxcl')
-    for (let line = await reader.next(end); line; line = reader.known(end) ?? (await reader.next(end)))
+    for (let line = await reader.next(end); line; line = reader.known(end) ?? (await reader.next(end))) {
       if (isQuoted(line.quotes, format)) quoted++
+      reader.skipText(end)
+    }
   reader.skipTo(end)
 
   let next = await reader.next()

@@ -1,0 +1,108 @@
+import { buffer } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { zipStream } from '../../../server/http/zip-stream.ts'
+import { type MboxFormat, readMboxMessages } from './mbox-messages.ts'
+import { isMbox } from './message-files.ts'
+import { readZipMessages } from './zip-messages.ts'
+
+const { signal } = new AbortController()
+const separator = 'From ann@tavro.test Fri Feb 27 09:30:00 2026\r\n'
+
+async function read(text: string, format: MboxFormat, name = 'archive.mbox') {
+  const file = new File([text], name)
+  const { messages } = await readMboxMessages(file, 10_000_000, { format, signal, progress: () => {} })
+  const texts = await Promise.all(messages.map(async (message) => (await message.open(signal)).text()))
+  expect(texts.map((each) => new Blob([each]).size)).toEqual(messages.map(({ size }) => size))
+  return texts
+}
+
+const quoted = 'A: b\r\n\r\n>From x\r\n>>From y\r\nFrom the boat\r\n'
+
+test.each<[MboxFormat, string]>([
+  ['mboxrd', 'A: b\r\n\r\nFrom x\r\n>From y\r\nFrom the boat\r\n'],
+  ['mboxo', 'A: b\r\n\r\nFrom x\r\n>>From y\r\nFrom the boat\r\n'],
+])(
+  '%s gives back the lines that were protected, and ends a message at the next separator',
+  async (format, expected) => {
+    const second = 'A: c\n\nlast'
+    expect(await read(`\ufeff${separator}${quoted}\r\n\r\n${separator}${second}`, format)).toEqual([
+      `${expected}\r\n`,
+      second,
+    ])
+  },
+)
+
+test.each<[MboxFormat, string]>([
+  ['mboxcl', 'A: b\r\n\r\nFrom x\r\n>>From y\r\nFrom the boat\r\n'],
+  ['mboxcl2', quoted],
+])('%s takes messages by their length', async (format, expected) => {
+  const [head, body] = [quoted.slice(0, 6), quoted.slice(6)]
+  const message = `${separator}${head}Content-Length: ${body.length - 2}\r\n${body}\r\n`
+  expect(await read(message + message, format)).toEqual([expected, expected])
+})
+
+test.each([
+  ['no separator', 'Hello\n', 'mboxrd', 'invalid MBOX separator'],
+  ['no header', `${separator}\r\n`, 'mboxrd', 'no recognizable headers'],
+  ['a broken header', `${separator}A b\r\n\r\n`, 'mboxrd', 'malformed'],
+  ['an end in the headers', `${separator}A: b\r\n`, 'mboxrd', 'incomplete'],
+  ['no length', `${separator}${quoted}`, 'mboxcl', 'requires one valid Content-Length'],
+  ['a length too long', `${separator}Content-Length: 99\n\nx`, 'mboxcl2', 'extends beyond'],
+  ['a length too short', `${separator}Content-Length: 1\n\nxyz\n`, 'mboxcl2', 'does not lead'],
+] as const)('a mailbox with %s is refused', async (_, text, format, message) => {
+  await expect(read(text, format)).rejects.toThrow(message)
+})
+
+test('lines and messages are found across the pieces in which a file is read', async () => {
+  const body = `${'x'.repeat(99)}\n`.repeat(30_000)
+  const message = `${separator}A: b\n\n${body}>From z\n\n`
+  const texts = await read(message.repeat(3), 'mboxrd')
+  expect(texts.map((text) => text === `A: b\n\n${body}From z\n`)).toEqual([true, true, true])
+})
+
+test.each([
+  ['notes.txt', 'From a', true],
+  ['message.eml', 'From a', false],
+  ['box.MBX', '', true],
+  ['photo.png', 'PNG', false],
+])('%s beginning with "%s" is a mailbox: %s', async (name, text, expected) => {
+  expect(await isMbox(new File([text], name), signal)).toBe(expected)
+})
+
+async function zip(files: Record<string, string>): Promise<File> {
+  const entries = Object.entries(files).map(([name, text]) => ({ name, size: Buffer.byteLength(text), text }))
+  async function* content(index: number) {
+    yield Buffer.from(entries[index]!.text)
+  }
+  return new File([await buffer(zipStream(entries, content))], 'old.zip')
+}
+
+function index(sha256: string, mailboxIds = ['a']) {
+  const message = { entry: 'x.eml', size: 5, sha256, mailboxIds, keywords: [], receivedAt: '2026-02-27T09:30:00Z' }
+  const mailboxes = [{ id: 'a', name: 'A', parentId: null, role: null, sortOrder: 0 }]
+  const head = {
+    format: 'tavro-mail-backup',
+    version: 1,
+    createdAt: '2026-02-27T09:30:00Z',
+    scope: { kind: 'account' },
+  }
+  return JSON.stringify({ ...head, mailboxes, messages: [message] })
+}
+
+test('a backup is tied to its index, and a message that is not what that says is never handed out', async () => {
+  const scan = async (files: Record<string, string>) => readZipMessages(await zip(files), 1000, signal)
+  const hello = '2cf24dba5fb0a30e26e83b2ac5b9e29e1b161e5c1fa7425e73043362938b9824'
+  const sound = await scan({ 'x.eml': 'hello', 'tavro-manifest.json': index(hello) })
+  expect(await (await sound.messages[0]!.open(signal)).text()).toBe('hello')
+  const altered = await scan({ 'x.eml': 'hullo', 'tavro-manifest.json': index(hello) })
+  await expect(altered.messages[0]!.open(signal)).rejects.toThrow('does not match the backup checksum')
+  await expect(scan({ 'y.eml': 'hello', 'tavro-manifest.json': index(hello) })).rejects.toThrow('A message is missing')
+  await expect(scan({ 'x.eml': 'hello', 'tavro-manifest.json': index(hello, ['b']) })).rejects.toThrow('missing or dup')
+  await expect(scan({ 'a.txt': 'x' })).rejects.toThrow('contains no .eml messages')
+  const plain = await scan({ 'a/x.eml': 'one', 'b/x.eml': 'x'.repeat(1001), 'c.txt': 'x' })
+  expect(plain.messages.map(({ name, location }) => [name, location])).toEqual([
+    ['x.eml', 'old.zip / a/x.eml'],
+    ['x.eml', 'old.zip / b/x.eml'],
+  ])
+  expect([plain.ignored, plain.messages[1]!.issue]).toEqual([1, expect.stringContaining('exceeds')])
+})
