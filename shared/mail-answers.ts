@@ -56,6 +56,7 @@ import type {
   TagCatalogAction,
   TagCatalogDocument,
 } from './organising.ts'
+import type { DismissedShareNotice, ShareNoticeDismissal, ShareNoticePage } from './share-notices.ts'
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './sharing.ts'
 import type { MailTemplateAction, MailTemplateResult } from './templates.ts'
 
@@ -116,6 +117,10 @@ export interface MailAnswers {
   'automatic-replies': AutomaticReplySettings
   'automatic-replies-save': AutomaticReplyResult
 
+  'share-notification-status': { available: boolean }
+  'share-notifications': ShareNoticePage
+  'share-notification-dismiss': DismissedShareNotice
+
   'mail-export-prepare': ExportTicket
   'mail-export': undefined
   'mail-import-options': ImportOptions
@@ -168,6 +173,8 @@ export interface MailRequests {
   'rule-validate': { accountId: string; program: RuleProgram }
   'rule-action': Acting<RuleSetAction>
   'automatic-replies-save': Acting<AutomaticReplyAction>
+
+  'share-notification-dismiss': Acting<ShareNoticeDismissal>
 
   'mail-templates': Acting<MailTemplateAction>
 

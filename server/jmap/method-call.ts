@@ -16,6 +16,8 @@ export interface MethodCall {
   using: string[]
   /** Names the caller, so that an answer to something else is never taken for its own. */
   callId: string
+  /** Milliseconds, where the answer is not worth the usual wait. */
+  timeout?: number
 }
 
 export type MethodOutcome =
@@ -29,9 +31,9 @@ export async function postMethods(
   connection: JmapConnection,
   using: string[],
   methodCalls: [string, JsonObject, string][],
+  timeout = methodCalls.length > 1 ? LONG_REQUEST : REQUEST_TIMEOUT,
 ): Promise<unknown[]> {
   const { server, session, fetcher } = connection
-  const timeout = methodCalls.length > 1 ? LONG_REQUEST : REQUEST_TIMEOUT
   const reply = await inServerTurn(connection, (authorization) =>
     fetchJson(
       server,
@@ -50,8 +52,8 @@ export async function postMethods(
 
 /** One method call. What goes wrong on the way is thrown; what the server answered is told apart. */
 export async function callMethod(connection: JmapConnection, call: MethodCall): Promise<MethodOutcome> {
-  const { method, accountId, args, using, callId } = call
-  const responses = await postMethods(connection, using, [[method, { ...args, accountId }, callId]])
+  const { method, accountId, args, using, callId, timeout } = call
+  const responses = await postMethods(connection, using, [[method, { ...args, accountId }, callId]], timeout)
   return methodOutcome(responses, method, accountId, callId)
 }
 

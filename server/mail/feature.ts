@@ -6,6 +6,7 @@ import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
 import { ruleRoutes } from './rules/rule-routes.ts'
 import { identityRoutes } from './senders/identity-routes.ts'
+import { shareNotificationRoutes } from './sharing-updates/share-notification-routes.ts'
 import { mailTemplateStore } from './templates/mail-templates.ts'
 import { templateRoutes } from './templates/template-routes.ts'
 import { ImportJournal } from './transfer/import-journal.ts'
@@ -22,6 +23,7 @@ export function mail({ vault, now }: AppContext): Feature {
       ...draftRoutes(),
       ...identityRoutes,
       ...ruleRoutes,
+      ...shareNotificationRoutes,
       ...templateRoutes(templates),
       ...exportRoutes(now),
       ...importRoutes(imports, now),
@@ -31,6 +33,11 @@ export function mail({ vault, now }: AppContext): Feature {
       const drafts = server.drafts === true
       const mailActions = server.mailActions === true
       return {
+        sharingAccounts: jmap.principalAccounts.map(({ id, name, readOnly }) => ({
+          id,
+          name: name || jmap.username,
+          readOnly,
+        })),
         tagCatalogAccounts: documentAccounts,
         imageTrustAccounts: documentAccounts,
         readOnly: !drafts && !mailActions,

@@ -1,0 +1,122 @@
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { TestClient } from '../../../mailserver/client.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
+import { ShareNotifications } from './share-notifications.ts'
+
+const [anna, ben] = ['anna', 'ben'].map((name) => ({
+  login: `${name}@tavro.test`,
+  password: 'tavro',
+  displayName: name,
+}))
+const mail = await startMailServer({ accounts: [anna!, ben!], rateLimits: false })
+const [annasId, bensId] = [mail.account(anna!.login).id, mail.account(ben!.login).id]
+const owner = new TestClient(mail, anna!.login, 'tavro')
+afterAll(() => mail.close())
+beforeEach(() => {
+  mail.faults.clear()
+  const { shareNotices } = mail.account(ben!.login)
+  for (const { id } of shareNotices.all()) shareNotices.remove(id)
+})
+
+const folder = (path: string) => mail.account(anna!.login).mailboxAt(path).id
+const share = (path: string, rights: JsonObject | null) =>
+  owner.call('Mailbox/set', { update: { [folder(path)]: { [`shareWith/${bensId}`]: rights } } })
+const notices = async () => new ShareNotifications(await serviceFor(mail, ben!), bensId)
+
+/** Ben's way to the mail server, with what one method answers changed. */
+async function altered(method: string, change: (answer: JsonObject) => JsonObject): Promise<ShareNotifications> {
+  const fetcher: Fetcher = async (url, options) => {
+    const reply = await fetch(url, options)
+    const body = (await reply.json()) as { methodResponses: [string, JsonObject, string][] }
+    const methodResponses = body.methodResponses.map(([name, args, id]) => [
+      name,
+      name === method ? change(args) : args,
+      id,
+    ])
+    return Response.json({ ...body, methodResponses })
+  }
+  return new ShareNotifications(changedConnection(await serviceFor(mail, ben!), { fetcher }), bensId)
+}
+
+test('a shared folder is told by its name, also when it can no longer be read, and dismissed once', async () => {
+  expect(await (await notices()).status()).toEqual({ available: false })
+  expect((await (await notices()).list(0, undefined)).items).toEqual([])
+  await share('Recipes', { mayReadItems: true })
+  const connection = await serviceFor(mail, ben!)
+  const updates = () => new ShareNotifications(connection, bensId)
+  expect(await updates().status()).toEqual({ available: true })
+  const page = await updates().list(0, undefined)
+  expect(page).toMatchObject({
+    items: [
+      { displayName: 'Recipes', nameSource: 'current', objectAccountId: annasId, newRights: { mayReadItems: true } },
+    ],
+    nextPosition: null,
+    canDismiss: true,
+  })
+
+  await share('Recipes', null)
+  const names = (await updates().list(0, undefined)).items.map(({ displayName, nameSource }) => [
+    displayName,
+    nameSource,
+  ])
+  expect(names).toEqual(Array(2).fill(['Recipes', 'previous']))
+  expect((await (await notices()).list(0, undefined)).items[0]).toMatchObject({
+    displayName: `Mail folder (${folder('Recipes')})`,
+    nameSource: 'unavailable',
+  })
+
+  const { id, revision } = page.items[0]!
+  await expect(updates().dismiss({ id, revision: 'f'.repeat(64) })).rejects.toMatchObject({
+    code: 'SHARE_NOTICES_CHANGED',
+  })
+  mail.faults.add({ at: 'ShareNotification/set', effect: 'apply-then-drop' })
+  await expect(updates().dismiss({ id, revision })).rejects.toMatchObject({ code: 'SHARE_NOTICE_UNCERTAIN' })
+  expect(await updates().dismiss({ id, revision })).toEqual({ id, dismissed: true, unchanged: true })
+  const { items } = await updates().list(0, undefined)
+  expect(items).toHaveLength(1)
+  expect(await updates().dismiss({ id: items[0]!.id, revision: items[0]!.revision })).not.toHaveProperty('unchanged')
+})
+
+test('a long list is read page by page to its end, as long as it stays the same', async () => {
+  for (let count = 0; count < 25; count++) await share('Trips', count % 2 ? null : { mayReadItems: true })
+  const updates = await notices()
+  const first = await updates.list(0, undefined)
+  expect(first.items).toHaveLength(25)
+  expect(first.nextPosition).toBe(25)
+  // The real mail server answers so behind the last one.
+  const last = await altered('ShareNotification/query', (answer) => ({ ...answer, position: 0 }))
+  expect(await last.list(25, first.queryState)).toMatchObject({ items: [], nextPosition: null })
+  await share('Trips', null)
+  await expect(updates.list(25, first.queryState)).rejects.toMatchObject({ code: 'SHARE_NOTICES_CHANGED' })
+  for (const [position, state] of [
+    [25, undefined],
+    [1_000_001, 's'],
+    [0.5, 's'],
+  ] as const)
+    await expect(updates.list(position, state)).rejects.toMatchObject({ status: 400, code: 'INVALID_SHARE_NOTICE' })
+})
+
+test.each([
+  ['without the address of who did it', { changedBy: { name: 'Anna', principalId: null } }],
+  ['with a right that is neither given nor not', { newRights: { mayRead: 'yes' } }],
+  ['of another object', { id: 'zz' }],
+])('a notice %s makes the answer invalid', async (_, change) => {
+  await share('Letters', { mayReadItems: true })
+  const updates = await altered('ShareNotification/get', ({ list, ...answer }) => ({
+    ...answer,
+    list: (list as JsonObject[]).map((notice) => ({ ...notice, ...change })),
+  }))
+  await expect(updates.list(0, undefined)).rejects.toMatchObject({ status: 502, code: 'SHARE_NOTICES_INVALID' })
+  await share('Letters', null)
+})
+
+test('an account that may only be read keeps its notices', async () => {
+  const connection = await serviceFor(mail, ben!)
+  connection.session.principalAccounts[0]!.readOnly = true
+  const updates = new ShareNotifications(connection, bensId)
+  expect(await updates.list(0, undefined)).toMatchObject({ canDismiss: false })
+  await expect(updates.dismiss({})).rejects.toMatchObject({ status: 403, code: 'SHARE_NOTICES_READ_ONLY' })
+})

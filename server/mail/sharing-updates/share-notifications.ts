@@ -1,0 +1,249 @@
+import { type JsonObject, line, object, whole } from '../../../shared/json.ts'
+import { type Check, exactRecord, isBoolean, nullable, record } from '../../../shared/record.ts'
+import type {
+  DismissedShareNotice,
+  ShareChanger,
+  ShareNotice,
+  ShareNoticeDismissal,
+  ShareNoticePage,
+} from '../../../shared/share-notices.ts'
+import type { ShareRights } from '../../../shared/sharing.ts'
+import { inOrder, outcomeOf } from '../../jmap/answers.ts'
+import { PRINCIPALS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { guardedWrite } from '../../jmap/method-call.ts'
+import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
+import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { withNames } from './shared-names.ts'
+
+const PAGE = 25
+const LAST_POSITION = 1_000_000
+const LONGEST_ID = 1024
+const LONGEST_NAME = 4096
+const MOST_RIGHTS = 100
+
+const CHANGED = [409, 'SHARE_NOTICES_CHANGED', 'Sharing updates changed. Refresh before continuing.'] as const
+const CLOSED = [
+  403,
+  'SHARE_NOTICES_UNAVAILABLE',
+  'This connection does not allow viewing or dismissing sharing updates.',
+] as const
+const INVALID = [
+  502,
+  'SHARE_NOTICES_INVALID',
+  'The server returned invalid sharing updates. Refresh to try again.',
+] as const
+
+const area: ReadArea = {
+  methods: { 'ShareNotification/query': [PRINCIPALS], 'ShareNotification/get': [PRINCIPALS] },
+  readOnly: INVALID,
+  errors: {
+    stateMismatch: CHANGED,
+    forbidden: CLOSED,
+    accountReadOnly: CLOSED,
+    accountNotFound: CLOSED,
+    unknownMethod: CLOSED,
+  },
+  failed: INVALID,
+}
+
+interface Found {
+  state: string
+  items: ShareNotice[]
+  missing: string[]
+}
+
+/** What the mail server tells a user about things that others share with them. */
+export class ShareNotifications {
+  readonly #connection: JmapConnection
+  readonly #account: JmapDiscovery['principalAccounts'][number]
+  readonly #call: ReadCall
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    const { capabilities, principalAccounts } = connection.session
+    if (!capabilities.includes(PRINCIPALS))
+      throw new Failure(403, 'SHARE_NOTICES_UNAVAILABLE', 'This server does not provide sharing updates.')
+    const account = principalAccounts.find(({ id }) => id === accountId)
+    if (!account) throw invalidRequest()
+    this.#connection = connection
+    this.#account = account
+    this.#call = readCall(connection, account.id, area)
+  }
+
+  async status(): Promise<{ available: boolean }> {
+    const { ids, position } = await this.#call('ShareNotification/query', { position: 0, limit: 1 })
+    if (position !== 0 || !isIdList(ids, 1)) throw invalidNotices()
+    return { available: ids.length > 0 }
+  }
+
+  async list(position: number, queryState: string | undefined): Promise<ShareNoticePage> {
+    const isState = queryState === undefined ? position === 0 : isId(queryState)
+    if (!whole(position, 0, LAST_POSITION) || !isState) throw invalidRequest()
+    const limit = Math.min(this.#connection.session.batchSize, PAGE)
+    const sort = [{ property: 'created', isAscending: false }]
+    const query = this.#call('ShareNotification/query', { sort, position, limit })
+    const read = this.#call('ShareNotification/get', { ids: fromAnswer(query, '/ids') })
+    const page = await query
+    const { ids } = page
+    if (!isIdList(ids, limit) || !isId(page.queryState)) throw invalidNotices()
+    // Behind the last one some servers answer as if they had been asked from the start.
+    const isPast = ids.length === 0 && page.position === 0
+    if (page.position !== position && !isPast) throw invalidNotices()
+    if (queryState !== undefined && queryState !== page.queryState) throw changed()
+
+    // Asked for none, some servers give all.
+    const { items, missing } = ids.length > 0 ? this.#found(await read, ids) : { items: [], missing: [] }
+    if (missing.length > 0) throw changed()
+    return {
+      items: await withNames(this.#connection, inOrder(ids, items)),
+      queryState: page.queryState,
+      nextPosition: ids.length === limit ? position + limit : null,
+      canDismiss: !this.#account.readOnly,
+    }
+  }
+
+  async dismiss(action: unknown): Promise<DismissedShareNotice> {
+    if (this.#account.readOnly) throw new Failure(403, 'SHARE_NOTICES_READ_ONLY', 'This sharing account is read-only.')
+    if (!isDismissal(action)) throw invalidRequest()
+    const { id, revision } = action
+    const { state, items } = await this.#get(id)
+    if (!items[0]) return { id, dismissed: true, unchanged: true }
+    if (items[0].revision !== revision) throw changed()
+    await this.#destroy(id, state)
+
+    const isGone = await this.#get(id).then(
+      ({ missing }) => missing.length > 0,
+      (error: unknown) => {
+        if (error instanceof Failure && error.status === 401) throw error
+        return false
+      },
+    )
+    if (!isGone) throw uncertain()
+    return { id, dismissed: true }
+  }
+
+  async #destroy(id: string, state: string): Promise<void> {
+    const answer = await guardedWrite(
+      this.#connection,
+      {
+        method: 'ShareNotification/set',
+        accountId: this.#account.id,
+        args: { ifInState: state, destroy: [id] },
+        using: [PRINCIPALS],
+        callId: 'notices',
+      },
+      {
+        changed,
+        lost: uncertain,
+        refused: (type) => (area.errors[type] === CLOSED ? new Failure(...CLOSED) : undefined),
+      },
+    )
+    const refusal = outcomeOf(answer, 'notDestroyed', id)?.value
+    // Somebody else was faster.
+    if (object(refusal) && refusal.type === 'notFound') return
+    if (refusal !== undefined)
+      throw new Failure(
+        403,
+        'SHARE_NOTICE_REJECTED',
+        'The server did not allow dismissing this update. Refresh to check your access.',
+      )
+    if (!Array.isArray(answer.destroyed) || !answer.destroyed.includes(id)) throw uncertain()
+  }
+
+  async #get(id: string): Promise<Found> {
+    return this.#found(await this.#call('ShareNotification/get', { ids: [id] }), [id])
+  }
+
+  /** The notices of an answer that accounts for each of the ids once. */
+  #found({ state, list, notFound }: JsonObject, ids: string[]): Found {
+    if (!isId(state) || !Array.isArray(list) || !Array.isArray(notFound)) throw invalidNotices()
+    const items = list.map((notice) => this.#notice(notice))
+    const told = new Set([...items.map(({ id }) => id), ...notFound])
+    if (list.length + notFound.length !== ids.length || !ids.every((id) => told.has(id))) throw invalidNotices()
+    return { state, items, missing: notFound }
+  }
+
+  #notice(value: unknown): ShareNotice {
+    if (!isNotice(value)) throw invalidNotices()
+    const { id, created, name, objectType, objectAccountId, objectId, oldRights, newRights } = value
+    const changedBy = {
+      name: value.changedBy.name,
+      email: value.changedBy.email,
+      principalId: value.changedBy.principalId,
+    }
+    const shown = { id, created, name, objectType, objectAccountId, objectId, changedBy, oldRights, newRights }
+    const revision = revisionOf([
+      this.#account.id,
+      id,
+      created,
+      name,
+      objectType,
+      objectAccountId,
+      objectId,
+      ...Object.values(changedBy),
+      pairs(oldRights),
+      pairs(newRights),
+    ])
+    return { ...shown, revision }
+  }
+}
+
+const isId: Check<string> = (value) => line(value, LONGEST_ID)
+const isName = textUpTo(LONGEST_NAME)
+
+const isRights: Check<ShareRights> = (value): value is ShareRights =>
+  object(value) &&
+  Object.keys(value).length <= MOST_RIGHTS &&
+  Object.entries(value).every(([right, granted]) => isId(right) && isBoolean(granted))
+
+const isNotice = record<Omit<ShareNotice, 'revision'>>({
+  id: isId,
+  created: isTime,
+  name: isName,
+  objectType: isId,
+  objectAccountId: isId,
+  objectId: isId,
+  changedBy: record<ShareChanger>({ name: isName, email: nullable(textUpTo(1024)), principalId: nullable(isId) }),
+  oldRights: nullable(isRights),
+  newRights: nullable(isRights),
+})
+const isDismissal = exactRecord<ShareNoticeDismissal>({ id: isId, revision: isRevision })
+
+function isTime(value: unknown): value is string {
+  return typeof value === 'string' && /^\d{4}-\d\d-\d\dT.*Z$/.test(value) && !Number.isNaN(Date.parse(value))
+}
+
+function textUpTo(longest: number): Check<string> {
+  return (value): value is string => typeof value === 'string' && value.length <= longest
+}
+
+function isIdList(value: unknown, most: number): value is string[] {
+  return Array.isArray(value) && value.length <= most && value.every(isId) && new Set(value).size === value.length
+}
+
+function pairs(rights: ShareRights | null): [string, boolean][] | null {
+  return rights && Object.entries(rights).sort(([one], [other]) => (one < other ? -1 : 1))
+}
+
+function changed(): Failure {
+  return new Failure(...CHANGED)
+}
+
+function invalidNotices(): Failure {
+  return new Failure(...INVALID)
+}
+
+function invalidRequest(): Failure {
+  return new Failure(400, 'INVALID_SHARE_NOTICE', 'Choose a sharing update from this account.')
+}
+
+function uncertain(): Failure {
+  return new Failure(
+    409,
+    'SHARE_NOTICE_UNCERTAIN',
+    'Dismissal could not be confirmed. Retry to check whether this update was already dismissed.',
+  )
+}

@@ -1,0 +1,60 @@
+import type { ShareRights } from './sharing.ts'
+
+/** Tells that somebody gave the user access to something, or changed or withdrew it. */
+export interface ShareNotice {
+  id: string
+  created: string
+  /** What was shared, as the mail server tells; it may leave that out. */
+  name: string
+  /** "Mailbox", "Calendar", "AddressBook", "FileNode" or another type of the mail server. */
+  objectType: string
+  objectAccountId: string
+  objectId: string
+  changedBy: ShareChanger
+  /** Null when there were none. */
+  oldRights: ShareRights | null
+  newRights: ShareRights | null
+  /** Binds a dismissal to what was shown. */
+  revision: string
+}
+
+export interface ShareChanger {
+  name: string
+  email: string | null
+  principalId: string | null
+}
+
+export interface NamedShareNotice extends ShareNotice {
+  displayName: string
+  /** Whether that is the name of then, of now, of shortly before, or only a reference. */
+  nameSource: 'notification' | 'current' | 'previous' | 'unavailable'
+}
+
+export interface ShareNoticePage {
+  /** The newest first. */
+  items: NamedShareNotice[]
+  queryState: string
+  nextPosition: number | null
+  canDismiss: boolean
+}
+
+/** Removes the notice on every device, never the access. */
+export interface ShareNoticeDismissal {
+  id: string
+  revision: string
+}
+
+export interface DismissedShareNotice {
+  id: string
+  dismissed: true
+  /** It was gone before. */
+  unchanged?: true
+}
+
+export const SHARED_OBJECT_LABELS: Record<string, string> = {
+  Mailbox: 'Mail folder',
+  Calendar: 'Calendar',
+  CalendarEvent: 'Calendar event',
+  AddressBook: 'Address book',
+  FileNode: 'File or folder',
+}
