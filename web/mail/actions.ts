@@ -75,13 +75,20 @@ const FLAGS = {
 /** Answers to the open message. In the sample mailbox they are always possible, as nothing is sent. */
 export function answerActions({ message, live, replyEnabled, respond }: MailController): Actions<AnswerId> {
   const allowed = (replyEnabled || !live) && message !== undefined && !message.isDraft
-  const shared = { group: 'communicate', allowed } as const
+  const blocked = allowed ? undefined : whyNotAnswered(message)
+  const shared = { group: 'communicate', allowed, blocked } as const
   return {
     reply: { ...shared, id: 'reply', label: 'Reply', icon: 'reply', key: 'R', run: () => respond('reply') },
     'reply-all': { ...shared, id: 'reply-all', label: 'Reply all', icon: 'users', run: () => respond('reply-all') },
     forward: { ...shared, id: 'forward', label: 'Forward', icon: 'forward', run: () => respond('forward') },
   }
 }
+
+function whyNotAnswered(message: MailMessage | undefined): string {
+  if (!message) return NONE_OPEN
+  return message.isDraft ? 'This message is a draft.' : 'Draft writing is not enabled for this connection'
+}
+const NONE_OPEN = 'Open a message first.'
 
 /** What can be done to one message: the open one, unless a row is given. */
 export function messageActions(mail: MailController, organize: Organize, row?: MailMessage): Actions<ChangeId> {
@@ -90,25 +97,31 @@ export function messageActions(mail: MailController, organize: Organize, row?: M
   return changes(
     ({ one, menu = [one] }) => (row ? menu[0] : one),
     (id) => {
-      if (!message) return { allowed: false, blocked: 'Open a message first.', run: () => {} }
+      if (!message) return { allowed: false, blocked: NONE_OPEN, run: () => {} }
       if (id === 'tag') return { allowed: mail.canTag(message), run: () => mail.editTags(message.id) }
-      if (isOrganizing(id)) return { allowed: mail.organizationEnabled && !draft, run: () => organize(id) }
+      if (isOrganizing(id)) {
+        const allowed = mail.organizationEnabled && !draft
+        return { allowed, blocked: allowed ? undefined : whyNotChanged(mail, message), run: () => organize(id) }
+      }
       if (isRoleMove(id)) {
         const allowed = mail.canRoleMove(id, message)
-        const blocked = allowed ? undefined : whyNotMoved(mail, message, id)
-        return { allowed, blocked, run: () => void mail.moveToRole(id, row?.id) }
+        const isThere = mail.mailboxes.some(({ id: box, role }) => role === id && message.mailboxIds[box])
+        const blocked = isThere ? 'This message is there already.' : whyNotChanged(mail, message)
+        return { allowed, blocked: allowed ? undefined : blocked, run: () => void mail.moveToRole(id, row?.id) }
       }
       const [flag, value] = FLAGS[id]
-      return { allowed: mail.permittedFlag(message, flag), run: () => void mail.setFlag(flag, value, row?.id) }
+      const allowed = mail.permittedFlag(message, flag)
+      const blocked = allowed ? undefined : whyNotChanged(mail)
+      return { allowed, blocked, run: () => void mail.setFlag(flag, value, row?.id) }
     },
   )
 }
 
-function whyNotMoved({ organizationEnabled, mailboxes }: MailController, message: MailMessage, role: RoleMove): string {
+/** `moved` is what cannot be put elsewhere. */
+function whyNotChanged({ organizationEnabled }: MailController, moved?: MailMessage): string {
   if (!organizationEnabled) return 'This mailbox does not allow mail actions.'
-  if (message.isDraft || message.editableDraft) return 'Drafts cannot be moved or labelled.'
-  const isThere = mailboxes.some((box) => box.role === role && message.mailboxIds[box.id])
-  return isThere ? 'This message is there already.' : 'This folder does not permit that change.'
+  if (moved?.isDraft || moved?.editableDraft) return 'Drafts cannot be moved or labelled.'
+  return 'This folder does not permit that change.'
 }
 
 /** What can be done to the ticked messages together, in the words of the place that offers it. */
@@ -126,7 +139,9 @@ export function tickedActions(
     if (isOrganizing(id)) {
       return { allowed: mail.canBulkOrganize, blocked: bulkOrganizeBlocked || undefined, run: () => organize(id) }
     }
-    return { allowed: mail.canBulk(id), run: () => void mail.bulkAction(id) }
+    const allowed = mail.canBulk(id)
+    const blocked = allowed || mail.actionBusy ? undefined : 'The selected messages do not permit that change.'
+    return { allowed, blocked, run: () => void mail.bulkAction(id) }
   })
 }
 

@@ -33,8 +33,8 @@ export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
       <span className="bulk-progress" role="status" title={progress}>
         {progress}
       </span>
-      {[trash, archive].map(({ id, icon, label, allowed, run }) => (
-        <IconButton key={id} name={icon} label={label} disabled={!allowed} onClick={run} />
+      {[trash, archive].map(({ id, icon, label, allowed, blocked, run }) => (
+        <IconButton key={id} name={icon} label={label} title={blocked} disabled={!allowed} onClick={run} />
       ))}
       <IconButton
         name="ellipsis"

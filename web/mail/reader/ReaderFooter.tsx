@@ -37,7 +37,7 @@ export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
       <button
         type="button"
         className={CLASS.replyOrb}
-        title={`Reply (${reply.key})`}
+        title={reply.blocked ?? `Reply (${reply.key})`}
         aria-keyshortcuts={reply.key}
         disabled={mail.actionBusy || !reply.allowed}
         onClick={reply.run}
