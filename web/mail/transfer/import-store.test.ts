@@ -1,0 +1,67 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
+import { ApiError } from '../../api/request.ts'
+import type { LiveSource, MailImportMembers } from '../../api/source.ts'
+import { settled, TestClock } from '../../lib/test-clock.ts'
+import { ImportStore } from './import-store.ts'
+
+const receipt: ImportReceipt = {
+  id: '',
+  revision: '',
+  phase: 'prepared',
+  name: '',
+  size: 1,
+  mailboxId: 'a',
+  seen: true,
+  receivedAt: null,
+  createdAt: 0,
+  updatedAt: 0,
+}
+const folder = { id: 'a', name: 'Inbox', role: 'inbox', parentId: null, maySetSeen: true, maySetKeywords: true }
+
+/** A store with three files, at a server that answers every upload after the first as the test says. */
+async function withFiles(answers: (ApiError | undefined)[]) {
+  const uploaded: string[] = []
+  const api = {
+    options: async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [] }),
+    async upload({ name, size }: File) {
+      const refusal = answers.shift()
+      if (refusal) throw refusal
+      uploaded.push(name)
+      return { uploadId: name, name, size, subject: name, from: '', to: '', sentAt: null, hasAttachment: false }
+    },
+    async review({ uploadId }: { uploadId: string }) {
+      return { item: { ...receipt, id: uploadId, name: uploadId }, duplicate: false }
+    },
+  } as Partial<MailImportMembers> as MailImportMembers
+  const clock = new TestClock()
+  const store = new ImportStore({ mailImport: api } as LiveSource & { mailImport: MailImportMembers }, () => {}, clock)
+  onTestFinished(store.start())
+  await settled()
+  await store.add(['1.eml', '2.eml', '3.eml'].map((name) => new File(['x'], name)))
+  return { store, clock, uploaded }
+}
+
+test('a mail server that takes no more uploads is waited for, and what was reviewed is not sent again', async () => {
+  const full = new ApiError(429, 'FILE_UPLOAD_LIMIT', 'The server is limiting uploads.')
+  full.retryAfter = 3000
+  const { store, clock, uploaded } = await withFiles([undefined, full])
+  await store.review()
+  expect([uploaded, store.task.state.busy, store.reviewed()]).toMatchObject([['1.eml'], false, [{ id: '1.eml' }]])
+  await clock.pass(2_900_000)
+  expect(uploaded).toHaveLength(1)
+  await clock.pass(200_000)
+  await expect.poll(() => store.reviewed().length).toBe(3)
+  expect(uploaded).toEqual(['1.eml', '2.eml', '3.eml'])
+})
+
+test.each([
+  ['a sign-in that has ended', new ApiError(401, 'AUTH_REQUIRED', 'Sign in again.'), 0],
+  ['another transfer', new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.'), 0],
+  ['one bad file', new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.'), 2],
+])('after %s the review goes on or ends, as that says', async (_, refusal, further) => {
+  const { store, uploaded } = await withFiles([refusal])
+  await store.review()
+  expect([uploaded.length, store.state.resumesAt]).toEqual([further, undefined])
+  expect(store.state.rows[0]).toMatchObject({ state: 'error', error: refusal.message })
+})
