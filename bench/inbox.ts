@@ -111,13 +111,17 @@ function longestMainTask(trace: Buffer): number {
 
 /** Scrolls to the end until enough rows are there, then back to the top. */
 async function loadRows(page: Page): Promise<void> {
-  await page.waitForFunction((enough) => {
-    const list = document.querySelector('.mail-list')!
-    const loaded = /[\d,]+(?= of )/.exec(document.querySelector('.list-footer')?.textContent ?? '')
-    const done = Number(loaded?.[0].replaceAll(',', '')) >= enough
-    list.scrollTop = done ? 0 : list.scrollHeight
-    return done
-  }, ROWS)
+  await page.waitForFunction(
+    (enough) => {
+      const list = document.querySelector('.mail-list')!
+      const loaded = /[\d,]+(?= of )/.exec(document.querySelector('.list-footer')?.textContent ?? '')
+      const done = Number(loaded?.[0].replaceAll(',', '')) >= enough
+      list.scrollTop = done ? 0 : list.scrollHeight
+      return done
+    },
+    ROWS,
+    { timeout: 120_000 },
+  )
   await page.waitForTimeout(500)
 }
 

@@ -64,6 +64,18 @@ test('pages that were read ahead are there at once, unless the list has changed'
   expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(249)
 })
 
+test('a very long list keeps its end when something changes far down in it', async () => {
+  const { server, list, length } = openList(3000)
+  await settled()
+  while (length() < 2600) await list.more()
+  server.ids = server.ids.filter((id) => !['70', '2500'].includes(id))
+  await list.look()
+  await list.more()
+  expect(length()).toBeGreaterThan(2500)
+  while (list.state.position?.nextPosition) await list.more()
+  expect(new Set(list.state.rows.map(({ id }) => id)).size).toBe(length())
+})
+
 test('a list that was seen before is shown at once, and then as it is now', async () => {
   const { server, list, listing } = openList(60)
   await settled()

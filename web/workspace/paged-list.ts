@@ -179,7 +179,13 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     const page = await this.#read(length, isShown)
     if (!isShown()) return false
     const { items, total, queryState, nextPosition } = correct(page)
-    this.#show({ rows: items, total, position: { queryState, nextPosition } }, page)
+    // Of a very long list only the beginning is asked for again; the rows below it stay.
+    const { rows } = this.state
+    const last = nextPosition !== null && items.length < length ? items.at(-1) : undefined
+    const end = last ? rows.findIndex((row) => this.#key(row) === this.#key(last)) : -1
+    const all = end < 0 ? items : withoutRepeats(this.#key, items, rows.slice(end + 1))
+    const next = all.length > items.length ? all.length : nextPosition
+    this.#show({ rows: all, total, position: { queryState, nextPosition: next } }, page)
     return true
   }
 
