@@ -12,6 +12,7 @@ import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
 import { SAMPLE_THEMES, setTheme, useTheme } from './page-theme.ts'
 import { SettingsButton } from './SettingsButton.tsx'
+import { titleOf } from './workspaces.ts'
 import './classic-frame.css'
 
 interface ClassicFrameProps {
@@ -36,7 +37,8 @@ const GROUND = [
 
 /** The frame before the workbench, for those who keep it. */
 export function ClassicFrame({ sidebar, children, onAccount, onSearch }: ClassicFrameProps) {
-  const inMail = useSection() === 'mail'
+  const section = useSection()
+  const inMail = section === 'mail'
   const accountName = useSource().accountName
   const { navigation } = useWorkspace()
   const click = useGroundClick(GROUND)
@@ -58,9 +60,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <p className="breadcrumb">
               <span>{accountName}</span>
               <Icon name="chevron-right" />
-              <strong>
-                <MailPlace />
-              </strong>
+              <strong>{titleOf(section) ?? <MailPlace />}</strong>
             </p>
             {inMail && <GlobalSearch onOptions={onSearch} />}
             <div className="top-actions">

@@ -21,6 +21,7 @@ import { ComposeButton } from './ComposeButton.tsx'
 import { cycleFocus } from './cycle-focus.ts'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
+import { titleOf } from './workspaces.ts'
 import './workbench-shell.css'
 
 interface WorkbenchShellProps {
@@ -126,9 +127,7 @@ export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShell
               className={CLASS.openNavigation}
               onClick={show}
             />
-            <h1>
-              <MailTitle />
-            </h1>
+            <h1>{titleOf(section) ?? <MailTitle />}</h1>
             <div ref={places.tools} className="wb-header-tools">
               {narrow && inMail && <GlobalSearch onOptions={onSearch} />}
             </div>

@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
+import { ContactsSection } from '../contacts/ContactsSection.tsx'
 import { useStore } from '../lib/use-store.ts'
 import { MailSearchDialog } from '../mail/dialogs.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
@@ -53,11 +54,13 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               onSearch={openSearch}
             >
               <MailWorkspace />
+              <ContactsSection />
             </ClassicFrame>
           ) : (
             <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
               <MailSidebar onAllInboxes={onAllInboxes} />
               <MailWorkspace />
+              <ContactsSection />
             </WorkbenchShell>
           )}
           <ComposeWorkspace />

@@ -5,7 +5,16 @@ interface Workspace {
   id: WorkspaceSection
   name: string
   icon: IconName
+  /** The page's title there; mail has that of its folder. */
+  title?: string
 }
 
 /** The sections of the page, in the order of the switcher. */
-export const WORKSPACES: Workspace[] = [{ id: 'mail', name: 'Mail', icon: 'mail' }]
+export const WORKSPACES: Workspace[] = [
+  { id: 'mail', name: 'Mail', icon: 'mail' },
+  { id: 'contacts', name: 'Contacts', icon: 'contact-round', title: 'People' },
+]
+
+export function titleOf(section: WorkspaceSection): string | undefined {
+  return WORKSPACES.find(({ id }) => id === section)?.title
+}

@@ -4,7 +4,7 @@ import type { Organize } from '../actions.ts'
 import type { MailController } from '../store/record.ts'
 import { useMail } from '../use-mail.ts'
 import { BulkBar } from './BulkBar.tsx'
-import './list-footer.css'
+import '../../ui/list-footer.css'
 
 interface ListFooterProps {
   onOrganize: Organize

@@ -4,7 +4,7 @@ import type { MailController } from '../store/record.ts'
 import { threadHasUnread } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
 import { ListTools } from './ListTools.tsx'
-import './list-header.css'
+import '../../ui/list-header.css'
 
 const FILTERS: [MessageFilter, string][] = [
   ['all', 'All mail'],

@@ -10,7 +10,7 @@ import { useMail } from '../use-mail.ts'
 import { MailboxNavigation } from './MailboxNavigation.tsx'
 import { SavedSearches } from './SavedSearches.tsx'
 import { ScheduledEntry } from './ScheduledEntry.tsx'
-import './navigation.css'
+import '../../ui/navigation.css'
 
 interface MailSidebarProps {
   /** Given where there are several inboxes that are not shown together yet. */

@@ -1,6 +1,6 @@
+import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { useMail } from '../use-mail.ts'
-import { NavigationEntry } from './NavigationEntry.tsx'
 
 export function SavedSearches() {
   const searches = useMail((mail) => mail.savedSearches)

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { lazyPart } from '../../ui/LazyPart.tsx'
+import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
 import { useSource, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { scheduledSources } from '../scheduled/scheduled-sources.ts'
-import { NavigationEntry } from './NavigationEntry.tsx'
 
 const ScheduledDialog = lazyPart(
   () => import('../scheduled/ScheduledDialog.tsx').then((module) => module.ScheduledDialog),

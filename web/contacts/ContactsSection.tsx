@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react'
+import { lazyPart } from '../ui/LazyPart.tsx'
+import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
+import { Contacts } from './contacts-store.ts'
+import { ContactsContext } from './use-contacts.ts'
+
+const ContactsWorkspace = lazyPart(
+  () => import('./ContactsWorkspace.tsx').then((part) => part.ContactsWorkspace),
+  'Opening contacts...',
+)
+
+/** The contacts: there from the first visit on, and for other workspaces that want one shown. */
+export function ContactsSection() {
+  const workspace = useWorkspace()
+  const [contacts] = useState(() => new Contacts(workspace))
+  useEffect(() => contacts.start(), [contacts])
+  const shown = useSection() === 'contacts'
+  const [visited, setVisited] = useState(shown)
+  if (shown && !visited) setVisited(true)
+  if (!visited) return null
+  return (
+    <ContactsContext value={contacts}>
+      <div className="contacts-host" hidden={!shown}>
+        <ContactsWorkspace />
+      </div>
+    </ContactsContext>
+  )
+}

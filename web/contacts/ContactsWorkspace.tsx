@@ -1,0 +1,76 @@
+import { useStore } from '../lib/use-store.ts'
+import { CLASS } from '../ui/class-names.ts'
+import { EmptyState } from '../ui/EmptyState.tsx'
+import { SearchField } from '../ui/SearchField.tsx'
+import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
+import { useBackCloses } from '../ui/use-back-closes.ts'
+import { useSection, useSource } from '../workspace/use-workspace.ts'
+import { ContactPane } from './detail/ContactPane.tsx'
+import { ContactList } from './list/ContactList.tsx'
+import { ListOptionsDialog } from './list/ListOptionsDialog.tsx'
+import { CompactNavigation } from './navigation/CompactNavigation.tsx'
+import { ContactsNavigation } from './navigation/ContactsNavigation.tsx'
+import { useContacts } from './use-contacts.ts'
+import '../ui/panel.css'
+import './contacts-workspace.css'
+
+export function ContactsWorkspace() {
+  const contacts = useContacts()
+  const live = useSource().mode === 'live'
+  const available = useStore(contacts, () => contacts.source !== undefined)
+  if (available) return <ContactsPanes />
+  return (
+    <section className={`${CLASS.contactsWorkspace} contacts-unavailable panel`}>
+      <EmptyState icon="contact-round" title={live ? 'Contacts unavailable' : 'Contacts'}>
+        {live ? (
+          <>
+            <p>This connection does not advertise an accessible contacts account.</p>
+            <p>Mail is still available.</p>
+          </>
+        ) : (
+          <p>Connect an account to browse its address books.</p>
+        )}
+      </EmptyState>
+    </section>
+  )
+}
+
+function ContactsPanes() {
+  const contacts = useContacts()
+  const shown = useSection() === 'contacts'
+  const hasColumn = useShellSlots() !== null
+  const query = useStore(contacts, ({ view }) => view.query)
+  const isOpen = useStore(contacts, ({ open, opening }) => open !== null || opening !== null)
+  useBackCloses(isOpen && shown, contacts.close)
+  return (
+    <section
+      className={isOpen ? `${CLASS.contactsWorkspace} contact-open` : CLASS.contactsWorkspace}
+      aria-label="Contacts"
+    >
+      <div className="contacts-controls">
+        <ShellSlot area="tools" active={shown}>
+          <SearchField
+            label="Search contacts"
+            value={query}
+            onChange={(words) => contacts.show({ query: words })}
+            onEnter={() => contacts.list.hurry()}
+          />
+        </ShellSlot>
+        <ShellSlot area="navigation" active={shown}>
+          {hasColumn ? <ContactsNavigation /> : <CompactNavigation />}
+        </ShellSlot>
+      </div>
+      <ContactList />
+      <ContactPane />
+      <ContactDialogs />
+    </section>
+  )
+}
+
+function ContactDialogs() {
+  const contacts = useContacts()
+  const dialog = useStore(contacts, (state) => state.dialog)
+  const close = () => contacts.set({ dialog: null })
+  if (dialog?.name === 'options') return <ListOptionsDialog onClose={close} />
+  return null
+}

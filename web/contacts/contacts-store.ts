@@ -1,0 +1,256 @@
+import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts.ts'
+import { forgetContactDirectory } from '../api/contact-directory.ts'
+import { readyPage } from '../api/contact-pages.ts'
+import type { ContactsSource } from '../api/contacts-source.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { Store } from '../lib/store.ts'
+import { openNavigationMemory } from '../ui/navigation-memory.ts'
+import { workspaceScope } from '../workspace/account.ts'
+import type { HandOvers } from '../workspace/hand-overs.ts'
+import { type Listing, PagedList } from '../workspace/paged-list.ts'
+import type { Workspace } from '../workspace/workspace.ts'
+import { type ContactsView, WHOLE_LIST } from './view.ts'
+
+interface ContactsState {
+  view: ContactsView
+  /** Letters between the rows of a sorted list. */
+  grouped: boolean
+  /** Of the shown account. */
+  books: AddressBookItem[]
+  booksError: string
+  /** The contact beside the list. */
+  open: ContactSummary | null
+  /** One that was asked for by its id, until it is there. */
+  opening: Wanted | null
+  openingError: string
+  /** The server still reads the contacts of a sorted or searched list. */
+  preparing: Pick<ContactPage, 'scanned' | 'sourceTotal'> | null
+  dialog: ContactDialog | null
+  /** Rises when contacts have changed, so that what is shown of them is asked for again. */
+  revision: number
+}
+
+export interface ContactDialog {
+  name: 'options'
+}
+
+interface Wanted {
+  accountId: string
+  id: string
+  uid?: string
+}
+
+/** Where the user was, while the page stays open. */
+interface Remembered extends Pick<ContactsState, 'view' | 'grouped'> {
+  openId: string | null
+}
+
+const TYPING_PAUSE = 250
+
+/** The contacts of the sign-in: which are listed, and the open one. */
+export class Contacts extends Store<ContactsState> {
+  readonly workspace: Workspace
+  readonly list: PagedList<ContactSummary, ContactPage>
+
+  constructor(workspace: Workspace) {
+    const { source } = workspace.account.state
+    const memory = openNavigationMemory<Remembered>(workspaceScope(source), 'contacts')
+    const { view, grouped = false, openId } = savedOf(memory.saved, source.contacts)
+    const opening = openId ? { accountId: view.accountId, id: openId } : null
+    super(
+      {
+        view,
+        grouped,
+        books: [],
+        booksError: '',
+        open: null,
+        opening,
+        openingError: '',
+        preparing: null,
+        dialog: null,
+        revision: 0,
+      },
+      workspace.account,
+      workspace.navigation,
+    )
+    this.workspace = workspace
+    this.list = new PagedList(workspace.surroundings, {
+      failures: { first: 'Contacts could not load.', more: 'More contacts could not load.' },
+    })
+    let visited = false
+    /** Nothing is read before somebody wants to see it. */
+    const isWanted = () => {
+      visited ||= workspace.navigation.state.section === 'contacts'
+      return visited
+    }
+
+    this.effect(
+      () => [this.source],
+      () => this.#offerHandOvers(),
+    )
+    this.effect(
+      () => [this.state.view, this.state.grouped, this.state.open],
+      () => {
+        const { view, grouped, open, opening } = this.state
+        memory.save({ view, grouped, openId: open?.id ?? opening?.id ?? null })
+        return undefined
+      },
+    )
+    this.effect(
+      () => [isWanted() && this.source, this.state.view.accountId, this.state.revision],
+      () => (isWanted() ? this.#loadBooks() : undefined),
+    )
+    this.effect(
+      () => [isWanted() && this.source, this.state.view],
+      () => {
+        const listing = isWanted() && this.#listing()
+        if (!listing) return undefined
+        const { query, category } = this.state.view
+        this.list.open(listing, query || category ? TYPING_PAUSE : 0)
+        return () => this.list.close()
+      },
+    )
+    this.effect(
+      () => [isWanted() && this.source, this.state.opening],
+      () => (isWanted() ? this.#openWanted() : undefined),
+    )
+  }
+
+  override start(): () => void {
+    const ends = [this.list.start(), super.start()]
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+
+  /** Absent in the sample mailbox and for accounts without contacts. */
+  get source(): ContactsSource | undefined {
+    const { contacts } = this.workspace.account.state.source
+    return contacts?.accounts.length ? contacts : undefined
+  }
+
+  /** Shows other contacts. What is open closes, unless it is shown for itself. */
+  show(changes: Partial<ContactsView>): void {
+    this.set({ view: { ...this.state.view, ...changes }, open: null, opening: null, openingError: '' })
+  }
+
+  /** In another account there are other books and categories. */
+  showAccount(accountId: string): void {
+    this.show({ accountId, bookId: '', category: '', uncategorized: false })
+  }
+
+  open(contact: ContactSummary): void {
+    this.set({ open: contact, opening: null, openingError: '' })
+  }
+
+  close = (): void => {
+    this.set({ open: null, opening: null, openingError: '' })
+  }
+
+  /** Opens a contact that need not be in the list. */
+  openById(wanted: Wanted): void {
+    this.set({ opening: wanted, openingError: '' })
+  }
+
+  /** After a change of contacts: asks again for all that is shown. */
+  refresh = (): void => {
+    const { accountId } = this.state.view
+    if (this.source) forgetContactDirectory(this.source, accountId)
+    const { open } = this.state
+    this.set({ revision: this.state.revision + 1, ...(open && { opening: { accountId, id: open.id } }) })
+    this.reload()
+  }
+
+  /** The list alone, as long as it is. */
+  reload = (): void => {
+    const { view } = this.state
+    const listing = this.#listing()
+    if (!listing) return
+    if (this.list.state.error || !this.list.state.position) this.list.open(listing)
+    else
+      this.list.reload(this.list.state.rows.length, () => this.state.view === view).catch(() => this.list.open(listing))
+  }
+
+  #offerHandOvers(): (() => void) | undefined {
+    const { handOvers, navigation } = this.workspace
+    if (!this.source) return undefined
+    const openContact: HandOvers['openContact'] = (accountId, id, uid) => {
+      this.set({ view: { ...this.state.view, ...WHOLE_LIST, accountId }, open: null })
+      this.openById({ accountId, id, uid })
+      navigation.show('contacts')
+    }
+    handOvers.set({ openContact })
+    return () => handOvers.set({ openContact: undefined })
+  }
+
+  #listing(): Listing<ContactPage> | undefined {
+    const { source } = this
+    const { view } = this.state
+    if (!source) return undefined
+    const { accountId, ...query } = view
+    const { clock } = this.workspace.surroundings
+    const progress = (preparing: ContactPage) => this.state.view === view && this.set({ preparing })
+    let last: ContactPage | undefined
+    return {
+      name: JSON.stringify(view),
+      page: async ({ position, queryState }, signal = this.lifetime) => {
+        // A later page is one of the same prepared list.
+        const place = position ? { position, queryState, state: last?.state, viewId: last?.viewId } : {}
+        try {
+          last = await readyPage(source, accountId, { ...query, ...place }, signal, { clock, progress })
+          return last
+        } finally {
+          if (this.state.view === view && this.state.preparing) this.set({ preparing: null })
+        }
+      },
+    }
+  }
+
+  #loadBooks(): (() => void) | undefined {
+    const { source } = this
+    const { accountId } = this.state.view
+    if (!source) return undefined
+    const cancel = new AbortController()
+    const { signal } = cancel
+    source.books(accountId, signal).then(
+      (books) => {
+        if (signal.aborted) return
+        this.set({ books, booksError: '' })
+        const { bookId } = this.state.view
+        if (bookId && !books.some(({ id, myRights }) => id === bookId && myRights.mayRead)) this.show({ bookId: '' })
+      },
+      (error) => signal.aborted || this.set({ booksError: messageOf(error, 'Address books could not load.') }),
+    )
+    return () => cancel.abort()
+  }
+
+  #openWanted(): (() => void) | undefined {
+    const { opening } = this.state
+    const { source } = this
+    if (!opening || !source) return undefined
+    const { accountId, id, uid } = opening
+    if (!source.accounts.some((account) => account.id === accountId)) {
+      this.set({ openingError: 'This contact account is no longer available.' })
+      return undefined
+    }
+    const cancel = new AbortController()
+    const { signal } = cancel
+    source.card(accountId, id, uid, signal).then(
+      (contact) => signal.aborted || this.open(contact),
+      (error) =>
+        signal.aborted || this.set({ openingError: messageOf(error, 'This contact could not open.'), open: null }),
+    )
+    return () => cancel.abort()
+  }
+}
+
+/** What was remembered, unless its account is gone. */
+function savedOf(
+  saved: Remembered | undefined,
+  contacts?: ContactsSource,
+): Partial<Remembered> & Pick<Remembered, 'view'> {
+  const { accounts = [], primaryAccountId } = contacts ?? {}
+  if (saved && accounts.some(({ id }) => id === saved.view.accountId)) return saved
+  const account = accounts.find(({ id }) => id === primaryAccountId) ?? accounts[0]
+  return { view: { ...WHOLE_LIST, accountId: account?.id ?? '', sort: 'updated' } }
+}

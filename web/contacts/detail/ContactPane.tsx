@@ -1,0 +1,173 @@
+import { useEffect } from 'react'
+import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts.ts'
+import { copyText } from '../../lib/copy-text.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import type { Action } from '../../ui/action.ts'
+import { offerActions } from '../../ui/context-menu.ts'
+import { EmptyState } from '../../ui/EmptyState.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { contactActions, menuOf } from '../contact-actions.ts'
+import { GroupMembersPanel } from '../groups/GroupMembersPanel.tsx'
+import { ContactPhoto } from '../photos/ContactPhoto.tsx'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+import { ContactProfile } from './ContactProfile.tsx'
+import { DetailRow } from './DetailRow.tsx'
+import './contact-pane.css'
+
+/** The open contact. */
+export function ContactPane() {
+  const contacts = useContacts()
+  const { open, opening, openingError, revision } = useStore(contacts, (state) => state)
+  return (
+    <section className="panel contact-pane contact-detail" aria-label="Contact details">
+      {openingError ? (
+        <Opening error={openingError} />
+      ) : open ? (
+        <OpenContact key={`${open.id} ${revision}`} contact={open} />
+      ) : opening ? (
+        <Opening />
+      ) : (
+        <EmptyState icon="contact-round" title="Your people, together.">
+          <p>Choose a contact to see their details.</p>
+        </EmptyState>
+      )}
+    </section>
+  )
+}
+
+function Opening({ error }: { error?: string }) {
+  const contacts = useContacts()
+  const retry = () => {
+    const { opening } = contacts.state
+    if (opening) contacts.openById({ ...opening })
+  }
+  return (
+    <EmptyState icon="contact-round" role={error ? 'alert' : 'status'} title={error ?? 'Opening contact...'}>
+      {error && (
+        <button type="button" onClick={retry}>
+          Retry contact
+        </button>
+      )}
+      <button type="button" onClick={contacts.close}>
+        Cancel
+      </button>
+    </EmptyState>
+  )
+}
+
+function OpenContact({ contact }: { contact: ContactSummary }) {
+  const contacts = useContacts()
+  const { source, accountId } = useContactAccount()
+  const { id, name, kind, organizations } = contact
+  const books = useStore(contacts, (state) => state.books)
+  // What may be done changes with these.
+  useStore(contacts.workspace.handOvers, ({ write }) => write)
+  const actions = contactActions(contacts, contact)
+  const detail = useLatestRequest<ContactCardDetail>('Contact details could not load.')
+  const { run } = detail
+  useEffect(() => {
+    run((signal) => source.detail(accountId, id, signal))
+  }, [source, accountId, id, run])
+  const jobTitle = detail.answer?.titles[0]?.name
+
+  return (
+    <article ref={(pane) => (pane ? offerActions(pane, () => menuOf(actions)) : undefined)}>
+      <header className="contact-toolbar">
+        <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />
+      </header>
+      <div className="contact-scroller scroller">
+        <div className="contact-hero">
+          <ContactPhoto id={id} name={name} />
+          <div>
+            {kind === 'group' && <p>Contact group</p>}
+            <h2 dir="auto">{name}</h2>
+            <p>{[jobTitle, ...organizations].filter(Boolean).join(' · ')}</p>
+          </div>
+          <div className="contact-profile-actions">
+            {contact.emails.length > 0 && <ActionButton action={actions.write} />}
+            <CallLink contact={contact} />
+          </div>
+        </div>
+        <Reachable contact={contact} />
+        {detail.error ? (
+          <Alert
+            action={
+              <button type="button" onClick={detail.retry}>
+                Retry contact details
+              </button>
+            }
+          >
+            {detail.error}
+          </Alert>
+        ) : detail.answer ? (
+          <ContactProfile detail={detail.answer} />
+        ) : (
+          <StatusLine busy>Loading more contact details…</StatusLine>
+        )}
+        {kind === 'group' && <GroupMembersPanel id={id} />}
+        <footer className="contact-books">
+          <Icon name="book-open" />
+          {contact.addressBookIds
+            .map((bookId) => books.find((book) => book.id === bookId)?.name ?? 'Address book')
+            .join(', ')}
+        </footer>
+      </div>
+    </article>
+  )
+}
+
+function ActionButton({ action: { icon, label, allowed, blocked, run } }: { action: Action }) {
+  return (
+    <button type="button" className="primary" disabled={!allowed} title={blocked} onClick={run}>
+      <Icon name={icon} />
+      {label}
+    </button>
+  )
+}
+
+function CallLink({ contact }: { contact: ContactSummary }) {
+  const number = contact.phones.find((phone) => /\d/.test(phone.number))?.number
+  if (!number) return null
+  return (
+    <a className="button" href={`tel:${number.replace(/[^\d+*#,;]/g, '')}`}>
+      <Icon name="phone" />
+      Call
+    </a>
+  )
+}
+
+/** Addresses and numbers, each with a button that copies it. */
+function Reachable({ contact: { emails, phones } }: { contact: ContactSummary }) {
+  const { notify } = useWorkspace().notices
+  if (emails.length + phones.length === 0) return null
+  const copy = async (value: string) => {
+    if (await copyText(value, notify, 'Could not copy this information.')) notify('Copied.')
+  }
+  const rows = [
+    ...emails.map(({ address, label }, index) => ({
+      icon: 'mail' as const,
+      label: label || (index === 0 ? 'Primary email' : 'Email'),
+      value: address,
+    })),
+    ...phones.map(({ number, label }, index) => ({
+      icon: 'phone' as const,
+      label: label || (index === 0 ? 'Primary phone' : 'Phone'),
+      value: number,
+    })),
+  ]
+  return (
+    <section className="contact-card" aria-label="Contact information">
+      {rows.map(({ icon, label, value }) => (
+        <DetailRow key={`${icon} ${value}`} icon={icon} label={label}>
+          {value}
+          <IconButton name="copy" label={`Copy ${label.toLowerCase()}`} onClick={() => copy(value)} />
+        </DetailRow>
+      ))}
+    </section>
+  )
+}

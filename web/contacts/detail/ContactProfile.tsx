@@ -1,0 +1,111 @@
+import { anniversaryKinds, anniversaryText } from '../../../shared/contact-dates.ts'
+import {
+  addressContexts,
+  type ContactPostalAddress,
+  componentText,
+  nameKinds,
+} from '../../../shared/contact-structures.ts'
+import type { ContactCardDetail } from '../../../shared/contacts.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { DetailRow } from './DetailRow.tsx'
+
+/** What a card says beyond what lists show of it. */
+export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
+  const { structuredName, addresses, notes } = detail
+  const nameParts = structuredName.components.filter(({ kind }) => kind !== 'separator')
+  return (
+    <>
+      {addresses.length > 0 && (
+        <section className="contact-card" aria-label="Addresses">
+          {addresses.map((address) => (
+            <PostalAddress key={address.id} address={address} />
+          ))}
+        </section>
+      )}
+      <PersonalDetails detail={detail} />
+      {notes.length > 0 && (
+        <details className="contact-card" open>
+          <summary>
+            <Icon name="notebook-pen" /> Notes ({notes.length})
+          </summary>
+          {notes.map(({ id, note }) => (
+            <p key={id} dir="auto" className="contact-note">
+              {note}
+            </p>
+          ))}
+        </details>
+      )}
+      {nameParts.length > 0 && (
+        <details className="contact-card">
+          <summary>Name details</summary>
+          <dl className="contact-name-parts">
+            {nameParts.map(({ key, kind, value }) => (
+              <div key={key}>
+                <dt>{nameKinds.find((one) => one.kind === kind)?.label ?? kind}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+        </details>
+      )}
+    </>
+  )
+}
+
+function PostalAddress({ address }: { address: ContactPostalAddress }) {
+  const { full, components, ordered, separator, countryCode, coordinates, timeZone, contexts } = address
+  const uses = contexts.map((context) => addressContexts.find((one) => one.context === context)?.label ?? context)
+  const more = [
+    countryCode && `Country code: ${countryCode}`,
+    coordinates && `Coordinates: ${coordinates}`,
+    timeZone && `Time zone: ${timeZone}`,
+  ].filter(Boolean)
+  return (
+    <DetailRow icon="map-pin" label={uses.join(', ') || 'Address'}>
+      {full || componentText(components, ordered ? separator : ', ') || countryCode}
+      {more.length > 0 && (
+        <details>
+          <summary>Address details</summary>
+          {more.map((line) => (
+            <p key={String(line)}>{line}</p>
+          ))}
+        </details>
+      )}
+    </DetailRow>
+  )
+}
+
+function PersonalDetails({
+  detail: { titles, organizations, anniversaries, categories },
+}: {
+  detail: ContactCardDetail
+}) {
+  // The first one stands under the name.
+  const others = titles.slice(1)
+  if (others.length + anniversaries.length + categories.length === 0) return null
+  const organizationOf = (id: string) => organizations.find((one) => one.id === id)?.name || 'Unavailable organization'
+  return (
+    <section className="contact-card" aria-label="Personal details">
+      {others.map(({ id, name, organizationId }) => (
+        <DetailRow key={id} icon="briefcase" label="Work">
+          {name}
+          {organizationId && ` · ${organizationOf(organizationId)}`}
+        </DetailRow>
+      ))}
+      {anniversaries.map((date) => (
+        <DetailRow
+          key={date.id}
+          icon="gift"
+          label={anniversaryKinds.find(({ kind }) => kind === date.kind)?.label ?? (date.kind || 'Anniversary')}
+        >
+          {anniversaryText(date)}
+        </DetailRow>
+      ))}
+      {categories.length > 0 && (
+        <DetailRow icon="tags" label="Tags">
+          {categories.join(', ')}
+        </DetailRow>
+      )}
+    </section>
+  )
+}

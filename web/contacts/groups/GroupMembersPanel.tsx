@@ -1,0 +1,108 @@
+import { useState } from 'react'
+import type { GroupMember, GroupMembersPage } from '../../../shared/contacts.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { GroupRecipientsReview } from '../../workspace/recipients/GroupRecipientsReview.tsx'
+import { usePagedList } from '../../workspace/use-paged-list.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+import { secondLine } from '../view.ts'
+import './group-members.css'
+
+type MemberRow = GroupMember & { id: string }
+type MemberPage = Omit<GroupMembersPage, 'items'> & { items: MemberRow[]; queryState: string }
+
+const FAILURES = { first: 'Group members could not load.', more: 'More group members could not load.' }
+
+/** Who is in the open group. */
+export function GroupMembersPanel({ id }: { id: string }) {
+  const contacts = useContacts()
+  const { source, accountId } = useContactAccount()
+  const write = useStore(contacts.workspace.handOvers, (offered) => offered.write)
+  const [writing, setWriting] = useState(false)
+  const list = usePagedList<MemberRow, MemberPage>(
+    {
+      name: JSON.stringify([accountId, id]),
+      async page({ position, queryState }, signal) {
+        const { items, ...page } = await source.group(accountId, id, { position, state: queryState }, signal)
+        return { ...page, items: items.map((item) => ({ ...item, id: item.uid })), queryState: page.state }
+      },
+    },
+    FAILURES,
+  )
+  const { rows, total, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
+  return (
+    <section className="contact-card group-members" aria-label="Group members">
+      <header>
+        <h3>Group members{typeof total === 'number' && ` (${total})`}</h3>
+        <button type="button" disabled={!write} onClick={() => setWriting(true)}>
+          Write to group
+        </button>
+      </header>
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={contacts.refresh}>
+              Refresh members
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {answer && answer.unavailableAccounts.length > 0 && (
+        <p>Some contact accounts could not be read. Their member references are preserved.</p>
+      )}
+      <ul>
+        {rows.map((member) => (
+          <Member key={member.uid} member={member} />
+        ))}
+      </ul>
+      {loading && <StatusLine busy>Loading group members...</StatusLine>}
+      {total === 0 && <p>This group has no members yet.</p>}
+      {position !== null && position.nextPosition !== null && !error && (
+        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.more}>
+          Load more members
+        </button>
+      )}
+      {writing && (
+        <GroupRecipientsReview
+          contacts={source}
+          accountId={accountId}
+          id={id}
+          onClose={() => setWriting(false)}
+          onCompose={(to) => {
+            setWriting(false)
+            write?.({ to })
+          }}
+        />
+      )}
+    </section>
+  )
+}
+
+function Member({ member }: { member: GroupMember }) {
+  const contacts = useContacts()
+  const openContact = useStore(contacts.workspace.handOvers, (offered) => offered.openContact)
+  const { source } = useContactAccount()
+  const [first] = member.contacts
+  if (!first) {
+    return (
+      <li>
+        <strong>Unavailable contact</strong>
+        <small>Its reference is kept in this group.</small>
+      </li>
+    )
+  }
+  const account = source.accounts.find(({ id }) => id === first.accountId)?.name
+  const line = first.kind === 'group' ? 'Nested group' : secondLine(first)
+  const copies = member.contacts.length > 1 ? ` / ${member.contacts.length} matching contact records` : ''
+  return (
+    <li>
+      <button type="button" className="link" onClick={() => openContact?.(first.accountId, first.id)}>
+        {first.name}
+      </button>
+      <small>{[line, source.accounts.length > 1 && account].filter(Boolean).join(' · ') + copies}</small>
+    </li>
+  )
+}

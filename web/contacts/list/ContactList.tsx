@@ -1,0 +1,135 @@
+import { useRef } from 'react'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { CLASS } from '../../ui/class-names.ts'
+import { EmptyState } from '../../ui/EmptyState.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { LoadMore } from '../../ui/LoadMore.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSection, useSource } from '../../workspace/use-workspace.ts'
+import type { Contacts } from '../contacts-store.ts'
+import { useContacts } from '../use-contacts.ts'
+import { CONTACT_SORT_LABELS, headingOf } from '../view.ts'
+import { ContactRow } from './ContactRow.tsx'
+import '../../ui/list-footer.css'
+import '../../ui/list-header.css'
+import './contact-list.css'
+
+export function ContactList() {
+  const contacts = useContacts()
+  const { view, books } = useStore(contacts, (state) => state)
+  const { rows, total } = useStore(contacts.list, (state) => state)
+  const book = books.find(({ id }) => id === view.bookId)?.name
+  return (
+    <section className="panel contact-list-pane" aria-label="Contact list">
+      <header className="list-header">
+        <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
+        <div className="list-tools">
+          <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
+          <IconButton
+            name="list-filter"
+            label="Sort & filter"
+            onClick={() => contacts.set({ dialog: { name: 'options' } })}
+          />
+        </div>
+      </header>
+      <ContactRows />
+      <ListFooter />
+    </section>
+  )
+}
+
+function ContactRows() {
+  const contacts = useContacts()
+  const { list } = contacts
+  const { view, open, grouped, preparing, booksError } = useStore(contacts, (state) => state)
+  const { rows, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
+  const scroller = useRef<HTMLDivElement>(null)
+  const hasMore = position !== null && position.nextPosition !== null
+  const shown = useSection() === 'contacts'
+  useScrollMemory(scroller, workspaceScope(useSource()), 'contact-list-scroll', JSON.stringify(view), {
+    ready: shown && !outdated && !error && (rows.length > 0 || !loading),
+    count: rows.length,
+    hasMore,
+    loadingMore,
+    loadMore: list.more,
+  })
+  const heading = (index: number) => headingOf(rows[index]!, view.sort)
+  const failure = error || booksError
+  const isHeaded = grouped && view.sort !== 'updated'
+  return (
+    <div
+      ref={scroller}
+      className="contact-list scroller"
+      aria-busy={loading}
+      inert={outdated}
+      onScroll={list.readAhead}
+    >
+      {failure && (
+        <Alert
+          className="list-alert"
+          action={
+            <button type="button" data-scroll-preserve onClick={contacts.refresh}>
+              Refresh contacts
+            </button>
+          }
+        >
+          {failure}
+        </Alert>
+      )}
+      {preparing ? (
+        <StatusLine busy>{preparingText(preparing)}</StatusLine>
+      ) : (
+        loading && rows.length === 0 && <StatusLine busy>Loading contacts…</StatusLine>
+      )}
+      <ul>
+        {rows.map((contact, index) => (
+          <li key={contact.id}>
+            {isHeaded && (index === 0 || heading(index) !== heading(index - 1)) && <h2>{heading(index)}</h2>}
+            <ContactRow contact={contact} open={contact.id === open?.id} />
+          </li>
+        ))}
+      </ul>
+      {!loading && !error && rows.length === 0 && <EmptyState icon="contact-round" title={emptyText(view, hasMore)} />}
+      {hasMore && !error && (
+        <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.more}>
+          {view.kind === 'group' ? 'Load more groups' : 'Load more contacts'}
+        </LoadMore>
+      )}
+    </div>
+  )
+}
+
+function ListFooter() {
+  const contacts = useContacts()
+  const { sort, category, uncategorized } = useStore(contacts, ({ view }) => view)
+  const { rows, total, loading } = useStore(contacts.list, (state) => state)
+  const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
+  const filter = uncategorized ? ' / Uncategorized' : category && ` / ${category}`
+  return (
+    <footer className={CLASS.listFooter}>
+      <span>
+        {count} contacts · {CONTACT_SORT_LABELS[sort]}
+        {filter}
+      </span>
+      <IconButton name="rotate-cw" label="Refresh contacts" disabled={loading} onClick={contacts.refresh} />
+    </footer>
+  )
+}
+
+function preparingText({ scanned = 0, sourceTotal }: NonNullable<Contacts['state']['preparing']>): string {
+  const of = typeof sourceTotal === 'number' ? ` of ${sourceTotal.toLocaleString()}` : ''
+  return `Preparing sorted contacts: ${scanned.toLocaleString()}${of} read...`
+}
+
+function emptyText({ kind, category, uncategorized, query }: Contacts['state']['view'], hasMore: boolean): string {
+  if (kind) return hasMore ? 'No groups found in this batch. Load more to keep looking.' : 'No groups match this view.'
+  if (category || uncategorized) {
+    return hasMore
+      ? 'No category matches in this batch. Load more to keep looking.'
+      : 'No contacts match this category.'
+  }
+  return query ? 'No contacts match this search.' : 'This address book is empty.'
+}

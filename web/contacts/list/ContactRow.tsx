@@ -1,0 +1,31 @@
+import { memo } from 'react'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { openContextMenu } from '../../ui/context-menu.ts'
+import { contactActions, menuOf } from '../contact-actions.ts'
+import { ContactThumbnail } from '../photos/ContactThumbnail.tsx'
+import { useContacts } from '../use-contacts.ts'
+import { secondLine } from '../view.ts'
+
+interface ContactRowProps {
+  contact: ContactSummary
+  open: boolean
+}
+
+export const ContactRow = memo(function ContactRow({ contact, open }: ContactRowProps) {
+  const contacts = useContacts()
+  const { id, name } = contact
+  return (
+    <button
+      type="button"
+      className="contact-row"
+      data-scroll-id={id}
+      aria-current={open || undefined}
+      onClick={() => contacts.open(contact)}
+      onContextMenu={(event) => openContextMenu(event, menuOf(contactActions(contacts, contact)))}
+    >
+      <ContactThumbnail key={id} id={id} name={name} />
+      <strong dir="auto">{name}</strong>
+      <small>{secondLine(contact)}</small>
+    </button>
+  )
+})

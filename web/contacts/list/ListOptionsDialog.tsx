@@ -1,0 +1,131 @@
+import { useEffect, useId, useState } from 'react'
+import { type ContactSort, contactSorts } from '../../../shared/contacts.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+import { CONTACT_SORT_LABELS } from '../view.ts'
+
+/** Order, category and headings of the list, which follows each choice at once. */
+export function ListOptionsDialog({ onClose }: { onClose(): void }) {
+  const contacts = useContacts()
+  const { view, grouped } = useStore(contacts, (state) => state)
+  const { sort, category, uncategorized } = view
+  const { names, hint } = useCategories()
+  const suggestions = useId()
+  return (
+    <Dialog
+      title="Sort & filter contacts"
+      closeLabel="Close contact filters"
+      onClose={onClose}
+      footer={
+        <>
+          {(category || uncategorized) && (
+            <button type="button" onClick={() => contacts.show({ category: '', uncategorized: false })}>
+              Clear category filter
+            </button>
+          )}
+          <button type="button" className="primary" onClick={onClose}>
+            Done
+          </button>
+        </>
+      }
+    >
+      <div className="form">
+        <Field label="Sort contacts">
+          <select value={sort} onChange={(event) => contacts.show({ sort: event.target.value as ContactSort })}>
+            {contactSorts.map((one) => (
+              <option key={one} value={one}>
+                {CONTACT_SORT_LABELS[one]}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <CheckField
+          label="Show alphabetical headings"
+          disabled={sort === 'updated'}
+          checked={grouped}
+          onChange={(event) => contacts.set({ grouped: event.target.checked })}
+        />
+        <Field label="Category">
+          <input
+            type="text"
+            aria-label="Filter contact category"
+            placeholder="Exact category name"
+            maxLength={200}
+            list={suggestions}
+            disabled={uncategorized}
+            value={category}
+            onChange={(event) => contacts.show({ category: event.target.value })}
+          />
+        </Field>
+        <datalist id={suggestions}>
+          {names.map((name) => (
+            <option key={name} value={name} />
+          ))}
+        </datalist>
+        <StatusLine>{hint}</StatusLine>
+        <CheckField
+          label="Only uncategorized contacts"
+          checked={uncategorized}
+          onChange={(event) => contacts.show({ category: '', uncategorized: event.target.checked })}
+        />
+      </div>
+    </Dialog>
+  )
+}
+
+const MOST_SUGGESTED = 2000
+const MOST_PAGES = 1000
+
+interface Categories {
+  names: string[]
+  hint: string
+}
+
+/** The categories that the contacts of the address book are in, as they are found. */
+function useCategories(): Categories {
+  const { source, accountId } = useContactAccount()
+  const bookId = useStore(useContacts(), ({ view }) => view.bookId)
+  const [categories, setCategories] = useState<Categories>({ names: [], hint: '' })
+  useEffect(() => {
+    const cancel = new AbortController()
+    const show = (changes: Partial<Categories>) =>
+      cancel.signal.aborted || setCategories((now) => ({ ...now, ...changes }))
+    show({ names: [], hint: 'Loading categories from this address book…' })
+    findCategories(source, accountId, bookId, show, cancel.signal).catch(() =>
+      show({ hint: 'Could not load every category. You can still type an exact category name.' }),
+    )
+    return () => cancel.abort()
+  }, [source, accountId, bookId])
+  return categories
+}
+
+async function findCategories(
+  source: ContactsSource,
+  accountId: string,
+  bookId: string,
+  show: (changes: Partial<Categories>) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  const found = new Set<string>()
+  let place: { position: number; state?: string; queryState?: string } = { position: 0 }
+  for (let pages = 0; pages < MOST_PAGES; pages++) {
+    const page = await source.categories(accountId, { bookId, ...place }, signal)
+    for (const name of page.items) found.add(name)
+    const { nextPosition, state, queryState, total } = page
+    show({ names: [...found].sort().slice(0, MOST_SUGGESTED) })
+    if (nextPosition === null) {
+      const known =
+        found.size > MOST_SUGGESTED ? 'Showing the first 2,000 categories.' : 'Categories from the full address book.'
+      show({ hint: `${known} You can type any exact category name.` })
+      return
+    }
+    if (nextPosition <= place.position) throw new Error('Contacts paging did not advance.')
+    place = { position: nextPosition, state, queryState }
+    show({ hint: `Scanning categories: ${nextPosition}${total === null ? '' : ` of ${total}`} contacts read…` })
+  }
+  show({ hint: 'This directory is too large to suggest every category. You can type an exact category name.' })
+}

@@ -1,0 +1,44 @@
+import { useStore } from '../../lib/use-store.ts'
+import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+
+const KINDS = [
+  { value: '', label: 'All contacts' },
+  { value: 'group', label: 'Groups' },
+] as const
+
+/** The same above the list, where the frame has no column for it. */
+export function CompactNavigation() {
+  const contacts = useContacts()
+  const { source, accountId } = useContactAccount()
+  const { kind, bookId } = useStore(contacts, ({ view }) => view)
+  const books = useStore(contacts, (state) => state.books)
+  return (
+    <>
+      <AccountSelect
+        label="Contact account"
+        accounts={source.accounts}
+        value={accountId}
+        onChange={(id) => contacts.showAccount(id)}
+      />
+      <Field label="Address book">
+        <select value={bookId} onChange={(event) => contacts.show({ bookId: event.target.value })}>
+          <option value="">Subscribed</option>
+          {books.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <SegmentedControl
+        label="Contact view"
+        options={KINDS}
+        value={kind}
+        onChange={(wanted) => contacts.show({ kind: wanted })}
+      />
+    </>
+  )
+}

@@ -1,0 +1,71 @@
+import { type ReactNode, useState } from 'react'
+import type { AddressBookItem } from '../../../shared/contacts.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
+import { NavigationHeading } from '../../ui/NavigationHeading.tsx'
+import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+import type { ContactsView } from '../view.ts'
+import '../../ui/navigation.css'
+
+/** Accounts, groups and address books in the navigation column. */
+export function ContactsNavigation() {
+  const contacts = useContacts()
+  const slots = useShellSlots()
+  const { source, accountId } = useContactAccount()
+  const { kind, bookId } = useStore(contacts, ({ view }) => view)
+  const books = useStore(contacts, (state) => state.books).filter(({ myRights }) => myRights.mayRead)
+  const others = books.filter(({ isSubscribed }) => !isSubscribed)
+  const show = (changes: Partial<ContactsView>) => {
+    contacts.show(changes)
+    slots?.closeNavigation()
+  }
+  const entryOf = ({ id, name }: AddressBookItem) => (
+    <NavigationEntry key={id} icon="folder" name={name} selected={id === bookId} onOpen={() => show({ bookId: id })} />
+  )
+  return (
+    <div className="contacts-navigation">
+      <AccountSelect
+        label="Contact account"
+        accounts={source.accounts}
+        value={accountId}
+        onChange={(id) => contacts.showAccount(id)}
+      />
+      <Part name="your people">
+        <NavigationEntry icon="users" name="All contacts" selected={!kind} onOpen={() => show({ kind: '' })} />
+        <NavigationEntry
+          icon="messages-square"
+          name="Groups"
+          selected={kind === 'group'}
+          onOpen={() => show({ kind: 'group' })}
+        />
+      </Part>
+      <Part name="address books">
+        <NavigationEntry icon="book-open" name="Subscribed" selected={!bookId} onOpen={() => show({ bookId: '' })} />
+        {books.filter(({ isSubscribed }) => isSubscribed).map(entryOf)}
+      </Part>
+      {others.length > 0 && (
+        <Part name="other address books" folded={!others.some(({ id }) => id === bookId)}>
+          {others.map(entryOf)}
+        </Part>
+      )}
+    </div>
+  )
+}
+
+interface PartProps {
+  name: string
+  folded?: boolean
+  children: ReactNode
+}
+
+function Part({ name, folded = false, children }: PartProps) {
+  const [open, setOpen] = useState(!folded)
+  return (
+    <>
+      <NavigationHeading name={name} open={open} onToggle={() => setOpen(!open)} />
+      {open && children}
+    </>
+  )
+}

@@ -1,0 +1,43 @@
+import type { ContactSort, ContactSummary } from '../../shared/contacts.ts'
+
+/** Which contacts are listed, and how. */
+export interface ContactsView {
+  accountId: string
+  /** Empty for the address books that the user subscribed to. */
+  bookId: string
+  query: string
+  kind: '' | 'group'
+  sort: ContactSort
+  category: string
+  uncategorized: boolean
+}
+
+export const WHOLE_LIST = { bookId: '', query: '', kind: '', category: '', uncategorized: false } as const
+
+export const CONTACT_SORT_LABELS: Record<ContactSort, string> = {
+  updated: 'Recently updated',
+  name: 'Display name A to Z',
+  'name-desc': 'Display name Z to A',
+  given: 'First name A to Z',
+  'given-desc': 'First name Z to A',
+  surname: 'Last name A to Z',
+  'surname-desc': 'Last name Z to A',
+}
+
+/** The letter under which a contact stands in a sorted list. */
+export function headingOf({ name, givenName, familyName }: ContactSummary, sort: ContactSort): string {
+  const isGiven = sort.startsWith('given')
+  const text = ((isGiven && givenName) || (sort.startsWith('surname') && familyName) || name).trim()
+  if (!text) return isGiven ? 'No first name' : 'No last name'
+  const [letter = ''] = text
+    .normalize('NFD')
+    .replace(/\p{Mark}/gu, '')
+    .toLocaleUpperCase()
+  return letter
+}
+
+/** What says most about a contact beside its name. */
+export function secondLine({ kind, emails, organizations, phones }: ContactSummary): string {
+  if (kind === 'group') return 'Contact group'
+  return emails[0]?.address || organizations[0] || phones[0]?.number || ''
+}

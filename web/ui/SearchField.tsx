@@ -1,0 +1,47 @@
+import { type ReactNode, type RefObject, useRef } from 'react'
+import { Icon } from './Icon.tsx'
+import { IconButton } from './IconButton.tsx'
+import './search-field.css'
+
+interface SearchFieldProps {
+  /** What is searched: "Search all mail". */
+  label: string
+  value: string
+  onChange(value: string): void
+  /** Enter: the user is done typing. */
+  onEnter?(): void
+  /** For who leads the focus here. */
+  input?: RefObject<HTMLInputElement | null>
+  /** Buttons at its end. */
+  children?: ReactNode
+}
+
+/** The search of a section, which "/" reaches. */
+export function SearchField({ label, value, onChange, onEnter, input: given, children }: SearchFieldProps) {
+  const own = useRef<HTMLInputElement>(null)
+  const input = given ?? own
+  const clear = () => {
+    onChange('')
+    input.current?.focus()
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the styles know it by its class
+    <div role="search" className="global-search">
+      <Icon name="search" />
+      <input
+        ref={input}
+        type="search"
+        maxLength={500}
+        placeholder={label}
+        aria-label={label}
+        title={`${label} (/)`}
+        aria-keyshortcuts="/"
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={({ key }) => key === 'Enter' && onEnter?.()}
+      />
+      {value && <IconButton name="x" label="Clear search" className="search-clear" onClick={clear} />}
+      {children}
+    </div>
+  )
+}
