@@ -13,9 +13,10 @@ test('three photos at once, in their order; who no longer waits is never asked f
       answers.push(() => answer({ count: 1, externalBlocked: false, photos: [], uri: `data:image/${id};base64,AA==` }))
     })
   }
+  const contacts = { photo }
   const stops = Array.from({ length: 6 }, () => new AbortController())
   const ids = ['png', 'jpeg', 'svg+xml', 'gif', 'webp', 'late']
-  const photos = ids.map((id, index) => queuedPhoto({ photo }, 'a', id, stops[index]!.signal).catch(() => 'gone'))
+  const photos = ids.map((id, index) => queuedPhoto(contacts, 'a', id, stops[index]!.signal).catch(() => 'gone'))
   stops[3]?.abort()
   await settled()
   expect(asked).toEqual(['png', 'jpeg', 'svg+xml'])
