@@ -29,3 +29,29 @@ test('the navigation drawer holds the focus, and gives it back without leaving t
   await expect(opener).toBeFocused()
   await expect(heading).toBeVisible()
 })
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 } })
+
+  test('Back closes the message and stays in Tavro, whose title names the folder and its unread mail', async ({
+    page,
+    tavro,
+  }) => {
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await expect(page).toHaveTitle(/^Inbox \(\d+\) · Tavro/)
+    const row = page.getByText('Re: Willow Park: planting plan').first()
+    const heading = page.getByRole('heading', { name: 'Re: Willow Park: planting plan' })
+    await row.click()
+    await expect(heading).toBeVisible()
+    await page.goBack()
+    await expect(heading).toBeHidden()
+    await expect(row).toBeVisible()
+
+    // Closed by its button, the message leaves nothing behind that Back would have to undo.
+    await row.click()
+    await page.getByRole('button', { name: 'Back to inbox' }).click()
+    await expect(row).toBeVisible()
+    await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+  })
+})
