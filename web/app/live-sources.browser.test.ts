@@ -7,7 +7,8 @@ import { shownSource } from './live-sources.ts'
 const session = (username: string, accountIds: string[]) => {
   const accounts = accountIds.map((id) => ({ id, name: id, readOnly: false, capabilities: [] }))
   const connection = { connectionId: username, connectionVersion: `${username}-1`, serverId: 'home' }
-  return { ...connection, username, accounts, primaryAccountId: accountIds[0] } as unknown as PublicSession
+  const offers = { tagCatalogAccounts: [], imageTrustAccounts: [] }
+  return { ...connection, ...offers, username, accounts, primaryAccountId: accountIds[0] } as unknown as PublicSession
 }
 
 test.each([
