@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { test as base, expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { account, signIn } from './page.ts'
+import { account, loseAnswer, signIn } from './page.ts'
 import { startTavro, testServer } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -44,18 +44,6 @@ function folder(mail: MailServer, login: string, path: string): Promise<Email[]>
   const account = mail.account(login)
   const messages = account.messages.inOrder(account.mailboxAt(path).id)
   return Promise.all(messages.map(({ source }) => PostalMime.parse(source)))
-}
-
-/** Calls of the local API, which go on to the server first when they are only to lose their answer. */
-async function loseAnswer(page: Page, route: string): Promise<void> {
-  await page.route(
-    `**/api/${route}?*`,
-    async (call) => {
-      await call.fetch()
-      await call.abort()
-    },
-    { times: 1 },
-  )
 }
 
 /** Waits until no call of a route is under way. */

@@ -1,5 +1,5 @@
 import { expect } from '@playwright/test'
-import { signIn, test } from './page.ts'
+import { loseAnswer, signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -44,4 +44,45 @@ test('a sorted list comes by itself, and stands where it was left', async ({ pag
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   expect(await row.boundingBox()).toEqual(place)
+})
+
+test('a new contact whose answer was lost is there once, and can be changed, grouped and deleted', async ({ page }) => {
+  const details = page.getByLabel('Contact details')
+  const editor = page.locator('dialog.contact-editor')
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await loseAnswer(page, 'contact-action')
+  await page.getByRole('button', { name: 'New Contact' }).click()
+  await editor.getByLabel('Contact display name').fill('Zoë Quist')
+  await editor.getByLabel('Contact email 1').fill('zoe@quist.example')
+  await editor.getByRole('button', { name: 'Save contact' }).click()
+  await expect(editor.getByRole('alert')).toContainText('could not connect')
+  await editor.getByRole('button', { name: 'Save contact' }).click()
+  await expect(details.getByRole('heading', { name: 'Zoë Quist' })).toBeVisible()
+
+  await page.getByLabel('Search contacts').fill('zoe quist')
+  await expect(page.locator('.contact-row')).toHaveCount(1)
+  await page.locator('.contact-row').click()
+  await details.getByRole('button', { name: 'Edit contact' }).click()
+  await editor.getByRole('button', { name: 'More details' }).click()
+  await editor.getByRole('button', { name: 'Add note' }).click()
+  await editor.getByRole('button', { name: 'Contact info' }).click()
+  await editor.getByRole('button', { name: 'Save contact' }).click()
+  // The empty note is what is wrong, and it is in another section.
+  await expect(editor.getByLabel('Contact note 1')).toBeFocused()
+  await page.keyboard.type('Plays the harp')
+  await editor.getByRole('button', { name: 'Save contact' }).click()
+  await expect(details).toContainText('Plays the harp')
+
+  await page.getByRole('button', { name: 'New group' }).click()
+  await editor.getByLabel('Contact display name').fill('Harpists')
+  await editor.getByLabel('Find group members').fill('quis')
+  await editor.getByRole('button', { name: 'Add Zoë Quist to group' }).click()
+  await editor.getByRole('button', { name: 'Save group' }).click()
+  await expect(details.getByLabel('Group members')).toContainText('Zoë Quist')
+
+  await details.getByRole('button', { name: 'Edit group' }).click()
+  await editor.getByRole('button', { name: 'Delete group' }).click()
+  await editor.getByRole('button', { name: 'Delete group permanently' }).click()
+  await expect(page.getByText('Contact deleted.')).toBeVisible()
+  await expect(page.locator('.contact-row', { hasText: 'Harpists' })).toHaveCount(0)
 })

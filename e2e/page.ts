@@ -54,6 +54,18 @@ export async function signIn(page: Page, username: string): Promise<void> {
   await expect(dialog).toBeHidden()
 }
 
+/** Calls of the local API, which go on to the server first when they are only to lose their answer. */
+export async function loseAnswer(page: Page, route: string): Promise<void> {
+  await page.route(
+    `**/api/${route}?*`,
+    async (call) => {
+      await call.fetch()
+      await call.abort()
+    },
+    { times: 1 },
+  )
+}
+
 /** Each a conversation of its own, the newest first. */
 export function letters(count: number): SeedMessage[] {
   return Array.from({ length: count }, (_, index) => ({

@@ -1,6 +1,8 @@
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useBackCloses } from '../ui/use-back-closes.ts'
@@ -13,6 +15,11 @@ import { ContactsNavigation } from './navigation/ContactsNavigation.tsx'
 import { useContacts } from './use-contacts.ts'
 import '../ui/panel.css'
 import './contacts-workspace.css'
+
+const ContactEditorDialog = lazyPart(
+  () => import('./editor/ContactEditorDialog.tsx').then((part) => part.ContactEditorDialog),
+  'Opening...',
+)
 
 export function ContactsWorkspace() {
   const contacts = useContacts()
@@ -48,6 +55,9 @@ function ContactsPanes() {
       aria-label="Contacts"
     >
       <div className="contacts-controls">
+        <ShellSlot area="action" active={shown}>
+          <NewContactButton />
+        </ShellSlot>
         <ShellSlot area="tools" active={shown}>
           <SearchField
             label="Search contacts"
@@ -67,10 +77,27 @@ function ContactsPanes() {
   )
 }
 
+function NewContactButton() {
+  const contacts = useContacts()
+  const allowed = useStore(contacts, () => contacts.mayAdd)
+  if (!allowed) return null
+  return (
+    <button
+      type="button"
+      className={`${CLASS.compose} ${CLASS.workbenchPrimary}`}
+      onClick={() => contacts.set({ dialog: { name: 'editor', kind: 'individual' } })}
+    >
+      <Icon name="plus" />
+      New Contact
+    </button>
+  )
+}
+
 function ContactDialogs() {
   const contacts = useContacts()
   const dialog = useStore(contacts, (state) => state.dialog)
   const close = () => contacts.set({ dialog: null })
   if (dialog?.name === 'options') return <ListOptionsDialog onClose={close} />
+  if (dialog?.name === 'editor') return <ContactEditorDialog {...dialog} onClose={close} />
   return null
 }

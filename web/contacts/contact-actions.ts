@@ -3,7 +3,7 @@ import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { Contacts } from './contacts-store.ts'
 
-type ContactActionId = 'write'
+type ContactActionId = 'write' | 'edit'
 
 const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
@@ -12,6 +12,7 @@ export function contactActions(
   contacts: Contacts,
   contact: ContactSummary,
 ): Record<ContactActionId, Action<ContactActionId>> {
+  const { id, kind } = contact
   const { write } = contacts.workspace.handOvers.state
   const address = contact.emails.find((email) => ADDRESS.test(email.address))?.address
   return {
@@ -24,7 +25,29 @@ export function contactActions(
       blocked: write ? undefined : 'Draft writing is not enabled for this connection',
       run: () => write?.({ to: address }),
     },
+    edit: {
+      id: 'edit',
+      label: kind === 'group' ? 'Edit group' : 'Edit contact',
+      icon: 'pen-line',
+      group: 'edit',
+      allowed: contacts.mayEdit(contact) && ['individual', 'org', 'group'].includes(kind),
+      run: () => contacts.set({ dialog: { name: 'editor', id, kind: kind === 'group' ? 'group' : 'individual' } }),
+    },
   }
+}
+
+/** What is done with contacts as a whole. */
+export function contactTools(contacts: Contacts): Action[] {
+  return [
+    {
+      id: 'new-group',
+      label: 'New group',
+      icon: 'users',
+      group: 'other',
+      allowed: contacts.mayAdd,
+      run: () => contacts.set({ dialog: { name: 'editor', kind: 'group' } }),
+    },
+  ]
 }
 
 /** Menus leave out what is not allowed. */

@@ -30,9 +30,10 @@ interface ContactsState {
   revision: number
 }
 
-export interface ContactDialog {
-  name: 'options'
-}
+export type ContactDialog =
+  | { name: 'options' }
+  /** Without an id it makes a new contact. */
+  | { name: 'editor'; id?: string; kind: 'individual' | 'group' }
 
 interface Wanted {
   accountId: string
@@ -129,6 +130,21 @@ export class Contacts extends Store<ContactsState> {
     return contacts?.accounts.length ? contacts : undefined
   }
 
+  /** Whether contacts of the shown account may be changed at all. */
+  get writable(): boolean {
+    const account = this.source?.accounts.find(({ id }) => id === this.state.view.accountId)
+    return this.source?.writable === true && account?.readOnly === false
+  }
+
+  get mayAdd(): boolean {
+    return this.writable && this.state.books.some(({ myRights }) => myRights.mayWrite)
+  }
+
+  mayEdit({ addressBookIds }: ContactSummary): boolean {
+    const { books } = this.state
+    return this.writable && addressBookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite))
+  }
+
   /** Shows other contacts. What is open closes, unless it is shown for itself. */
   show(changes: Partial<ContactsView>): void {
     this.set({ view: { ...this.state.view, ...changes }, open: null, opening: null, openingError: '' })
@@ -159,6 +175,20 @@ export class Contacts extends Store<ContactsState> {
     const { open } = this.state
     this.set({ revision: this.state.revision + 1, ...(open && { opening: { accountId, id: open.id } }) })
     this.reload()
+  }
+
+  /** Shows what was saved. A new contact stands in the whole list, whatever was shown before. */
+  saved(id: string, newKind?: ContactsView['kind']): void {
+    if (newKind !== undefined) this.show({ ...WHOLE_LIST, kind: newKind })
+    this.refresh()
+    this.openById({ accountId: this.state.view.accountId, id })
+    this.workspace.notices.notify('Contact saved.', 'nav')
+  }
+
+  deleted(): void {
+    this.close()
+    this.refresh()
+    this.workspace.notices.notify('Contact deleted.', 'nav')
   }
 
   /** The list alone, as long as it is. */

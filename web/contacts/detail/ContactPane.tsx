@@ -79,6 +79,12 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
     <article ref={(pane) => (pane ? offerActions(pane, () => menuOf(actions)) : undefined)}>
       <header className="contact-toolbar">
         <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />
+        {actions.edit.allowed && (
+          <button type="button" className="contact-edit-button" onClick={actions.edit.run}>
+            <Icon name={actions.edit.icon} />
+            {actions.edit.label}
+          </button>
+        )}
       </header>
       <div className="contact-scroller scroller">
         <div className="contact-hero">

@@ -2,6 +2,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
+import { contactTools } from '../contact-actions.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 
 const KINDS = [
@@ -39,6 +40,13 @@ export function CompactNavigation() {
         value={kind}
         onChange={(wanted) => contacts.show({ kind: wanted })}
       />
+      {contactTools(contacts)
+        .filter(({ allowed }) => allowed)
+        .map(({ id, label, run }) => (
+          <button key={id} type="button" onClick={run}>
+            {label}
+          </button>
+        ))}
     </>
   )
 }

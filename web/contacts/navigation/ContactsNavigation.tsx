@@ -5,6 +5,7 @@ import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
 import { NavigationHeading } from '../../ui/NavigationHeading.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
+import { contactTools } from '../contact-actions.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import type { ContactsView } from '../view.ts'
 import '../../ui/navigation.css'
@@ -17,6 +18,7 @@ export function ContactsNavigation() {
   const { kind, bookId } = useStore(contacts, ({ view }) => view)
   const books = useStore(contacts, (state) => state.books).filter(({ myRights }) => myRights.mayRead)
   const others = books.filter(({ isSubscribed }) => !isSubscribed)
+  const tools = contactTools(contacts).filter(({ allowed }) => allowed)
   const show = (changes: Partial<ContactsView>) => {
     contacts.show(changes)
     slots?.closeNavigation()
@@ -48,6 +50,13 @@ export function ContactsNavigation() {
       {others.length > 0 && (
         <Part name="other address books" folded={!others.some(({ id }) => id === bookId)}>
           {others.map(entryOf)}
+        </Part>
+      )}
+      {tools.length > 0 && (
+        <Part name="contact tools">
+          {tools.map(({ id, icon, label, run }) => (
+            <NavigationEntry key={id} icon={icon} name={label} onOpen={run} />
+          ))}
         </Part>
       )}
     </div>

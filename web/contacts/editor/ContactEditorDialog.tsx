@@ -1,0 +1,241 @@
+import { type FormEvent, useEffect, useId, useState } from 'react'
+import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { Form } from '../../ui/Form.tsx'
+import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+import { Categories } from './Categories.tsx'
+import { ContactMethods } from './ContactMethods.tsx'
+import { type ContactForm, type EditedCard, formOf, newContact, saveAction } from './contact-form.ts'
+import { Dates } from './Dates.tsx'
+import { GroupMemberPicker } from './GroupMemberPicker.tsx'
+import { Identity } from './Identity.tsx'
+import { NameParts } from './NameParts.tsx'
+import { Notes } from './Notes.tsx'
+import { Photos } from './Photos.tsx'
+import { PostalAddresses } from './PostalAddresses.tsx'
+import './contact-editor.css'
+
+interface ContactEditorDialogProps {
+  /** Absent for a new contact. */
+  id?: string
+  kind: 'individual' | 'group'
+  /** What a new contact begins with. */
+  fields?: Partial<ContactForm>
+  onClose(): void
+}
+
+export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditorDialogProps) {
+  const contacts = useContacts()
+  const { source, accountId } = useContactAccount()
+  const { answer: card, error, run, retry } = useLatestRequest<ContactEditorView>('Contact could not load.')
+  const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
+  useEffect(() => {
+    if (id) run((signal) => source.editor(accountId, id, signal))
+  }, [source, accountId, id, run])
+
+  if (!id) {
+    const { books, view } = contacts.state
+    const blank = { ...newContact(books, view.bookId, kind), ...fields }
+    return <Editor card={{ uid }} initial={blank} onClose={onClose} />
+  }
+  if (card)
+    return (
+      <Editor key={card.revision} card={card} initial={card} onReload={retry} reloadError={error} onClose={onClose} />
+    )
+  return (
+    <Dialog title={`Edit ${nameOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
+      {error ? (
+        <Alert
+          action={
+            <button type="button" onClick={retry}>
+              Try again
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      ) : (
+        <StatusLine busy>Loading contact…</StatusLine>
+      )}
+    </Dialog>
+  )
+}
+
+type Section = 'contact' | 'more' | 'photo'
+
+interface EditorProps {
+  card: EditedCard & { uid?: string }
+  initial: ContactForm
+  /** Reads the stored contact again, and drops what was typed. */
+  onReload?(): void
+  reloadError?: string
+  onClose(): void
+}
+
+function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) {
+  const contacts = useContacts()
+  const { source, accountId } = useContactAccount()
+  const formId = useId()
+  const form = useForm(() => formOf(initial))
+  const [section, setSection] = useState<Section>('contact')
+  const [invalid, setInvalid] = useState(false)
+  const [deleting, setDeleting] = useState(false)
+  const preparing = useTask()
+  const { busy, error, run } = useTask()
+  const { values, changed } = form
+  const isGroup = values.contactKind === 'group'
+  const thing = nameOf(values.contactKind)
+  const isNew = card.id === undefined
+
+  const send = async (action: Parameters<typeof source.save>[1]) => {
+    setInvalid(false)
+    let result: ContactActionResult | undefined
+    const done = await run(async () => {
+      result = await source.save(accountId, action)
+    }, 'The contact could not be saved.')
+    setDeleting(false)
+    if (!done || !result) return
+    onClose()
+    if (action.kind === 'delete') contacts.deleted()
+    else contacts.saved(result.id, isNew ? (isGroup ? 'group' : '') : undefined)
+  }
+  const save = () => send(saveAction(isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }, values))
+  const close = () => form.leave(onClose, { question: 'Discard unsaved changes?', discard: 'Discard edits' })
+  const showInvalid = (event: FormEvent) => {
+    // The browser cannot point at what is not shown.
+    event.preventDefault()
+    if (invalid && document.activeElement === event.target) return
+    setInvalid(true)
+    reveal(event.target as HTMLElement, setSection)
+  }
+  const incomplete = !values.name.trim() || values.addressBookIds.length === 0
+  return (
+    <Dialog
+      title={`${isNew ? 'New' : 'Edit'} ${thing}`}
+      closeLabel="Close contact editor"
+      className="contact-editor"
+      busy={busy}
+      holdsWork={changed}
+      onClose={close}
+      footer={
+        deleting && !isNew ? (
+          <Confirmation label={`Delete ${thing}`} question={deleteQuestion(isGroup)}>
+            <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
+              Keep {thing}
+            </button>
+            <button
+              type="button"
+              className="danger"
+              disabled={busy}
+              onClick={() => send({ kind: 'delete', id: card.id, revision: card.revision })}
+            >
+              Delete {thing} permanently
+            </button>
+          </Confirmation>
+        ) : (
+          <>
+            <LeaveQuestion form={form} disabled={busy} />
+            {!isNew && (
+              <button type="button" className="danger" disabled={busy} onClick={() => setDeleting(true)}>
+                Delete {thing}
+              </button>
+            )}
+            <StatusLine>{changed ? 'Unsaved changes' : 'No unsaved changes.'}</StatusLine>
+            <button type="button" disabled={busy} onClick={close}>
+              Cancel
+            </button>
+            <button
+              type="submit"
+              form={formId}
+              className="primary"
+              aria-busy={busy}
+              disabled={busy || preparing.busy || incomplete || (!isNew && !changed)}
+            >
+              {busy ? 'Saving…' : `Save ${thing}`}
+            </button>
+          </>
+        )
+      }
+    >
+      <Form id={formId} onSubmit={save} onInvalidCapture={showInvalid}>
+        <fieldset disabled={busy} className="form">
+          <Identity form={form} id={card.id} onPhoto={() => setSection('photo')} />
+          <SegmentedControl<Section>
+            label={isGroup ? 'Group sections' : 'Contact sections'}
+            options={[
+              { value: 'contact', label: isGroup ? 'Members' : 'Contact info' },
+              { value: 'more', label: 'More details' },
+              { value: 'photo', label: 'Photo' },
+            ]}
+            value={section}
+            onChange={setSection}
+          />
+          {/* All stay in the form, so that nothing is saved unchecked. */}
+          <div className="form" data-section="contact" hidden={section !== 'contact'}>
+            {isGroup ? (
+              <GroupMemberPicker
+                ownUid={card.uid}
+                members={values.members ?? []}
+                onChange={(members) => form.change({ members })}
+              />
+            ) : (
+              <ContactMethods form={form} />
+            )}
+          </div>
+          <div className="form" data-section="more" hidden={section !== 'more'}>
+            {!isGroup && <NameParts form={form} />}
+            <PostalAddresses form={form} />
+            <Dates form={form} />
+            <Notes form={form} />
+            <Categories form={form} />
+          </div>
+          <div className="form" data-section="photo" hidden={section !== 'photo'}>
+            <Photos form={form} preparing={preparing} />
+          </div>
+        </fieldset>
+      </Form>
+      {(invalid || error || reloadError) && (
+        <Alert
+          action={
+            onReload &&
+            !invalid && (
+              <button type="button" disabled={busy} onClick={onReload}>
+                Discard edits & reload contact
+              </button>
+            )
+          }
+        >
+          {invalid ? 'Check the highlighted field before saving.' : error || reloadError}
+        </Alert>
+      )}
+    </Dialog>
+  )
+}
+
+/** Opens all around the field, and leads there. */
+function reveal(field: HTMLElement, show: (section: Section) => void): void {
+  const section = field.closest<HTMLElement>('[data-section]')?.dataset.section
+  if (section) show(section as Section)
+  for (let each: Element | null = field; each; each = each.parentElement)
+    if (each instanceof HTMLDetailsElement) each.open = true
+  requestAnimationFrame(() => field.focus())
+}
+
+function deleteQuestion(isGroup: boolean): string {
+  return isGroup
+    ? 'Delete this group? Its member contacts will be kept.'
+    : 'Delete this contact from all its address books? This cannot be undone here.'
+}
+
+function nameOf(kind: string): string {
+  return kind === 'group' ? 'group' : 'contact'
+}

@@ -1,0 +1,194 @@
+import { useId } from 'react'
+import { Field } from '../../ui/Field.tsx'
+import { blankEmail, blankOrganization, blankPhone, blankTitle } from './contact-form.ts'
+import { EditableRows, numbered } from './EditableRows.tsx'
+import type { SectionProps } from './section.ts'
+
+/** How to reach somebody, and where they work. */
+export function ContactMethods({ form: { values, change } }: SectionProps) {
+  const emailTypes = useId()
+  const phoneTypes = useId()
+  const { emails, phones, organizations, titles } = values
+  return (
+    <>
+      <EditableRows
+        title="Email addresses"
+        icon="mail"
+        rows={emails}
+        add="Add another email"
+        blank={blankEmail}
+        thing="email"
+        onChange={(rows) => change({ emails: rows })}
+      >
+        {({ address, label }, changeRow, number) => (
+          <>
+            <Field label={numbered('Email', number)}>
+              {/* Not of the type for addresses: one that was stored malformed has to be kept. */}
+              <input
+                type="text"
+                inputMode="email"
+                autoComplete="email"
+                autoCapitalize="none"
+                spellCheck={false}
+                aria-label={`Contact email ${number}`}
+                placeholder="name@example.com"
+                maxLength={320}
+                value={address}
+                onChange={(event) => changeRow({ address: event.target.value })}
+              />
+            </Field>
+            <TypeField
+              name={`Email label ${number}`}
+              placeholder="Work"
+              list={emailTypes}
+              value={label}
+              onChange={(text) => changeRow({ label: text })}
+            />
+          </>
+        )}
+      </EditableRows>
+      <Suggestions id={emailTypes} names={['Home', 'Work', 'Other']} />
+      <EditableRows
+        title="Phone numbers"
+        icon="phone"
+        rows={phones}
+        add="Add another phone"
+        blank={blankPhone}
+        thing="phone"
+        onChange={(rows) => change({ phones: rows })}
+      >
+        {({ number: value, label }, changeRow, number) => (
+          <>
+            <Field label={numbered('Phone', number)}>
+              <input
+                type="tel"
+                autoComplete="tel"
+                aria-label={`Contact phone ${number}`}
+                placeholder="Phone number"
+                maxLength={200}
+                value={value}
+                onChange={(event) => changeRow({ number: event.target.value })}
+              />
+            </Field>
+            <TypeField
+              name={`Phone label ${number}`}
+              placeholder="Mobile"
+              list={phoneTypes}
+              value={label}
+              onChange={(text) => changeRow({ label: text })}
+            />
+          </>
+        )}
+      </EditableRows>
+      <Suggestions id={phoneTypes} names={['Mobile', 'Home', 'Work', 'Other']} />
+      <EditableRows
+        title="Company"
+        icon="building-2"
+        rows={organizations}
+        add={organizations.length ? 'Add another company' : 'Add company'}
+        blank={blankOrganization}
+        thing="organization"
+        onChange={(rows) => change({ organizations: rows })}
+      >
+        {({ name }, changeRow, number) => (
+          <Field label={numbered('Company', number)}>
+            <input
+              type="text"
+              required
+              aria-label={`Contact organization ${number}`}
+              maxLength={1000}
+              value={name}
+              onChange={(event) => changeRow({ name: event.target.value })}
+            />
+          </Field>
+        )}
+      </EditableRows>
+      <EditableRows
+        title="Job titles"
+        icon="briefcase"
+        rows={titles}
+        add="Add job title"
+        blank={blankTitle}
+        thing="title"
+        onChange={(rows) => change({ titles: rows })}
+      >
+        {({ name, kind, organizationId }, changeRow, number) => (
+          <>
+            <Field label={numbered('Job title', number)}>
+              <input
+                type="text"
+                required
+                aria-label={`Job title ${number}`}
+                maxLength={1000}
+                value={name}
+                onChange={(event) => changeRow({ name: event.target.value })}
+              />
+            </Field>
+            <Field label="Type">
+              <select
+                aria-label={`Title type ${number}`}
+                value={kind}
+                onChange={(event) => changeRow({ kind: event.target.value })}
+              >
+                <option value="title">Job title</option>
+                <option value="role">Role</option>
+                {!['title', 'role'].includes(kind) && <option value={kind}>{kind}</option>}
+              </select>
+            </Field>
+            <Field label="Company">
+              <select
+                aria-label={`Title organization ${number}`}
+                value={organizationId}
+                onChange={(event) => changeRow({ organizationId: event.target.value })}
+              >
+                <option value="">No company</option>
+                {organizations.map((organization) => (
+                  <option key={organization.id} value={organization.id}>
+                    {organization.name || 'Unnamed organization'}
+                  </option>
+                ))}
+                {organizationId && !organizations.some(({ id }) => id === organizationId) && (
+                  <option value={organizationId}>Unavailable organization</option>
+                )}
+              </select>
+            </Field>
+          </>
+        )}
+      </EditableRows>
+    </>
+  )
+}
+
+interface TypeFieldProps {
+  name: string
+  placeholder: string
+  list: string
+  value: string
+  onChange(text: string): void
+}
+
+function TypeField({ name, placeholder, list, value, onChange }: TypeFieldProps) {
+  return (
+    <Field label="Type">
+      <input
+        type="text"
+        aria-label={name}
+        placeholder={placeholder}
+        list={list}
+        maxLength={100}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </Field>
+  )
+}
+
+function Suggestions({ id, names }: { id: string; names: string[] }) {
+  return (
+    <datalist id={id}>
+      {names.map((name) => (
+        <option key={name} value={name} />
+      ))}
+    </datalist>
+  )
+}

@@ -1,0 +1,121 @@
+import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../../../shared/contact-dates.ts'
+import { Field } from '../../ui/Field.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { blankDate } from './contact-form.ts'
+import { EditableRows } from './EditableRows.tsx'
+import type { SectionProps } from './section.ts'
+
+const MONTHS = Array.from({ length: 12 }, (_, month) =>
+  new Date(Date.UTC(2000, month)).toLocaleDateString('en-US', { month: 'long', timeZone: 'UTC' }),
+)
+
+export function Dates({ form: { values, change } }: SectionProps) {
+  return (
+    <EditableRows<ContactAnniversary>
+      title="Birthdays & anniversaries"
+      icon="gift"
+      rows={values.anniversaries}
+      add="Add date"
+      blank={blankDate}
+      thing="date"
+      onChange={(anniversaries) => change({ anniversaries })}
+    >
+      {(date, changeRow, number) => <DateFields date={date} number={number} onChange={changeRow} />}
+    </EditableRows>
+  )
+}
+
+interface DateFieldsProps {
+  date: ContactAnniversary
+  number: number
+  onChange(changes: Partial<ContactAnniversary>): void
+}
+
+function DateFields({ date, number, onChange }: DateFieldsProps) {
+  const { kind, dateType, year, month, day, utc } = date
+  const isEmpty = dateType === 'partial' && !year && !month && !day
+  return (
+    <>
+      <Field label="Occasion">
+        <select
+          aria-label={`Date occasion ${number}`}
+          value={kind}
+          onChange={(event) => onChange({ kind: event.target.value })}
+        >
+          {anniversaryKinds.map((one) => (
+            <option key={one.kind} value={one.kind}>
+              {one.label}
+            </option>
+          ))}
+          {!anniversaryKinds.some((one) => one.kind === kind) && <option value={kind}>{kind || 'Unspecified'}</option>}
+        </select>
+      </Field>
+      <Field label="Format">
+        <select
+          aria-label={`Date format ${number}`}
+          value={dateType}
+          onChange={(event) => onChange({ dateType: event.target.value as ContactAnniversary['dateType'] })}
+        >
+          <option value="partial">Calendar date</option>
+          <option value="timestamp">Exact UTC time</option>
+          {dateType === 'unknown' && <option value="unknown">Stored format</option>}
+        </select>
+      </Field>
+      {dateType === 'partial' && (
+        <>
+          <Field label="Month">
+            <select
+              aria-label={`Date month ${number}`}
+              value={month}
+              onChange={(event) => onChange({ month: event.target.value })}
+            >
+              <option value="">Unknown</option>
+              {MONTHS.map((name, index) => (
+                <option key={name} value={String(index + 1)}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </Field>
+          <Field label="Day">
+            <input
+              type="text"
+              inputMode="numeric"
+              aria-label={`Date day ${number}`}
+              maxLength={2}
+              value={day}
+              onChange={(event) => onChange({ day: event.target.value })}
+            />
+          </Field>
+          <Field label="Year (optional)">
+            <input
+              type="text"
+              inputMode="numeric"
+              aria-label={`Date year ${number}`}
+              maxLength={4}
+              value={year}
+              onChange={(event) => onChange({ year: event.target.value })}
+            />
+          </Field>
+        </>
+      )}
+      {dateType === 'timestamp' && (
+        <Field label="UTC date and time">
+          <input
+            type="text"
+            aria-label={`Date UTC time ${number}`}
+            placeholder="2020-06-15T14:30:00Z"
+            maxLength={40}
+            value={utc}
+            onChange={(event) => onChange({ utc: event.target.value })}
+          />
+        </Field>
+      )}
+      {dateType === 'unknown' ? (
+        <p className="note">This stored date is preserved unless you choose a new format or remove it.</p>
+      ) : (
+        !isEmpty && <StatusLine>{anniversaryError(date)}</StatusLine>
+      )}
+    </>
+  )
+}

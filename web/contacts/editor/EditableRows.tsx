@@ -1,0 +1,62 @@
+import { type ReactNode, useRef } from 'react'
+import { flushSync } from 'react-dom'
+import { Icon, type IconName } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { MOST_ROWS } from './contact-form.ts'
+
+interface EditableRowsProps<Row> {
+  title: string
+  icon: IconName
+  rows: Row[]
+  /** "Add another email". */
+  add: string
+  blank(): Row
+  /** What one row is: "email", for "Remove email 2". */
+  thing: string
+  onChange(rows: Row[]): void
+  /** The fields of a row; its number counts from 1. */
+  children(row: Row, change: (changes: Partial<Row>) => void, number: number): ReactNode
+}
+
+/** A list in a form to which rows are added, and from which they are removed. */
+export function EditableRows<Row extends { id: string }>(props: EditableRowsProps<Row>) {
+  const { title, icon, rows, add, blank, thing, onChange, children } = props
+  const element = useRef<HTMLElement>(null)
+  const addRow = () => {
+    flushSync(() => onChange([...rows, blank()]))
+    const last = [...element.current!.querySelectorAll('.editable-row')].at(-1)
+    last?.querySelector<HTMLElement>('input, textarea, select')?.focus()
+  }
+  return (
+    <section ref={element} className="contact-card" aria-label={title}>
+      <h3>
+        <Icon name={icon} />
+        {title}
+      </h3>
+      {rows.map((row, index) => (
+        <div key={row.id} className="editable-row">
+          <div className="editable-fields">
+            {children(
+              row,
+              (changes) => onChange(rows.map((one) => (one === row ? { ...one, ...changes } : one))),
+              index + 1,
+            )}
+          </div>
+          <IconButton
+            name="x"
+            label={`Remove ${thing} ${index + 1}`}
+            onClick={() => onChange(rows.filter((one) => one !== row))}
+          />
+        </div>
+      ))}
+      <button type="button" className="link" disabled={rows.length >= MOST_ROWS} onClick={addRow}>
+        {add}
+      </button>
+    </section>
+  )
+}
+
+/** The first of several has no number. */
+export function numbered(name: string, number: number): string {
+  return number === 1 ? name : `${name} ${number}`
+}

@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useContactSearch } from '../../workspace/recipients/use-contact-search.ts'
+import { useContactAccount } from '../use-contacts.ts'
+import { secondLine } from '../view.ts'
+
+interface GroupMemberPickerProps {
+  /** A group cannot contain itself. */
+  ownUid: string | undefined
+  members: string[]
+  onChange(members: string[]): void
+}
+
+const MOST_MEMBERS = 500
+const MOST_CANDIDATES = 20
+
+const DIRECTORY_WORDS = {
+  loading: 'Loading contacts...',
+  complete: '',
+  partial: 'Partial-name matching covers the first 10,000 contacts. Use a full name to search the server.',
+  failed: 'Some contacts could not load. You can still search by full name.',
+}
+
+/** Who is in a group, and whom to add, from any account of the sign-in. */
+export function GroupMemberPicker({ ownUid, members, onChange }: GroupMemberPickerProps) {
+  const { source, accountId } = useContactAccount()
+  const [searched, setSearched] = useState(accountId)
+  const [words, setWords] = useState('')
+  const { matches, known, directory, search } = useContactSearch({ contacts: source, accountId: searched, words })
+  const names = useNames([known, matches])
+  const candidates = [...new Map(matches.map((contact) => [contact.uid, contact])).values()]
+    .filter(({ uid }) => uid && uid !== ownUid && !members.includes(uid))
+    .slice(0, MOST_CANDIDATES)
+  const status =
+    search === 'failed' ? 'Server search is unavailable. Loaded contacts remain available.' : DIRECTORY_WORDS[directory]
+  return (
+    <section className="contact-card" aria-label="Group members">
+      <h3>Members ({members.length})</h3>
+      <p className="note">
+        Members can come from any connected address book. Unavailable references are kept until you explicitly remove
+        them.
+      </p>
+      <ul className="member-list">
+        {members.map((uid, index) => (
+          <li key={uid}>
+            <span>
+              {names.get(uid) ?? (
+                <>
+                  Contact reference kept <small>Load its contact account to resolve the name.</small>
+                </>
+              )}
+            </span>
+            <IconButton
+              name="x"
+              label={`Remove member ${index + 1}`}
+              onClick={() => onChange(members.filter((one) => one !== uid))}
+            />
+          </li>
+        ))}
+      </ul>
+      <AccountSelect
+        label="Find members in"
+        accounts={source.accounts}
+        value={searched}
+        onChange={(id) => {
+          setSearched(id)
+          setWords('')
+        }}
+      />
+      <Field label="Find contacts">
+        <input
+          type="text"
+          aria-label="Find group members"
+          placeholder="Name or email"
+          maxLength={500}
+          value={words}
+          onChange={(event) => setWords(event.target.value)}
+          // It searches and does not save the group.
+          onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+        />
+      </Field>
+      <StatusLine>{status}</StatusLine>
+      <ul className="member-list">
+        {candidates.map((contact) => (
+          <li key={contact.uid}>
+            <span>
+              <strong>{contact.name}</strong> <small>{secondLine(contact)}</small>
+            </span>
+            <button
+              type="button"
+              aria-label={`Add ${contact.name} to group`}
+              disabled={members.length >= MOST_MEMBERS}
+              onClick={() => onChange([...members, contact.uid])}
+            >
+              Add
+            </button>
+          </li>
+        ))}
+      </ul>
+      {candidates.length === 0 && <p className="note">No other matching contacts in this account.</p>}
+    </section>
+  )
+}
+
+/** The names of all contacts that were seen here, whichever account is searched now. */
+function useNames(seen: ContactSummary[][]): Map<string, string> {
+  const [names, setNames] = useState(new Map<string, string>())
+  const [known, matches] = seen
+  useEffect(() => {
+    const found = [...(known ?? []), ...(matches ?? [])].map(({ uid, name }) => [uid, name] as const)
+    if (found.length) setNames((before) => new Map([...before, ...found]))
+  }, [known, matches])
+  return names
+}

@@ -1,0 +1,70 @@
+import { useStore } from '../../lib/use-store.ts'
+import { Avatar } from '../../ui/Avatar.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { ContactPhoto } from '../photos/ContactPhoto.tsx'
+import { useContacts } from '../use-contacts.ts'
+import type { SectionProps } from './section.ts'
+
+interface IdentityProps extends SectionProps {
+  /** Absent for a new contact. */
+  id: string | undefined
+  onPhoto(): void
+}
+
+/** The name, the picture and the address books of the contact. */
+export function Identity({ form: { values, change, text }, id, onPhoto }: IdentityProps) {
+  const { name, contactKind, photoChange, addressBookIds } = values
+  const books = useStore(useContacts(), (state) => state.books)
+  const label = contactKind === 'group' ? 'Group name' : 'Full name'
+  const chosen = books.filter((book) => addressBookIds.includes(book.id)).map((book) => book.name)
+  return (
+    <div className="contact-identity">
+      <div>
+        {photoChange?.uri ? (
+          <Avatar name={name}>
+            <img src={photoChange.uri} alt="" />
+          </Avatar>
+        ) : id && !photoChange ? (
+          <ContactPhoto id={id} name={name || 'Contact'} />
+        ) : (
+          <Avatar name={name || 'New contact'} />
+        )}
+        <button type="button" className="link" onClick={onPhoto}>
+          Change photo
+        </button>
+      </div>
+      <div className="form">
+        <Field label={label}>
+          <input
+            data-autofocus
+            type="text"
+            required
+            autoComplete="name"
+            aria-label="Contact display name"
+            placeholder={contactKind === 'group' ? label : 'Name as you know it'}
+            maxLength={1000}
+            {...text('name')}
+          />
+        </Field>
+        <details>
+          <summary>Save in {chosen.join(', ') || 'an address book'}</summary>
+          {books.map((book) => (
+            <CheckField
+              key={book.id}
+              label={book.name}
+              disabled={!book.myRights.mayWrite}
+              checked={addressBookIds.includes(book.id)}
+              onChange={({ target }) =>
+                change({
+                  addressBookIds: target.checked
+                    ? [...addressBookIds, book.id]
+                    : addressBookIds.filter((one) => one !== book.id),
+                })
+              }
+            />
+          ))}
+        </details>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,31 @@
+import { Field } from '../../ui/Field.tsx'
+import { blankNote } from './contact-form.ts'
+import { EditableRows } from './EditableRows.tsx'
+import type { SectionProps } from './section.ts'
+
+export function Notes({ form: { values, change } }: SectionProps) {
+  return (
+    <EditableRows
+      title="Notes"
+      icon="notebook-pen"
+      rows={values.notes}
+      add="Add note"
+      blank={blankNote}
+      thing="note"
+      onChange={(notes) => change({ notes })}
+    >
+      {({ note }, changeRow, number) => (
+        <Field label={`Note ${number}`}>
+          <textarea
+            rows={4}
+            required
+            aria-label={`Contact note ${number}`}
+            maxLength={65_536}
+            value={note}
+            onChange={(event) => changeRow({ note: event.target.value })}
+          />
+        </Field>
+      )}
+    </EditableRows>
+  )
+}

@@ -1,0 +1,141 @@
+import type { ContactComponent, ContactPostalAddress, ContactStructure } from '../../../shared/contact-structures.ts'
+import { componentText, nameKinds } from '../../../shared/contact-structures.ts'
+import type {
+  AddressBookItem,
+  ContactAction,
+  ContactEditorFields,
+  ContactEditorView,
+  ContactFields,
+} from '../../../shared/contacts.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+
+/** What the editor holds: the card as it is read, and the one picture that the next save changes. */
+export interface ContactForm extends ContactEditorFields {
+  photoChange?: ContactFields['photoChange']
+}
+
+/** The card that a form is about: a new one has only a uid. */
+export type EditedCard = { id: string; revision: string } | { id?: undefined; uid: string }
+
+export const MOST_ROWS = 50
+
+export const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
+export const blankEmail = () => ({ id: randomUuid(), address: '', label: '' })
+export const blankPhone = () => ({ id: randomUuid(), number: '', label: '' })
+export const blankOrganization = () => ({ id: randomUuid(), name: '' })
+export const blankTitle = () => ({ id: randomUuid(), name: '', kind: 'title', organizationId: '' })
+export const blankNote = () => ({ id: randomUuid(), note: '' })
+export const blankDate = () =>
+  ({ id: randomUuid(), kind: 'birth', dateType: 'partial', year: '', month: '', day: '', utc: '' }) as const
+export const blankAddress = (): ContactPostalAddress => ({
+  id: randomUuid(),
+  full: '',
+  countryCode: '',
+  coordinates: '',
+  timeZone: '',
+  contexts: [],
+  ...emptyStructure(),
+})
+export const blankComponent = (kind: string): ContactComponent => ({
+  key: randomUuid(),
+  sourceIndex: null,
+  kind,
+  value: '',
+})
+
+/** A new contact, in the book that is shown when that takes one. */
+export function newContact(books: AddressBookItem[], shownBook: string, kind: 'individual' | 'group'): ContactForm {
+  const writable = books.filter(({ myRights }) => myRights.mayWrite)
+  const book = writable.find(({ id }) => id === shownBook) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
+  return {
+    contactKind: kind,
+    ...(kind === 'group' && { members: [] }),
+    name: '',
+    emails: [],
+    phones: [],
+    organizations: [],
+    titles: [],
+    notes: [],
+    categories: [],
+    anniversaries: [],
+    addresses: [],
+    photos: [],
+    structuredName: emptyStructure(),
+    addressBookIds: book ? [book.id] : [],
+  }
+}
+
+/** The fields of a card, with a place to type the first address and number. */
+export function formOf(card: ContactEditorView | ContactForm): ContactForm {
+  const { id: _id, uid: _uid, revision: _revision, ...fields } = { id: '', uid: '', revision: '', ...card }
+  const emails = fields.emails.length ? fields.emails : [blankEmail()]
+  const phones = fields.phones.length ? fields.phones : [blankPhone()]
+  return { ...fields, emails, phones }
+}
+
+/** What is sent: rows that nobody filled in are left out. */
+export function saveAction(card: EditedCard, { photos: _photos, ...form }: ContactForm): ContactAction {
+  const filled = (text: string) => text.trim() !== ''
+  return {
+    kind: 'save',
+    ...card,
+    ...form,
+    structuredName: cleanName(form.structuredName),
+    emails: form.emails.filter(({ address }) => filled(address)),
+    phones: form.phones.filter(({ number }) => filled(number)),
+    organizations: form.organizations.filter(({ name }) => filled(name)),
+    titles: form.titles.filter(({ name }) => filled(name)),
+    notes: form.notes.filter(({ note }) => filled(note)),
+    anniversaries: form.anniversaries.filter(
+      ({ dateType, year, month, day }) => dateType !== 'partial' || year || month || day,
+    ),
+    addresses: form.addresses.filter(
+      ({ full, components, countryCode, coordinates, timeZone }) =>
+        filled(full) || components.length > 0 || countryCode || coordinates || timeZone,
+    ),
+  }
+}
+
+/** Without parts that are empty, and separators that then separate nothing. */
+function cleanName(name: ContactStructure): ContactStructure {
+  const parts = name.components.filter(({ kind, value }) => kind === 'separator' || value.trim() !== '')
+  const components = parts.filter(
+    ({ kind }, index) =>
+      kind !== 'separator' || (index > 0 && index < parts.length - 1 && parts[index - 1]?.kind !== 'separator'),
+  )
+  return { ...name, components }
+}
+
+/** The text of one part of a name, which several components can make up. */
+export function namePart({ components }: ContactStructure, kind: string): string {
+  return components
+    .filter((component) => component.kind === kind)
+    .map(({ value }) => value)
+    .join(' ')
+}
+
+/** Changes one part of a name. The full name follows as long as it is made of the parts. */
+export function withNamePart(
+  { name, structuredName }: Pick<ContactForm, 'name' | 'structuredName'>,
+  kind: string,
+  value: string,
+): Pick<ContactForm, 'name' | 'structuredName'> {
+  const { components, ordered, separator } = structuredName
+  const textOf = (parts: ContactComponent[]) => componentText(parts, ordered ? separator : ' ')
+  const first = components.find((component) => component.kind === kind)
+  const kept = components
+    .filter((component) => component.kind !== kind || component === first)
+    .map((component) => (component === first ? { ...component, value } : component))
+  const changed = first || !value ? kept : [...kept, { ...blankComponent(kind), value }]
+  const next = ordered ? changed : changed.toSorted((a, b) => rankOf(a) - rankOf(b))
+  const follows = name === '' || name === textOf(components)
+  return {
+    structuredName: { ...structuredName, components: next },
+    name: follows ? textOf(next.filter((component) => component.value !== '')) : name,
+  }
+}
+
+function rankOf({ kind }: ContactComponent): number {
+  const rank = nameKinds.findIndex((one) => one.kind === kind)
+  return rank < 0 ? nameKinds.length : rank
+}
