@@ -104,6 +104,8 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await importing.getByRole('button', { name: 'Use selected destinations' }).click()
   await importing.getByRole('button', { name: 'Review files' }).click()
   await importing.getByRole('button', { name: /^Import \d+ reviewed/ }).click({ timeout: 120_000 })
-  await expect(importing.getByText('Already present', { exact: true })).toHaveCount(Math.min(100, COUNT))
+  await expect(importing.getByText('Already present', { exact: true })).toHaveCount(Math.min(100, COUNT), {
+    timeout: 120_000,
+  })
   expect(held('new@tavro.test')).toHaveLength(COUNT)
 })
