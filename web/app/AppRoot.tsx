@@ -7,6 +7,7 @@ import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource, workspaceKey } from './live-sources.ts'
+import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
 
@@ -32,7 +33,7 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
   }
   const source = shownSource(state) ?? sample
   return (
-    <>
+    <ConnectionNotifications connections={connections}>
       {!source ? (
         <div className="signin-ground" aria-hidden="true" />
       ) : (
@@ -58,6 +59,6 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
       {warning !== null && (
         <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => connections.signOutAll(true)} />
       )}
-    </>
+    </ConnectionNotifications>
   )
 }

@@ -2,7 +2,9 @@ import type { WritingOptions } from '../../shared/mail.ts'
 import type { MailSource } from '../api/source.ts'
 import { Avatar } from '../ui/Avatar.tsx'
 import { useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
+import { NotificationsButton } from './NotificationsButton.tsx'
 import { SettingsButton } from './SettingsButton.tsx'
+import { useNarrow } from './use-narrow.ts'
 import './account-footer.css'
 
 /** Whose mail this is, at the foot of the navigation column. */
@@ -25,6 +27,7 @@ export function AccountFooter({ onAccount }: { onAccount?: () => void }) {
         <strong title={name}>{name}</strong>
         {!sameText(name, username) && <small title={username}>{username}</small>}
       </button>
+      {useNarrow() && <NotificationsButton />}
       <SettingsButton />
     </div>
   )

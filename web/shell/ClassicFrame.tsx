@@ -7,6 +7,7 @@ import { useGroundClick } from '../mail/use-ground-click.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { useNotificationsEntry } from '../ui/notifications-entry.ts'
 import { useSection, useSource, useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { ClassicSidebar } from './ClassicSidebar.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
@@ -41,6 +42,7 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
   const inMail = section === 'mail'
   const accountName = useSource().accountName
   const { navigation } = useWorkspace()
+  const sharingPending = useNotificationsEntry()?.sharingPending
   const click = useGroundClick(GROUND)
   return (
     <>
@@ -54,7 +56,8 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
             <IconButton
               name="panel-left"
               label="Show folders"
-              className="mobile-menu"
+              description={sharingPending ? 'Sharing updates are waiting in Notifications.' : undefined}
+              className={sharingPending ? 'mobile-menu has-sharing-updates' : 'mobile-menu'}
               onClick={() => navigation.toggleSidebar()}
             />
             <p className="breadcrumb">

@@ -19,6 +19,7 @@ import { useSection } from '../workspace/use-workspace.ts'
 import { AccountFooter } from './AccountFooter.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
 import { cycleFocus } from './cycle-focus.ts'
+import { NotificationsButton } from './NotificationsButton.tsx'
 import { useNarrow } from './use-narrow.ts'
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx'
 import { titleOf } from './workspaces.ts'
@@ -78,7 +79,9 @@ export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShell
             <div className="wb-titlebar-search" ref={places.search}>
               {inMail && <GlobalSearch onOptions={onSearch} />}
             </div>
-            <div className="wb-titlebar-tools" />
+            <div className="wb-titlebar-tools">
+              <NotificationsButton />
+            </div>
           </header>
         )}
         {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is a dialog whenever it is modal */}

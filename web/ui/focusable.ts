@@ -1,5 +1,5 @@
 export const FOCUSABLE =
-  ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"], :disabled)'
+  ':is(button, input, select, textarea):enabled, summary, [href], [tabindex]:not([tabindex="-1"], :disabled)'
 
 /** Finds the way back to where the focus was: when that has gone, as the tag that was deleted, to what is around it. */
 export function placeOf(element: Element | null): () => HTMLElement | null {

@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import { NavigationEntry } from '../../ui/NavigationEntry.tsx'
+import { useNotificationsEntry } from '../../ui/notifications-entry.ts'
 import { ShellSlot, useShellSlots } from '../../ui/ShellSlot.tsx'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
@@ -23,6 +25,7 @@ export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
   const scope = workspaceScope(useSource())
   const tagged = useMail((mail) => mail.showAllTags)
   const [managed, setManaged] = useState<{ initialFolder?: string; intent?: FolderIntent }>()
+  const notifications = useNotificationsEntry()
   const inWorkbench = useShellSlots() !== null
   return (
     <ShellSlot area="navigation" active={inMail}>
@@ -36,6 +39,14 @@ export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
         {tagged && <TagNavigation />}
         <ScheduledEntry />
         <SavedSearches />
+        {notifications && !inWorkbench && (
+          <NavigationEntry
+            icon="bell"
+            name="Notifications"
+            attention={notifications.sharingPending ? 'Sharing updates are waiting for review.' : undefined}
+            onOpen={notifications.open}
+          />
+        )}
         <StorageMeter />
         {managed && <FolderDialog {...managed} onClose={() => setManaged(undefined)} />}
       </div>

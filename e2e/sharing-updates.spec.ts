@@ -1,0 +1,53 @@
+import { expect, type Page } from '@playwright/test'
+import { TestClient } from '../mailserver/client.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { signIn, test } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const user = (name: string) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name })
+
+let mail: MailServer
+let tavro: Tavro
+
+test.beforeAll(async () => {
+  mail = await startMailServer({ accounts: [user('anna'), user('ben')], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+})
+test.afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+test('what somebody shares is told within a minute, and dismissed on every device', async ({ page, browser }) => {
+  const marked = (where: Page) => where.locator('.has-sharing-updates')
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await signIn(page, 'ben@tavro.test')
+  await expect(page.getByRole('button', { name: 'Notifications' })).toBeVisible()
+  await expect(marked(page)).toHaveCount(0)
+
+  const anna = new TestClient(mail, 'anna@tavro.test', 'tavro')
+  const folder = mail.account('anna@tavro.test').mailboxAt('Recipes').id
+  const share = { [`shareWith/${mail.account('ben@tavro.test').id}`]: { mayReadItems: true } }
+  await anna.call('Mailbox/set', { update: { [folder]: share } })
+  await page.clock.runFor(60_000)
+  await expect(marked(page)).toBeVisible()
+  const other = await (await browser.newContext()).newPage()
+  await other.goto(tavro.url)
+  await signIn(other, 'ben@tavro.test')
+  await expect(marked(other)).toBeVisible()
+
+  await page.getByRole('button', { name: 'Notifications' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Notifications' })
+  const notice = dialog.getByRole('listitem', { name: 'Access granted: Recipes' })
+  await notice.getByText('Review permissions').click()
+  await expect(notice.getByRole('row', { name: 'Read items' })).toHaveText(/No\s*Allowed/)
+  await notice.getByRole('button', { name: 'Dismiss update' }).click()
+  await expect(dialog.getByText('Sharing update dismissed.')).toBeVisible()
+  await expect(dialog.getByText('No sharing updates to review.')).toBeVisible()
+  await expect(marked(page)).toHaveCount(0)
+
+  await other.getByRole('button', { name: 'Notifications' }).click()
+  await expect(other.getByText('No sharing updates to review.')).toBeVisible()
+  await expect(marked(other)).toHaveCount(0)
+})

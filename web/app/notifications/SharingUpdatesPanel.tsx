@@ -1,0 +1,208 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { PublicSession } from '../../../shared/session.ts'
+import { type NamedShareNotice, SHARED_OBJECT_LABELS, type ShareNoticePage } from '../../../shared/share-notices.ts'
+import { connectionApi, withParameters } from '../../api/request.ts'
+import { pageSurroundings } from '../../lib/surroundings.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { LoadMore } from '../../ui/LoadMore.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { PagedList } from '../../workspace/paged-list.ts'
+import { readSession } from '../connection-requests.ts'
+import { announceSharingUpdates, sharingChangeLabel, sharingRightLabel } from './sharing-updates.ts'
+import './sharing-updates.css'
+
+interface SharingUpdatesPanelProps {
+  session: PublicSession
+  accountId: string
+  /** The sign-in has ended: what is shown stays, and nothing can be done. */
+  expired: boolean
+}
+
+const FAILURES = { first: 'Sharing updates could not load.', more: 'Sharing updates could not load.' }
+
+/** The sharing updates of one account, the newest first. */
+export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpdatesPanelProps) {
+  const { list, open, api } = useNotices(session, accountId)
+  const { rows, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
+  const { busy, run, ...task } = useTask()
+  const [status, setStatus] = useState('')
+  const [pending, setPending] = useState<NamedShareNotice>()
+  const isLoading = !expired && (loading || loadingMore || busy)
+  const failure = task.error || error
+
+  const panel = useRef<HTMLDivElement>(null)
+  useKeptFocus(panel, isLoading, () => () => null)
+
+  const start = useEffectEvent(open)
+  const drop = useEffectEvent(task.cancel)
+  useEffect(() => {
+    if (expired) return drop()
+    start()
+    return () => list.close()
+  }, [list, expired])
+
+  const refresh = () => {
+    setStatus('')
+    setPending(undefined)
+    task.setError('')
+    open()
+  }
+  const dismiss = async (notice: NamedShareNotice) => {
+    setStatus('')
+    setPending(notice)
+    const { id, revision } = notice
+    const dismissed = await run(
+      (signal) => api.post('share-notification-dismiss', { accountId, action: { id, revision } }, session.csrf, signal),
+      'Dismissal could not be confirmed. Retry to check its result.',
+    )
+    if (!dismissed) return
+    setPending(undefined)
+    setStatus('Sharing update dismissed.')
+    list.set({ rows: list.state.rows.filter((row) => row.id !== id) })
+    open()
+  }
+
+  return (
+    <div ref={panel} className="sharing-updates">
+      <div className="button-row">
+        <button type="button" disabled={expired || isLoading} onClick={refresh}>
+          Refresh sharing updates
+        </button>
+      </div>
+      {failure && (
+        <Alert
+          action={
+            task.error &&
+            pending && (
+              <button type="button" disabled={expired || isLoading} onClick={() => dismiss(pending)}>
+                Retry dismissal
+              </button>
+            )
+          }
+        >
+          {failure}
+        </Alert>
+      )}
+      <StatusLine busy={isLoading}>{isLoading ? 'Updating sharing notices...' : status}</StatusLine>
+      {position && rows.length === 0 && !isLoading && !failure && <p>No sharing updates to review.</p>}
+      <ul>
+        {rows.map((notice) => (
+          <Notice
+            key={notice.id}
+            notice={notice}
+            disabled={expired || isLoading || answer?.canDismiss !== true}
+            onDismiss={() => dismiss(notice)}
+          />
+        ))}
+      </ul>
+      {position && position.nextPosition !== null && (
+        <LoadMore
+          busy={loadingMore}
+          disabled={expired || isLoading || failure !== ''}
+          count={rows.length}
+          onLoad={list.more}
+        >
+          Load older sharing updates
+        </LoadMore>
+      )}
+      {answer?.canDismiss === false && (
+        <p className="note">This sharing account is read-only. Updates can be reviewed here but cannot be dismissed.</p>
+      )}
+    </div>
+  )
+}
+
+function useNotices(session: PublicSession, accountId: string) {
+  const api = connectionApi(session.connectionId, session.connectionVersion)
+  const [list] = useState(
+    () => new PagedList<NamedShareNotice, ShareNoticePage>(pageSurroundings, { failures: FAILURES }),
+  )
+  useEffect(() => list.start(), [list])
+  const renewed = useRef(false)
+  const open = () =>
+    list.open({
+      name: accountId,
+      async page(from, signal) {
+        const read = () => api.api(withParameters('share-notifications', { accountId, ...from }), { signal })
+        let page = await read()
+        // Who never shared anything before has an account that this sign-in does not know yet.
+        if (!renewed.current && page.items.some(({ nameSource }) => nameSource === 'unavailable')) {
+          renewed.current = true
+          await readSession(session.connectionId, signal).catch(() => {})
+          page = await read()
+        }
+        if (!from.position) announceSharingUpdates(session, accountId, page.items.length > 0)
+        return page
+      },
+    })
+  return { list, open, api }
+}
+
+interface NoticeProps {
+  notice: NamedShareNotice
+  disabled: boolean
+  onDismiss(): void
+}
+
+const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+const NAME_NOTES: Partial<Record<NamedShareNotice['nameSource'], string>> = {
+  current: 'Current item name',
+  previous: 'Last available item name',
+  unavailable: 'Item name unavailable. Reference shown for identification.',
+}
+
+function Notice({ notice, disabled, onDismiss }: NoticeProps) {
+  const { objectType, created, changedBy, nameSource } = notice
+  const name = notice.displayName || notice.name || 'Unnamed shared item'
+  const change = sharingChangeLabel(notice)
+  const nameNote = NAME_NOTES[nameSource]
+  return (
+    <li aria-label={`${change}: ${name}`}>
+      <small>
+        {SHARED_OBJECT_LABELS[objectType] ?? objectType} · {time.format(new Date(created))}
+      </small>
+      <strong>{name}</strong>
+      {nameNote && <small>{nameNote}</small>}
+      <p>
+        {change} by {changedBy.name || changedBy.email || 'an account administrator'}
+      </p>
+      <details>
+        <summary>Review permissions</summary>
+        {changedBy.email && <p>Changed by {changedBy.email}</p>}
+        <p className="note">Permissions at the time of this update. Later changes may have replaced them.</p>
+        <Permissions notice={notice} />
+      </details>
+      <button type="button" disabled={disabled} onClick={onDismiss}>
+        Dismiss update
+      </button>
+    </li>
+  )
+}
+
+function Permissions({ notice: { oldRights, newRights } }: { notice: NamedShareNotice }) {
+  const rights = Object.keys({ ...oldRights, ...newRights }).sort()
+  const granted = (given: boolean | undefined) => (given ? 'Allowed' : 'No')
+  return (
+    <table>
+      <thead>
+        <tr>
+          <th scope="col">Permission</th>
+          <th scope="col">Before</th>
+          <th scope="col">After</th>
+        </tr>
+      </thead>
+      <tbody>
+        {rights.map((right) => (
+          <tr key={right}>
+            <th scope="row">{sharingRightLabel(right)}</th>
+            <td>{granted(oldRights?.[right])}</td>
+            <td>{granted(newRights?.[right])}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}

@@ -1,0 +1,36 @@
+import { useId, useState } from 'react'
+import type { PublicSession } from '../../../shared/session.ts'
+import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'
+
+interface SharingUpdatesSectionProps {
+  session: PublicSession
+  expired: boolean
+}
+
+/** What others shared with the user of a connection, changed or withdrew. */
+export function SharingUpdatesSection({ session, expired }: SharingUpdatesSectionProps) {
+  const { sharingAccounts, primaryAccountId } = session
+  // Some servers list the accounts of those who shared something too, and tell nobody else's updates.
+  const own = sharingAccounts.find(({ id }) => id === primaryAccountId) ?? sharingAccounts[0]
+  const [chosen, setChosen] = useState(own?.id)
+  const titleId = useId()
+  if (!chosen) return null
+  return (
+    <section className="sharing-updates" aria-labelledby={titleId}>
+      <h3 id={titleId}>Sharing updates</h3>
+      <p className="note">
+        Review access granted, changed or removed by other people. Dismissing an update removes the notice across
+        clients. It does not change access.
+      </p>
+      <AccountSelect
+        label="Sharing account"
+        accounts={sharingAccounts}
+        value={chosen}
+        disabled={expired}
+        onChange={setChosen}
+      />
+      <SharingUpdatesPanel key={chosen} session={session} accountId={chosen} expired={expired} />
+    </section>
+  )
+}
