@@ -181,6 +181,9 @@ async function typeLetter(page: Page) {
   await input.focus()
   return async () => {
     await page.keyboard.press('a')
-    await page.waitForSelector('.mail-list:not([inert]) mark')
+    await page.waitForFunction(() => {
+      const found = document.querySelector('.mail-list:not([inert])[aria-busy="false"]')
+      return document.querySelector('h1')?.textContent === 'Search' && found !== null
+    })
   }
 }

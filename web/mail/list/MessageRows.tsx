@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, type ReactNode, startTransition, useEffect, useMemo, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import type { Organize } from '../actions.ts'
@@ -11,7 +11,7 @@ import { recipientsReader } from './row-people.ts'
 /** Up to so many rows all lie in the document, where the browser's own search finds them. */
 const MOST_DRAWN = 1500
 /** So far from the visible part a day is drawn, in pixels. */
-const NEAR = 4000
+const NEAR = 2000
 
 interface MessageRowsProps {
   rows: MailMessage[]
@@ -83,7 +83,8 @@ function Day({ name, rows, draw, whole }: DayProps) {
     const near = (moments: IntersectionObserverEntry[]) => {
       const { isIntersecting, boundingClientRect } = moments.at(-1)!
       const drawn = isIntersecting || day.contains(document.activeElement)
-      setHeight((held) => (drawn ? undefined : (held ?? boundingClientRect.height)))
+      // Many days may come near at once; they are drawn row by row, between frames.
+      startTransition(() => setHeight((held) => (drawn ? undefined : (held ?? boundingClientRect.height))))
     }
     const root = day.closest(`.${CLASS.mailList}`)
     const observer = new IntersectionObserver(near, { root, rootMargin: `${NEAR}px 0px` })
