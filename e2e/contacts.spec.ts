@@ -86,3 +86,18 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await expect(page.getByText('Contact deleted.')).toBeVisible()
   await expect(page.locator('.contact-row', { hasText: 'Harpists' })).toHaveCount(0)
 })
+
+test('whoever wrote is added to the contacts from the message, once', async ({ page }) => {
+  await page.locator('.message-row', { hasText: 'Harbour Street Books' }).first().click()
+  const card = page.getByRole('button', { name: 'Contact card of Harbour Street Books' })
+  await card.click()
+  await page.getByRole('button', { name: 'Add to contacts' }).click()
+  const editor = page.getByRole('dialog', { name: 'New contact' })
+  await expect(editor.getByLabel('Contact display name')).toHaveValue('Harbour Street Books')
+  await expect(editor.getByLabel('Contact email 1')).toHaveValue(/@/)
+  await editor.getByRole('button', { name: 'Save contact' }).click()
+  await expect(page.getByText('Contact saved.')).toBeVisible()
+  await card.click()
+  await page.getByRole('button', { name: 'Open contact' }).click()
+  await expect(page.getByLabel('Contact details').getByRole('heading', { name: 'Harbour Street Books' })).toBeVisible()
+})

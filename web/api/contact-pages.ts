@@ -1,4 +1,4 @@
-import type { ContactPage } from '../../shared/contacts.ts'
+import type { ContactPage, ContactSummary } from '../../shared/contacts.ts'
 import { type Clock, pageClock, pause } from '../lib/clock.ts'
 import type { ContactQuery, ContactsSource } from './contacts-source.ts'
 
@@ -26,4 +26,18 @@ export async function readyPage(
     page = await contacts.list(accountId, { ...query, viewId, state, queryState }, signal)
   }
   return page
+}
+
+/** The contact with this address in the user's own account, where there is one. */
+export async function contactByAddress(
+  contacts: ContactsSource,
+  address: string,
+  signal: AbortSignal,
+): Promise<{ accountId: string; contact: ContactSummary } | undefined> {
+  const accountId = contacts.primaryAccountId ?? contacts.accounts[0]?.id
+  if (!accountId) return undefined
+  const wanted = address.toLowerCase()
+  const { items } = await readyPage(contacts, accountId, { query: wanted }, signal)
+  const contact = items.find(({ emails }) => emails.some((email) => email.address.toLowerCase() === wanted))
+  return contact && { accountId, contact }
 }

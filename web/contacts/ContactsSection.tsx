@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
+import { ContactDialogs } from './ContactDialogs.tsx'
 import { Contacts } from './contacts-store.ts'
 import { ContactsContext } from './use-contacts.ts'
 
@@ -17,12 +18,14 @@ export function ContactsSection() {
   const shown = useSection() === 'contacts'
   const [visited, setVisited] = useState(shown)
   if (shown && !visited) setVisited(true)
-  if (!visited) return null
   return (
     <ContactsContext value={contacts}>
-      <div className="contacts-host" hidden={!shown}>
-        <ContactsWorkspace />
-      </div>
+      {visited && (
+        <div className="contacts-host" hidden={!shown}>
+          <ContactsWorkspace />
+        </div>
+      )}
+      <ContactDialogs />
     </ContactsContext>
   )
 }

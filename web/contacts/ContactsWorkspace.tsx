@@ -2,24 +2,17 @@ import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { Icon } from '../ui/Icon.tsx'
-import { lazyPart } from '../ui/LazyPart.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useBackCloses } from '../ui/use-back-closes.ts'
 import { useSection, useSource } from '../workspace/use-workspace.ts'
 import { ContactPane } from './detail/ContactPane.tsx'
 import { ContactList } from './list/ContactList.tsx'
-import { ListOptionsDialog } from './list/ListOptionsDialog.tsx'
 import { CompactNavigation } from './navigation/CompactNavigation.tsx'
 import { ContactsNavigation } from './navigation/ContactsNavigation.tsx'
 import { useContacts } from './use-contacts.ts'
 import '../ui/panel.css'
 import './contacts-workspace.css'
-
-const ContactEditorDialog = lazyPart(
-  () => import('./editor/ContactEditorDialog.tsx').then((part) => part.ContactEditorDialog),
-  'Opening...',
-)
 
 export function ContactsWorkspace() {
   const contacts = useContacts()
@@ -72,7 +65,6 @@ function ContactsPanes() {
       </div>
       <ContactList />
       <ContactPane />
-      <ContactDialogs />
     </section>
   )
 }
@@ -91,13 +83,4 @@ function NewContactButton() {
       New Contact
     </button>
   )
-}
-
-function ContactDialogs() {
-  const contacts = useContacts()
-  const dialog = useStore(contacts, (state) => state.dialog)
-  const close = () => contacts.set({ dialog: null })
-  if (dialog?.name === 'options') return <ListOptionsDialog onClose={close} />
-  if (dialog?.name === 'editor') return <ContactEditorDialog {...dialog} onClose={close} />
-  return null
 }

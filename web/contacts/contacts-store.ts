@@ -1,6 +1,6 @@
 import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts.ts'
 import { forgetContactDirectory } from '../api/contact-directory.ts'
-import { readyPage } from '../api/contact-pages.ts'
+import { contactByAddress, readyPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
@@ -9,6 +9,7 @@ import { workspaceScope } from '../workspace/account.ts'
 import type { HandOvers } from '../workspace/hand-overs.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import { blankEmail, type ContactForm } from './editor/contact-form.ts'
 import { type ContactsView, WHOLE_LIST } from './view.ts'
 
 interface ContactsState {
@@ -17,6 +18,7 @@ interface ContactsState {
   grouped: boolean
   /** Of the shown account. */
   books: AddressBookItem[]
+  booksLoaded: boolean
   booksError: string
   /** The contact beside the list. */
   open: ContactSummary | null
@@ -33,7 +35,7 @@ interface ContactsState {
 export type ContactDialog =
   | { name: 'options' }
   /** Without an id it makes a new contact. */
-  | { name: 'editor'; id?: string; kind: 'individual' | 'group' }
+  | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }
 
 interface Wanted {
   accountId: string
@@ -63,6 +65,7 @@ export class Contacts extends Store<ContactsState> {
         view,
         grouped,
         books: [],
+        booksLoaded: false,
         booksError: '',
         open: null,
         opening,
@@ -80,10 +83,11 @@ export class Contacts extends Store<ContactsState> {
     })
     let visited = false
     /** Nothing is read before somebody wants to see it. */
-    const isWanted = () => {
+    const isVisited = () => {
       visited ||= workspace.navigation.state.section === 'contacts'
       return visited
     }
+    const isWanted = () => isVisited() || this.state.dialog !== null
 
     this.effect(
       () => [this.source],
@@ -102,9 +106,9 @@ export class Contacts extends Store<ContactsState> {
       () => (isWanted() ? this.#loadBooks() : undefined),
     )
     this.effect(
-      () => [isWanted() && this.source, this.state.view],
+      () => [isVisited() && this.source, this.state.view],
       () => {
-        const listing = isWanted() && this.#listing()
+        const listing = isVisited() && this.#listing()
         if (!listing) return undefined
         const { query, category } = this.state.view
         this.list.open(listing, query || category ? TYPING_PAUSE : 0)
@@ -112,8 +116,8 @@ export class Contacts extends Store<ContactsState> {
       },
     )
     this.effect(
-      () => [isWanted() && this.source, this.state.opening],
-      () => (isWanted() ? this.#openWanted() : undefined),
+      () => [isVisited() && this.source, this.state.opening],
+      () => (isVisited() ? this.#openWanted() : undefined),
     )
   }
 
@@ -152,6 +156,7 @@ export class Contacts extends Store<ContactsState> {
 
   /** In another account there are other books and categories. */
   showAccount(accountId: string): void {
+    this.set({ books: [], booksLoaded: false })
     this.show({ accountId, bookId: '', category: '', uncategorized: false })
   }
 
@@ -209,8 +214,22 @@ export class Contacts extends Store<ContactsState> {
       this.openById({ accountId, id, uid })
       navigation.show('contacts')
     }
-    handOvers.set({ openContact })
-    return () => handOvers.set({ openContact: undefined })
+    handOvers.set({ openContact, addContact: (person) => this.#addContact(person) })
+    return () => handOvers.set({ openContact: undefined, addContact: undefined })
+  }
+
+  async #addContact({ name, email }: { name: string; email: string }): Promise<void> {
+    const { source, workspace } = this
+    if (!source) return
+    const open = async () => {
+      const found = await contactByAddress(source, email, this.lifetime)
+      if (found) workspace.handOvers.state.openContact?.(found.accountId, found.contact.id)
+      else {
+        const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
+        this.set({ dialog: { name: 'editor', kind: 'individual', fields } })
+      }
+    }
+    await workspace.attempt(open).catch(() => {})
   }
 
   #listing(): Listing<ContactPage> | undefined {
@@ -245,7 +264,7 @@ export class Contacts extends Store<ContactsState> {
     source.books(accountId, signal).then(
       (books) => {
         if (signal.aborted) return
-        this.set({ books, booksError: '' })
+        this.set({ books, booksLoaded: true, booksError: '' })
         const { bookId } = this.state.view
         if (bookId && !books.some(({ id, myRights }) => id === bookId && myRights.mayRead)) this.show({ bookId: '' })
       },

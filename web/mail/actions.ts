@@ -2,6 +2,7 @@ import type { MailMessage } from '../api/message.ts'
 import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { IconName } from '../ui/Icon.tsx'
+import type { HandOvers } from '../workspace/hand-overs.ts'
 import type { BulkKind, MailController, RoleMove } from './store/record.ts'
 
 export type OrganizeMode = 'move' | 'label'
@@ -174,6 +175,15 @@ export function readerMenu(mail: MailController, organize: Organize): ContextMen
     mail,
     actions.map((action) => ({ ...action, label: nameOf(action) })),
   )
+}
+
+/** Keeps the sender of a message in the contacts. */
+export function addSender(
+  { from, email }: MailMessage,
+  addContact: HandOvers['addContact'],
+): Pick<Action, 'icon' | 'label' | 'run'> & ContextMenuAction {
+  const run = () => void addContact({ name: from, email })
+  return { label: 'Add to contacts', icon: 'book-user', group: 'other', run }
 }
 
 /** Menus leave out what is not allowed. */

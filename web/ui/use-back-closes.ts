@@ -2,16 +2,22 @@ import { useEffect } from 'react'
 
 const narrow = matchMedia('(max-width: 760px)')
 
+/** How many things are open that cover what they were opened from. */
+let covering = 0
+
 /** In a narrow window, what is open covers what it was opened from: the browser's Back closes it, and not the page. */
 export function useBackCloses(open: boolean, close: () => void): void {
   useEffect(() => {
     if (!open || !narrow.matches) return
+    covering++
     // Reloaded, the page stands on its own entry already.
     if (!history.state?.covers) history.pushState({ covers: true }, '')
     window.addEventListener('popstate', close)
     return () => {
+      covering--
       window.removeEventListener('popstate', close)
-      if (history.state?.covers) history.back()
+      // What opens in its place, as the contact behind a message, takes the entry over.
+      setTimeout(() => covering === 0 && history.state?.covers && history.back())
     }
   }, [open, close])
 }

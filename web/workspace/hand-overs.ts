@@ -17,6 +17,8 @@ export interface HandOvers {
   editDraft(id: string, source?: LiveSource): Promise<void>
   /** Shows a contact. With a uid it must still be the card that has it. */
   openContact(accountId: string, id: string, uid?: string): void
+  /** Begins a contact for somebody, or shows the one that is there already. */
+  addContact(person: { name: string; email: string }): Promise<void>
 }
 
 export type ReplyMode = 'reply' | 'reply-all' | 'forward'

@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useId, useState } from 'react'
 import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts.ts'
 import { randomUuid } from '../../lib/random-id.ts'
+import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -42,7 +43,9 @@ export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditor
     if (id) run((signal) => source.editor(accountId, id, signal))
   }, [source, accountId, id, run])
 
-  if (!id) {
+  const ready = useStore(contacts, ({ booksLoaded }) => booksLoaded)
+  const booksError = useStore(contacts, (state) => state.booksError)
+  if (!id && ready) {
     const { books, view } = contacts.state
     const blank = { ...newContact(books, view.bookId, kind), ...fields }
     return <Editor card={{ uid }} initial={blank} onClose={onClose} />
@@ -52,16 +55,16 @@ export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditor
       <Editor key={card.revision} card={card} initial={card} onReload={retry} reloadError={error} onClose={onClose} />
     )
   return (
-    <Dialog title={`Edit ${nameOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
-      {error ? (
+    <Dialog title={`${id ? 'Edit' : 'New'} ${nameOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
+      {error || booksError ? (
         <Alert
           action={
-            <button type="button" onClick={retry}>
+            <button type="button" onClick={id ? retry : contacts.refresh}>
               Try again
             </button>
           }
         >
-          {error}
+          {error || booksError}
         </Alert>
       ) : (
         <StatusLine busy>Loading contact…</StatusLine>

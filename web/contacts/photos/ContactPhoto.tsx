@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { ContactPhotoView } from '../../../shared/contacts.ts'
+import { isPhoto } from '../../api/contact-photo.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useContactAccount } from '../use-contacts.ts'
-import { isPhoto } from './photo-queue.ts'
 import './contact-photo.css'
 
 interface ContactPhotoProps {

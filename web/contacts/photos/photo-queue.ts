@@ -1,7 +1,7 @@
+import { isPhoto } from '../../api/contact-photo.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 
 const MOST_AT_ONCE = 3
-const IMAGE = /^data:image\/(?:png|jpeg|gif|webp);base64,[A-Za-z0-9+/]+=*$/
 
 interface Queue {
   running: number
@@ -31,11 +31,6 @@ export async function queuedPhoto(
     if (next) next()
     else queue.running--
   }
-}
-
-/** Only images that lie in the answer itself are ever shown. */
-export function isPhoto(uri: string | undefined): uri is string {
-  return uri !== undefined && IMAGE.test(uri)
 }
 
 function turnIn(queue: Queue, signal: AbortSignal): Promise<void> {

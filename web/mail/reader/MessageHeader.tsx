@@ -1,6 +1,5 @@
 import { type Ref, useMemo } from 'react'
 import type { MailMessage } from '../../api/message.ts'
-import { Avatar } from '../../ui/Avatar.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { tagColorStyle } from '../tags/tag-colors.ts'
@@ -9,6 +8,7 @@ import { useMail } from '../use-mail.ts'
 import { CopyCodeButton } from './CopyCodeButton.tsx'
 import { findOneTimeCode, htmlToPlainForCode } from './one-time-code.ts'
 import { receivedText } from './print-message.ts'
+import { SenderAvatar } from './SenderCard.tsx'
 import { SenderAuthenticationBadge, SenderVerifiedBadge } from './SenderCheck.tsx'
 import { UnsubscribeOffer } from './UnsubscribeOffer.tsx'
 import '../../ui/address-list.css'
@@ -41,7 +41,7 @@ export function MessageHeader({ message, shown, onShow, detailsToggle }: Message
       {live ? <MessageTags message={message} /> : <SampleMeta message={message} />}
       <h2 dir="auto">{message.subject}</h2>
       <div className="sender-line">
-        <Avatar name={message.from} />
+        <SenderAvatar message={message} />
         <div className="sender-name">
           <strong>{message.from}</strong>
           {message.email !== message.from && <span>{message.email}</span>}

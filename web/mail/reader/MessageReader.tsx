@@ -6,8 +6,8 @@ import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { shownScope } from '../../workspace/account.ts'
-import { useSource } from '../../workspace/use-workspace.ts'
-import { type OrganizeMode, readerMenu } from '../actions.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+import { addSender, type OrganizeMode, readerMenu } from '../actions.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
@@ -40,6 +40,7 @@ export function MessageReader() {
   const [{ header, menu, organizing }, setPane] = useScopedState(account, message?.id, CLOSED)
   const [tools, setTools] = useState<HTMLElement | null>(null)
   const read = useMailReader()
+  const { handOvers } = useWorkspace()
   const detailsToggle = useRef<HTMLButtonElement>(null)
   useReaderScrollMemory(scroller)
 
@@ -52,12 +53,14 @@ export function MessageReader() {
     detailsToggle.current?.focus({ preventScroll: true })
   }
 
+  const offered = () => {
+    const mail = read()
+    const { addContact } = handOvers.state
+    const sender = mail.message && addContact ? [addSender(mail.message, addContact)] : []
+    return [...readerMenu(mail, organize), ...sender]
+  }
   return (
-    <section
-      ref={(pane) => offerActions(pane!, () => readerMenu(read(), organize))}
-      className={CLASS.readerPane}
-      aria-label="Reading pane"
-    >
+    <section ref={(pane) => offerActions(pane!, offered)} className={CLASS.readerPane} aria-label="Reading pane">
       <ReaderToolbar
         tools={setTools}
         menuOpen={menu !== null}

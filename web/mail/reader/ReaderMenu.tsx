@@ -1,9 +1,11 @@
 import type { MailMessage } from '../../api/message.ts'
+import { useStore } from '../../lib/use-store.ts'
 import type { Action } from '../../ui/action.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useOpenSettings } from '../../ui/open-settings.ts'
 import { PopoverMenu } from '../../ui/PopoverMenu.tsx'
-import { type Organize, readerActions } from '../actions.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { addSender, type Organize, readerActions } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
 import { domainOfAddress } from './image-trust-lists.ts'
@@ -24,6 +26,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
   const actions = readerActions(mail, onOrganize)
   const { reply, forward, star, read, move, label, tag } = actions
   const openSettings = useOpenSettings()
+  const addContact = useStore(useWorkspace().handOvers, (offered) => offered.addContact)
 
   const close = (returnFocus = false) => {
     onClose()
@@ -60,6 +63,7 @@ export function ReaderMenu({ message, anchor, onClose, onOrganize, onSenderDetai
         <Icon name="contact-round" />
         View sender details
       </button>
+      {addContact && item({ ...addSender(message, addContact), allowed: true })}
     </PopoverMenu>
   )
 }
