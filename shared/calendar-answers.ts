@@ -11,6 +11,7 @@ import type {
   ReminderAction,
   ReminderView,
 } from './calendar.ts'
+import type { TaskAction, TaskEditorView, TaskPage, TaskStatusAction, TaskView } from './tasks.ts'
 
 export interface CalendarAnswers {
   calendars: CalendarList
@@ -23,10 +24,17 @@ export interface CalendarAnswers {
   'calendar-manager': CalendarManagerView
   'calendar-manage': EventActionResult
   'calendar-availability': AvailabilityResult
+  tasks: TaskPage
+  'task-editor': TaskEditorView
+  'task-action': EventActionResult
+  'calendar-task': TaskView
+  'calendar-task-status': EventActionResult
 }
 
 export interface CalendarRequests {
   'calendar-event-action': { accountId: string; action: EventAction }
   'calendar-reminders-save': { accountId: string; action: ReminderAction }
   'calendar-manage': { accountId: string; action: CalendarChange }
+  'task-action': { accountId: string; action: TaskAction }
+  'calendar-task-status': { accountId: string; action: TaskStatusAction }
 }

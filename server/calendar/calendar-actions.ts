@@ -8,6 +8,7 @@ import { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
 import type { WriteWords, Written } from '../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../jmap/read-call.ts'
+import { noReminders } from './calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
 import { same } from './event-changes.ts'
@@ -57,9 +58,14 @@ export function memberIds(event: JsonObject | undefined): string[] {
 export class CalendarActions {
   readonly calendars: CalendarsJmap
 
-  /** Refuses an account whose calendars may not be changed. */
-  constructor(connection: JmapConnection, accountId: unknown) {
+  /** Refuses an account whose calendars may not be changed, unless it is (at first) only looked at. */
+  constructor(connection: JmapConnection, accountId: unknown, { looking = false } = {}) {
     this.calendars = new CalendarsJmap(connection, accountId)
+    if (!looking) this.permitWriting()
+  }
+
+  permitWriting(): void {
+    const { connection, accountId } = this.calendars
     const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
     if (connection.server.mailActions !== true || account?.readOnly)
       throw new Failure(403, 'CALENDAR_READ_ONLY', 'Calendar changes are not enabled for this connection.')
@@ -118,6 +124,22 @@ export class CalendarActions {
     const allowed = calendars.every((may) => may?.mayReadItems && (may.mayWriteAll || (may.mayWriteOwn && isOwn)))
     if (calendars.length === 0 || !allowed)
       throw new Failure(403, 'EVENT_PERMISSION', 'A calendar does not allow this event change.')
+  }
+
+  /** Whether the user could change an event, to tell before anything is tried. */
+  async mayChange(event: JsonObject): Promise<boolean> {
+    try {
+      this.permitWriting()
+      await this.rights(event)
+      return true
+    } catch (error) {
+      if (error instanceof Failure && error.status === 403) return false
+      throw error
+    }
+  }
+
+  permitReminders(patch: JsonObject, stored: JsonObject): void {
+    if (!this.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw noReminders()
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {

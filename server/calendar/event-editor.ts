@@ -16,11 +16,11 @@ import {
   participantAddress,
   type Snapshot,
 } from './calendar-actions.ts'
-import { noDefaults, noReminders } from './calendar-alerts.ts'
+import { noDefaults } from './calendar-alerts.ts'
 import { areGuestsStored, attendeePatch } from './calendar-attendees.ts'
 import { participantsOf, repeats } from './calendar-records.ts'
 import { isCalendarId } from './calendars.ts'
-import { differences, eventFingerprint, same } from './event-changes.ts'
+import { differences, eventFingerprint } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
 import { isLocalTime } from './local-time.ts'
 import { exceptionWith } from './series-exceptions.ts'
@@ -149,7 +149,7 @@ export class EventEditor {
     if (action.timeOnly !== undefined) throw reviewRequired()
     const desired = await this.#desired(action, {})
     await this.#actions.rights(undefined, memberIds(desired))
-    this.#permitReminders(desired, {})
+    this.#actions.permitReminders(desired, {})
     const written = this.#actions.written(snapshot, this.#notifying(action, undefined, desired))
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
     const event = { '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) }
@@ -173,7 +173,7 @@ export class EventEditor {
     if (Object.keys(patch).length === 0) return { id: String(base.id), unchanged: true }
     if (action.id === undefined || eventFingerprint(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
-    this.#permitReminders(patch, base)
+    this.#actions.permitReminders(patch, base)
     const options = this.#notifying(action, base, desired)
     return this.#update(action, base, await this.#actions.withExceptions(base, patch, snapshot), {
       snapshot,
@@ -214,7 +214,7 @@ export class EventEditor {
       throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
-    this.#permitReminders(fields, date)
+    this.#actions.permitReminders(fields, date)
     const options = this.#notifying(action, base, desired)
 
     const series = await this.#actions.onOneClock(base, state)
@@ -273,10 +273,6 @@ export class EventEditor {
       'EVENT_UNVERIFIED',
       'The server accepted this change but did not preserve all event fields. Reload to inspect the result. Your edits are kept here.',
     )
-  }
-
-  #permitReminders(patch: JsonObject, stored: JsonObject): void {
-    if (!this.#actions.ownReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw noReminders()
   }
 
   /** Whether the mail server writes to the guests, when that is wanted and allowed. */

@@ -66,17 +66,18 @@ interface BasicFields {
   calendarIds: string[]
 }
 
-const isTitle = (value: unknown): value is string =>
+export const isTitle = (value: unknown): value is string =>
   isBoundedText(value, 1000) && value.trim() !== '' && !/[\r\n]/.test(value)
-const isUnique = (list: unknown[]) => new Set(list).size === list.length
-const isIdList: Check<string[]> = (value): value is string[] =>
+export const isUnique = (list: unknown[]) => new Set(list).size === list.length
+/** The calendars that an event or a task is to be in. */
+export const isCalendarList: Check<string[]> = (value): value is string[] =>
   listOf(isCalendarId, MOST_CALENDARS)(value) && value.length > 0 && isUnique(value)
 
 const hasBasics = record<BasicFields>({
   title: isTitle,
   timeZone: nullable((value): value is string => typeof value === 'string' && value.length <= 100),
   allDay: isBoolean,
-  calendarIds: isIdList,
+  calendarIds: isCalendarList,
 })
 const hasStatus = record<{ privacy: string; freeBusyStatus: string; status: string; isDraft: boolean }>({
   privacy: oneOf('public', 'private', 'secret'),
@@ -176,7 +177,7 @@ function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObj
   return { locations: Object.fromEntries(places) }
 }
 
-const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
+export const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 
 function ruleMembers(repeat: unknown): JsonObject {
   const { mode, interval, count } = (object(repeat) ? repeat : {}) as Partial<

@@ -1,10 +1,11 @@
 import type { Feature } from '../app-context.ts'
 import { availabilityAccounts } from './calendar-availability.ts'
 import { calendarRoutes } from './calendar-routes.ts'
+import { taskRoutes } from './task-routes.ts'
 
 export function calendar(): Feature {
   return {
-    routes: calendarRoutes,
+    routes: [...calendarRoutes, ...taskRoutes],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
       calendarSchedulingAvailable: server.mailActions === true && server.sending === true,

@@ -49,9 +49,9 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
   if (standsAlone && !isTask && patch && Object.keys(patch).length > 0) {
     return isSuperseded(row, source, patch, properties) ? undefined : wholeException(row, source, patch)
   }
+  if (!row.recurrenceId && !repeats(source)) return { ...source, id: row.id, baseEventId: source.id }
   if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules)))
     return taskOccurrence(source, row, timeZone, standsAlone) ?? unverifiedOccurrence(source, row)
-  if (!row.recurrenceId && !repeats(source)) return { ...source, id: row.id, baseEventId: source.id }
   const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
   return {
     ...row,

@@ -11,6 +11,11 @@ const LONGEST_DATES = 8192
 /** What is left of a task's iCalendar form once its rule and its excluded dates are taken out. Never sent to the page. */
 export const taskSourceCalendar = Symbol('taskSourceCalendar')
 
+/** What a write has to put in the place of that form, so that the old rule does not come back. */
+export function keptSource(task: JsonObject): JsonObject | undefined {
+  return Reflect.get(task, taskSourceCalendar)
+}
+
 /** A task that is only due: some servers tell the rule of such a one in its iCalendar form alone. */
 export function needsTaskSource(task: JsonObject): boolean {
   const { id, baseEventId, start, due, recurrenceRule, recurrenceRules } = task

@@ -1,0 +1,156 @@
+import type { EventActionResult } from '../../shared/calendar.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
+import { type Check, isAnything, isBoolean, optional, record } from '../../shared/record.ts'
+import type { TaskStatusAction, TaskView } from '../../shared/tasks.ts'
+import { isIdList } from '../jmap/answers.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { updateObject, type WriteWords } from '../jmap/object-write.ts'
+import { isRevision } from '../jmap/revision.ts'
+import { CalendarActions } from './calendar-actions.ts'
+import { participantsOf, repeats, taskSummary } from './calendar-records.ts'
+import { isCalendarId } from './calendars.ts'
+import { differences, eventFingerprint } from './event-changes.ts'
+import { isLocalTime, isZone, localTime, stamp } from './local-time.ts'
+import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
+import { editableTask, progressOf, taskCanonical } from './task-fields.ts'
+
+const MOST_DATES = 100
+
+/** What the page says of the task that it shows, before anybody has checked it. */
+export type AskedTask = { [Field in 'uid' | 'due' | 'start' | 'recurrenceId' | 'timeZone']?: unknown }
+
+const isTime: Check<string> = (value): value is string => typeof value === 'string' && value.length <= 40
+const isAddress = record<{ uid: string; due: string; start?: string; timeZone: string }>({
+  uid: isCalendarId,
+  due: isTime,
+  start: optional(isTime),
+  timeZone: (value): value is string => typeof value === 'string' && value.length <= 100,
+})
+
+const isStatus = record<
+  Pick<TaskStatusAction, 'id' | 'uid' | 'selectionId' | 'revision' | 'done'> & { scope: unknown }
+>({
+  id: isCalendarId,
+  uid: isCalendarId,
+  selectionId: isCalendarId,
+  revision: isRevision,
+  done: isBoolean,
+  scope: isAnything,
+})
+
+const invalid = (message: string) => new Failure(400, 'INVALID_TASK', message)
+const changed = () =>
+  new Failure(409, 'TASK_CHANGED', 'This task changed elsewhere. Reload it before changing its status.')
+const notSaved = () =>
+  new Failure(409, 'TASK_UNVERIFIED', 'The task status could not be saved. Reload it to check the current status.')
+const unverified = () =>
+  new Failure(409, 'TASK_UNVERIFIED', 'The task status could not be verified. Reload it before trying again.')
+const WORDS: WriteWords = { changed, lost: notSaved, rejected: notSaved }
+
+const WITH_PARTICIPANTS = 'Participant task updates need scheduling support.'
+
+/** Shows a task as a calendar has it, a single date of a repeating one too, and completes it. */
+export class CalendarTasks {
+  readonly #actions: CalendarActions
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+  }
+
+  async task(selectionId: unknown, asked: AskedTask): Promise<TaskView> {
+    if (!isCalendarId(selectionId) || !isAddress(asked)) throw invalid('Choose a task to view.')
+    if (!isZone(asked.timeZone)) throw invalid('Choose a valid time zone.')
+    const { uid, due, start, timeZone, recurrenceId } = asked as AskedTask & typeof asked
+    const anchor = due || start
+    if (!isLocalTime(anchor)) throw changed()
+    const { calendars } = this.#actions
+    const [{ state, list }, found] = await Promise.all([
+      calendars.readEvents([selectionId], timeZone),
+      calendars.call('CalendarEvent/query', {
+        filter: {
+          uid,
+          after: stamp(localTime(anchor).subtract({ days: 2 })),
+          before: stamp(localTime(anchor).add({ days: 2 })),
+        },
+        timeZone,
+        expandRecurrences: true,
+        limit: MOST_DATES,
+      }),
+    ])
+    const item = list.find(({ id }) => id === selectionId)
+    const isShown =
+      item?.['@type'] === 'Task' &&
+      item.uid === uid &&
+      (item.due ?? '') === due &&
+      (item.recurrenceId ?? '') === (recurrenceId ?? '') &&
+      (due || item.start === start)
+    // A server may tell a series and its date alike; only the date is listed among the dates.
+    if (!item || !isShown || !isIdList(found.ids) || !found.ids.includes(selectionId)) throw changed()
+
+    const snapshot = await this.#actions.snapshot(String(item.baseEventId ?? item.id))
+    const [stored] = snapshot.list
+    if (stored?.uid !== uid || stored['@type'] !== 'Task' || snapshot.state !== state) throw changed()
+    return this.#view(item, stored)
+  }
+
+  async #view(item: JsonObject, stored: JsonObject): Promise<TaskView> {
+    const summary = taskSummary(item)
+    const { recurring, recurrenceId } = summary
+    const isShared = participantsOf(stored).length > 0
+    const isAllDay = stored.showWithoutTime === true || item.showWithoutTime === true
+    const isLost = recurring && this.#actions.calendars.legacy && isAllDay
+    const completionReason = isLost
+      ? 'This server does not preserve all-day task exceptions. Completion is unavailable for this occurrence.'
+      : isShared
+        ? WITH_PARTICIPANTS
+        : ''
+    const isExact = item.taskRecurrenceUnverified === false && recurrenceId !== null && item.id !== stored.id
+    const isWritable = await this.#actions.mayChange(stored)
+    const { description, descriptionContentType, descriptionTruncated } = editableTask(item)
+    return {
+      ...summary,
+      baseId: String(stored.id),
+      revision: eventFingerprint(stored),
+      canComplete: isWritable && (!recurring || isExact) && completionReason === '',
+      canEditSeries: isWritable && repeats(stored) && !isShared,
+      completionReason,
+      ...{ description, descriptionContentType, descriptionTruncated },
+    }
+  }
+
+  /** Marks a task or one date of a series done or not done; a repeated request finds it so. */
+  async complete(action: unknown): Promise<EventActionResult> {
+    this.#actions.permitWriting()
+    if (!object(action) || !isStatus(action)) throw invalid('Reload the task before changing its status.')
+    const { id, uid, selectionId, revision, done, scope } = action
+    const view = await this.task(selectionId, action)
+    if (view.baseId !== id) throw changed()
+    const snapshot = await this.#actions.snapshot(id)
+    const [stored] = snapshot.list
+    if (stored?.uid !== uid || eventFingerprint(stored) !== view.revision) throw changed()
+    await this.#actions.rights(stored)
+    if (participantsOf(stored).length > 0) throw new Failure(422, 'SCHEDULED_TASK', WITH_PARTICIPANTS)
+    const isSeries = repeats(stored)
+    if (isSeries && !(view.canComplete && scope === 'occurrence'))
+      throw new Failure(422, 'RECURRING_TASK', 'Reload an exact occurrence before changing this repeating task.')
+
+    const progress = progressOf(done)
+    // Before the revision: a repeated request finds what it has changed.
+    if (view.progress === progress) return { id, unchanged: true }
+    if (view.revision !== revision) throw changed()
+    const { connection, legacy } = this.#actions.calendars
+    const date = isSeries && dateOfTask(stored, view, legacy)
+    if (date === undefined) throw changed()
+    const status = { progress, progressUpdated: utcNow() }
+    const patch = date ? await exceptionOfTask(this.#actions, stored, date, status, snapshot.state) : { progress }
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    await updateObject(connection, written, id, patch, WORDS)
+
+    const [saved] = (await this.#actions.snapshot(id)).list
+    const expected = taskCanonical({ ...stored, ...patch })
+    if (saved?.uid !== uid || Object.keys(differences(taskCanonical(saved), expected, legacy)).length > 0)
+      throw unverified()
+    return { id }
+  }
+}

@@ -1,0 +1,234 @@
+import type { EventActionResult } from '../../shared/calendar.ts'
+import { type JsonObject, text, whole } from '../../shared/json.ts'
+import { type Check, isAnything, oneOf, optional, record } from '../../shared/record.ts'
+import type { TaskEditorView, TaskPage, TaskQuery } from '../../shared/tasks.ts'
+import { foundObject, isIdList } from '../jmap/answers.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { fromAnswer } from '../jmap/joint-reads.ts'
+import { createObject, destroyObject, updateObject, type WriteWords } from '../jmap/object-write.ts'
+import { nextPosition } from '../jmap/paged-read.ts'
+import { isRevision } from '../jmap/revision.ts'
+import { CalendarActions, eventChanged, memberIds, type Snapshot } from './calendar-actions.ts'
+import { participantsOf, repeats, taskSummary } from './calendar-records.ts'
+import { isCalendarId } from './calendars.ts'
+import { differences, eventFingerprint } from './event-changes.ts'
+import { isBoundedText } from './local-time.ts'
+import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
+import { keptSource } from './task-source.ts'
+
+const PAGE = 50
+const LAST_POSITION = 100_000
+const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
+
+const ALLOWED = [
+  ...['kind', 'id', 'uid', 'revision', 'title', 'due', 'timeZone', 'allDay', 'done', 'priority', 'calendarIds'],
+  ...['description', 'labels', 'reminder', 'start', 'repeat', 'clearOverrides', 'scope'],
+]
+
+interface Change {
+  kind: 'save' | 'delete'
+  id?: string
+  uid: string
+  revision: unknown
+  scope?: 'series'
+}
+
+const isChangeOf = record<Change>({
+  kind: oneOf('save', 'delete'),
+  id: optional(isCalendarId),
+  uid: isCalendarId,
+  revision: isAnything,
+  scope: optional(oneOf('series')) as Check<'series' | undefined>,
+})
+
+function isChange(action: unknown): action is Change & JsonObject {
+  if (!isChangeOf(action) || !Object.keys(action).every((name) => ALLOWED.includes(name))) return false
+  const { id, kind, uid, revision } = action
+  return id === undefined ? kind === 'save' && NEW_UID.test(uid) : isRevision(revision)
+}
+
+const changed = () =>
+  new Failure(409, 'TASK_CHANGED', 'This task changed elsewhere. Reload it before saving. Your edits are kept here.')
+const unverified = () =>
+  new Failure(
+    409,
+    'TASK_UNVERIFIED',
+    'The task change could not be verified. Reload to check its status before trying again.',
+  )
+const WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: unverified,
+  rejected: () =>
+    new Failure(
+      400,
+      'TASK_REJECTED',
+      'The server rejected this task change. Check its settings and calendar permissions. Your edits are kept here.',
+    ),
+}
+
+const isDateOfSeries = ({ id, baseEventId, recurrenceId }: JsonObject) =>
+  Boolean(recurrenceId || (baseEventId && baseEventId !== id))
+
+/** Lists tasks, dated or not, and edits a whole task or the series of a repeating one. */
+export class TaskEditor {
+  readonly #actions: CalendarActions
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+  }
+
+  async listTasks(options: TaskQuery): Promise<TaskPage> {
+    const { calendarId, query, state, queryState } = options
+    const position = Number(options.position || 0)
+    const isFirst = position === 0 || (isCalendarId(state) && isCalendarId(queryState))
+    const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || isBoundedText(query, 500))
+    if (!whole(position, 0, LAST_POSITION) || !isFirst || !isKnown)
+      throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
+
+    const { calendars } = this.#actions
+    const filter = { ...(calendarId && { inCalendar: calendarId }), ...(query && { text: query }) }
+    const args = { filter, expandRecurrences: false, position, limit: PAGE, calculateTotal: true }
+    const search = calendars.call('CalendarEvent/query', args)
+    const reading = calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids') })
+    const [found, read] = await Promise.all([search, reading])
+    const { ids, total } = found
+    const isSame = (before: string | undefined, now: unknown) => text(now) && (!before || before === now)
+    const isWhole = isIdList(ids) && ids.length <= PAGE && new Set(ids).size === ids.length
+    if (!isWhole || !isSame(queryState, found.queryState) || !isSame(state, read.state)) throw changed()
+    const list = ids.map((id) => foundObject(read, id)).filter((item) => item !== undefined)
+    if (list.length !== ids.length) throw changed()
+
+    const restored = await calendars.restoreTasks({ state: String(read.state), list })
+    return {
+      items: restored.list.filter((item) => item['@type'] === 'Task').map(taskSummary),
+      state: restored.state,
+      queryState: String(found.queryState),
+      scanned: ids.length,
+      nextPosition: nextPosition(position, ids.length, whole(total) ? total : null),
+    }
+  }
+
+  async taskEditor(id: unknown, uid: unknown): Promise<TaskEditorView> {
+    if (!isCalendarId(id) || !isCalendarId(uid)) throw new Failure(400, 'INVALID_TASK', 'Choose a task.')
+    const { list } = await this.#actions.snapshot(id)
+    const task = list.find((each) => each.id === id)
+    if (task?.['@type'] !== 'Task' || task.uid !== uid) throw changed()
+    const reason = await this.#reason(task)
+    return {
+      id,
+      uid,
+      recurring: repeats(task),
+      revision: eventFingerprint(task),
+      canEdit: reason === '',
+      reason,
+      fields: editableTask(task),
+    }
+  }
+
+  async #reason(task: JsonObject): Promise<string> {
+    if (isDateOfSeries(task)) return 'Open the original task to edit its series.'
+    if (participantsOf(task).length > 0)
+      return 'This task has participants. Shared task scheduling is not available in this editor yet.'
+    return (await this.#actions.mayChange(task)) ? '' : 'This task is read-only for this connection.'
+  }
+
+  /** Creates, changes or deletes a task or a whole series; a repeated request finds what it did before. */
+  async saveTask(action: unknown): Promise<EventActionResult> {
+    this.#actions.permitWriting()
+    if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Reload the task before changing it.')
+    const isNew = action.id === undefined
+    if (isNew) this.#desired(action, {})
+    const id = action.id ?? (await this.#idOf(action.uid))
+    const snapshot = await this.#actions.snapshot(...(id === undefined ? [] : [id]))
+    const stored = snapshot.list.find((task) => task.id === id)
+    if (!stored) {
+      if (isNew) return this.#create(action, snapshot)
+      if (action.kind === 'save') throw changed()
+      return { id: action.id!, unchanged: true }
+    }
+    if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw changed()
+    if (isDateOfSeries(stored) || participantsOf(stored).length > 0)
+      throw wrongScope('Open the original task. Participant scheduling is not available in this editor yet.')
+    if (!isNew && repeats(stored) && action.scope !== 'series')
+      throw wrongScope('Choose the entire task series before saving or deleting it.')
+    return action.kind === 'delete' ? this.#delete(action, stored, snapshot) : this.#change(action, stored, snapshot)
+  }
+
+  async #idOf(uid: string): Promise<string | undefined> {
+    const args = { filter: { uid }, expandRecurrences: false, limit: 2 }
+    const { ids } = await this.#actions.calendars.call('CalendarEvent/query', args)
+    if (!isIdList(ids) || ids.length > 1) throw changed()
+    return ids[0]
+  }
+
+  #desired(action: JsonObject, stored: JsonObject): JsonObject {
+    const { ownReminders, calendars } = this.#actions
+    const fields = taskFields(action, stored, { countFromStart: calendars.legacy && ownReminders })
+    if (!calendars.legacy) return fields
+    const { useDefaultAlerts: _, ...kept } = fields
+    return kept
+  }
+
+  async #create(action: Change & JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    const desired = this.#desired(action, {})
+    await this.#actions.rights(undefined, memberIds(desired))
+    this.#actions.permitReminders(desired, {})
+    const filled = Object.entries(desired).filter(([, value]) => value !== null)
+    const task = { '@type': 'Task', uid: action.uid, ...Object.fromEntries(filled) }
+    const { id } = await createObject(this.#actions.calendars.connection, this.#written(snapshot), task, WORDS)
+    return this.#verified(id, action.uid, desired)
+  }
+
+  async #change(action: Change & JsonObject, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    const { calendars } = this.#actions
+    const id = String(stored.id)
+    const desired = this.#desired(action, stored)
+    await this.#actions.rights(stored, memberIds(desired))
+    const merged = { ...stored, ...desired }
+    const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.legacy)
+    const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
+    if (Object.keys(patch).length === 0) return { id, unchanged: true }
+    if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw changed()
+    this.#actions.permitReminders(patch, stored)
+
+    const whole = await this.#actions.withExceptions(stored, patch, snapshot)
+    const expected: JsonObject = { ...stored, ...whole }
+    const iCalendar = keptSource(stored)
+    // The rule in the iCalendar form has to go, or the server would go on with it.
+    const { recurrenceRule = null, recurrenceOverrides = null } = expected
+    const update = iCalendar ? { ...whole, iCalendar, recurrenceRule, recurrenceOverrides } : whole
+    await updateObject(calendars.connection, this.#written(snapshot), id, update, WORDS)
+    return this.#verified(id, action.uid, expected)
+  }
+
+  async #delete(action: Change, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
+    const id = String(stored.id)
+    await this.#actions.rights(stored)
+    if (action.revision !== eventFingerprint(stored)) throw changed()
+    await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WORDS)
+    if ((await this.#readBack(id)) !== undefined) throw unverified()
+    return { id }
+  }
+
+  #written(snapshot: Snapshot) {
+    return this.#actions.written(snapshot, { sendSchedulingMessages: false })
+  }
+
+  async #readBack(id: string): Promise<JsonObject | undefined> {
+    const { list } = await this.#actions.snapshot(id).catch(() => {
+      throw unverified()
+    })
+    return list.find((task) => task.id === id)
+  }
+
+  async #verified(id: string, uid: string, expected: JsonObject): Promise<EventActionResult> {
+    const saved = await this.#readBack(id)
+    if (saved?.uid !== uid || saved['@type'] !== 'Task') throw unverified()
+    const { legacy } = this.#actions.calendars
+    if (Object.keys(differences(taskCanonical(saved), taskCanonical(expected), legacy)).length > 0) throw unverified()
+    return { id }
+  }
+}
+
+const wrongScope = (message: string) => new Failure(422, 'TASK_SCOPE', message)

@@ -1,0 +1,44 @@
+import { overridesOf } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import type { CalendarActions } from './calendar-actions.ts'
+import { exceptionWith } from './series-exceptions.ts'
+import { alertsCountedFrom } from './task-fields.ts'
+import { taskOccurrence } from './task-occurrences.ts'
+
+/** One date of a repeating task on the clock of its series; nothing when there is no such date, or more than one. */
+export function dateOfTask(
+  series: JsonObject,
+  { id, recurrenceId }: { id: string; recurrenceId: string | null },
+  standsAlone: boolean,
+): JsonObject | undefined {
+  const zone = series.timeZone ? String(series.timeZone) : 'UTC'
+  const listed = { id, baseEventId: series.id, uid: series.uid, recurrenceId, recurrenceIdTimeZone: series.timeZone }
+  return taskOccurrence(series, listed, zone, standsAlone)
+}
+
+/** The change of a series that gives one of its dates other members and leaves all others as they are. */
+export async function exceptionOfTask(
+  actions: CalendarActions,
+  series: JsonObject,
+  date: JsonObject,
+  fields: JsonObject,
+  state: string,
+): Promise<JsonObject> {
+  const { legacy } = actions.calendars
+  const placed = await actions.onOneClock(series, state)
+  const exception = exceptionWith(placed, date, legacy ? { ...ownTimes(series, date), ...fields } : fields, legacy)
+  return { recurrenceOverrides: { ...overridesOf(placed), [String(date.recurrenceId)]: exception } }
+}
+
+/**
+ * An exception that stands alone would be due when the first date is. It also has a start, which the series may lack:
+ * then its reminders no longer count from there.
+ */
+function ownTimes(series: JsonObject, { due, alerts }: JsonObject): JsonObject {
+  return { due, ...(!series.start && alerts !== undefined && { alerts: alertsCountedFrom('end', alerts) }) }
+}
+
+/** The moment that a change of progress is written with. */
+export function utcNow(): string {
+  return Temporal.Now.instant().toString({ smallestUnit: 'second' })
+}

@@ -1,0 +1,185 @@
+import { overridesOf } from '../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../shared/json.ts'
+import { type Check, isBoolean, listOf, record } from '../../shared/record.ts'
+import type { TaskEditorFields } from '../../shared/tasks.ts'
+import { Failure } from '../jmap/failure.ts'
+import { repeats } from './calendar-records.ts'
+import { isCalendarList, isTitle, isUnique } from './event-fields.ts'
+import { isBoundedText } from './local-time.ts'
+import { taskRepeat, taskTimes } from './task-schedule.ts'
+
+const LONGEST_TITLE = 1000
+export const LONGEST_DESCRIPTION = 50_000
+const MOST_LABELS = 50
+const LONGEST_LABEL = 255
+const MOST_REMINDERS = 10
+const WEEK = 7 * 24 * 60
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+/** A task, or one date of a series, as the editor shows it. */
+export function editableTask(task: JsonObject): TaskEditorFields {
+  const description = textOf(task.description)
+  return {
+    start: textOf(task.start) || null,
+    repeat: { mode: 'keep' },
+    recurrenceRule: object(task.recurrenceRule) ? task.recurrenceRule : null,
+    hasOverrides: Object.keys(overridesOf(task)).length > 0,
+    title: textOf(task.title).slice(0, LONGEST_TITLE),
+    due: textOf(task.due) || null,
+    timeZone: textOf(task.timeZone) || null,
+    allDay: task.showWithoutTime === true,
+    done: isDone(task),
+    progress: textOf(task.progress) || 'needs-action',
+    priority: whole(task.priority, 0, 9) ? task.priority : 0,
+    calendarIds: trueKeys(task.calendarIds).sort(),
+    description: description.slice(0, LONGEST_DESCRIPTION),
+    descriptionContentType: textOf(task.descriptionContentType) || 'text/plain',
+    descriptionTruncated: description.length > LONGEST_DESCRIPTION,
+    labels: trueKeys(task.keywords),
+    reminder: { mode: 'keep' },
+    reminderCount: object(task.alerts) ? Object.keys(task.alerts).length : 0,
+    usesDefaultReminders: task.useDefaultAlerts === true,
+  }
+}
+
+export const isDone = ({ progress }: JsonObject) => progress === 'completed'
+export const progressOf = (done: boolean) => (done ? 'completed' : 'needs-action')
+
+interface Settings {
+  title: string
+  calendarIds: string[]
+  allDay: boolean
+  done: boolean
+  priority: number
+}
+
+const hasSettings = record<Settings>({
+  title: isTitle,
+  calendarIds: isCalendarList,
+  allDay: isBoolean,
+  done: isBoolean,
+  priority: (value): value is number => whole(value, 0, 9),
+})
+
+/**
+ * The members that a task should have, as the editor sent them; `stored` is the task or date before, if any. Some servers
+ * do not know the due time as the end of a task without a start: reminders of such a one `countFromStart`.
+ */
+export function taskFields(action: JsonObject, stored: JsonObject, { countFromStart = false } = {}): JsonObject {
+  if (!hasSettings(action)) throw invalid('Enter a title, calendar and valid task settings.')
+  const { title, calendarIds, priority, done } = action
+  const times = taskTimes(action, stored)
+  const schedule = { ...times, ...taskRepeat(action, stored, times) }
+  const isChanged = done !== isDone(stored)
+  if (isChanged && repeats(stored))
+    throw new Failure(
+      400,
+      'TASK_SERIES_STATUS',
+      'Complete individual occurrences from the calendar. This editor preserves the series status.',
+    )
+  return {
+    title: title.trim(),
+    calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),
+    ...schedule,
+    priority,
+    ...((isChanged || !stored.id) && { progress: progressOf(done) }),
+    ...descriptionMembers(action),
+    ...labelMembers(action),
+    ...reminderMembers(action, stored, countFromStart),
+  }
+}
+
+const invalid = (message: string) => new Failure(400, 'INVALID_TASK', message)
+
+function descriptionMembers({ description }: JsonObject): JsonObject {
+  if (description === undefined) return {}
+  if (!isBoundedText(description, LONGEST_DESCRIPTION)) throw invalid('Keep the description within 50,000 bytes.')
+  return { description, descriptionContentType: 'text/plain' }
+}
+
+const isLabel = (value: unknown): value is string =>
+  isBoundedText(value, LONGEST_LABEL) && value.trim() !== '' && !/[\r\n]/.test(value)
+
+function labelMembers({ labels }: JsonObject): JsonObject {
+  if (labels === undefined) return {}
+  if (!listOf(isLabel, MOST_LABELS)(labels)) throw invalid('Use at most 50 labels, each within 255 bytes.')
+  const keywords = Object.fromEntries(labels.map((label) => [label.trim(), true]))
+  return { keywords: labels.length > 0 ? keywords : null }
+}
+
+const isMinutes: Check<number[]> = (value): value is number[] =>
+  listOf((minutes): minutes is number => whole(minutes, -WEEK, WEEK), MOST_REMINDERS)(value) &&
+  value.length > 0 &&
+  isUnique(value)
+
+function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart: boolean): JsonObject {
+  const reminder = action.reminder ?? { mode: 'keep' }
+  const isKnown = (name: string) => name === 'mode' || name === 'minutes'
+  if (!object(reminder) || !Object.keys(reminder).every(isKnown))
+    throw invalidReminder('Choose task reminder settings.')
+  const { mode, minutes } = reminder
+  const { due } = action
+  const start = action.start === undefined ? stored.start : action.start
+  const relativeTo = countFromStart && !start ? 'start' : 'end'
+  switch (mode) {
+    case 'keep':
+      if (stored.due && due === null && (stored.useDefaultAlerts || object(stored.alerts)))
+        throw new Failure(
+          400,
+          'TASK_REMINDER_WITHOUT_DUE',
+          'Choose No reminders before removing the due date. Existing reminders need that date.',
+        )
+      return countFromStart && stored.due && Boolean(start) !== Boolean(stored.start)
+        ? { alerts: alertsCountedFrom(relativeTo, stored.alerts) }
+        : {}
+    case 'none':
+      return { useDefaultAlerts: false, alerts: null }
+    case 'custom': {
+      if (!due || !isMinutes(minutes))
+        throw invalidReminder('Choose a due date and up to 10 distinct reminders within seven days before or after it.')
+      const alerts = minutes.map((each, index) => [index + 1, taskAlert(each, relativeTo)])
+      return { useDefaultAlerts: false, alerts: Object.fromEntries(alerts) }
+    }
+    default:
+      throw invalidReminder('Choose task reminder settings.')
+  }
+}
+
+const invalidReminder = (message: string) => new Failure(400, 'INVALID_TASK_REMINDER', message)
+
+function taskAlert(minutes: number, relativeTo: string): JsonObject {
+  const offset = minutes === 0 ? 'PT0S' : `${minutes > 0 ? '-' : ''}PT${Math.abs(minutes)}M`
+  return { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', relativeTo, offset } }
+}
+
+/** The same reminders of the due time, for a task that has got a start or lost it. */
+export function alertsCountedFrom(relativeTo: 'start' | 'end', alerts: unknown): JsonObject | null {
+  if (!object(alerts)) return null
+  const moved = Object.entries(alerts).map(([id, alert]) => {
+    const hasOffset = object(alert) && object(alert.trigger) && text(alert.trigger.offset)
+    return [id, hasOffset ? { ...alert, trigger: { ...(alert.trigger as JsonObject), relativeTo } } : alert]
+  })
+  return Object.fromEntries(moved)
+}
+
+/** What a task says when a member is missing, so that a stored and a wanted one can be compared. */
+const USUAL: JsonObject = {
+  ...{ start: null, due: null, timeZone: null, showWithoutTime: false, description: '' },
+  ...{ recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null, alerts: null, keywords: null },
+  ...{ descriptionContentType: 'text/plain', priority: 0, progress: 'needs-action' },
+}
+const OF_SERVER = ['@type', 'iCalendar', 'updated', 'sequence', 'progressUpdated']
+
+/** A task in the one form in which tasks are compared. Never sent to the server. */
+export function taskCanonical(task: JsonObject): JsonObject {
+  const told = Object.entries(task).filter(
+    ([name, value]) => !OF_SERVER.includes(name) && value !== null && !(name === 'keywords' && !trueKeys(value).length),
+  )
+  const overrides = Object.entries(overridesOf(task)).map(([date, { progressUpdated: _, ...patch }]) => [date, patch])
+  return {
+    ...USUAL,
+    ...Object.fromEntries(told),
+    recurrenceOverrides: overrides.length > 0 ? Object.fromEntries(overrides) : null,
+  }
+}

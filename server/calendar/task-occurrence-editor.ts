@@ -1,0 +1,183 @@
+import type { EventActionResult } from '../../shared/calendar.ts'
+import { overrideAt } from '../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { type Check, oneOf, optional, record } from '../../shared/record.ts'
+import type { TaskEditorView, TaskOccurrenceRef } from '../../shared/tasks.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { updateObject, type WriteWords } from '../jmap/object-write.ts'
+import { isRevision } from '../jmap/revision.ts'
+import { CalendarActions, eventChanged, type Snapshot } from './calendar-actions.ts'
+import { participantsOf } from './calendar-records.ts'
+import { type AskedTask, CalendarTasks } from './calendar-tasks.ts'
+import { isCalendarId } from './calendars.ts'
+import { differences, eventFingerprint } from './event-changes.ts'
+import { isLocalTime } from './local-time.ts'
+import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
+import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
+
+const ALLOWED = [
+  ...['kind', 'id', 'uid', 'revision', 'scope', 'selectionId', 'recurrenceId', 'expectedDue', 'expectedStart'],
+  ...['displayZone', 'title', 'start', 'due', 'timeZone', 'allDay', 'done', 'priority', 'calendarIds', 'description'],
+  ...['labels', 'reminder'],
+]
+
+interface Change extends TaskOccurrenceRef {
+  kind: 'save' | 'delete'
+  scope: 'occurrence'
+  id: string
+  uid: string
+  revision: string
+}
+
+const isShort =
+  (longest: number): Check<string> =>
+  (value): value is string =>
+    typeof value === 'string' && value.length <= longest
+
+const isChangeOf = record<Change>({
+  kind: oneOf('save', 'delete'),
+  scope: oneOf('occurrence'),
+  id: isCalendarId,
+  uid: isCalendarId,
+  revision: isRevision,
+  selectionId: isCalendarId,
+  recurrenceId: isLocalTime,
+  expectedDue: isShort(40),
+  expectedStart: optional(isShort(40)),
+  displayZone: isShort(100),
+})
+
+function isChange(action: unknown): action is Change & JsonObject {
+  return (
+    isChangeOf(action) &&
+    action.selectionId !== action.id &&
+    Object.keys(action).every((name) => ALLOWED.includes(name))
+  )
+}
+
+const changed = () =>
+  new Failure(
+    409,
+    'TASK_CHANGED',
+    'This occurrence changed elsewhere. Reload it before saving. Your edits are kept here.',
+  )
+const unverified = () =>
+  new Failure(
+    409,
+    'TASK_UNVERIFIED',
+    'The occurrence change could not be verified. Reload the calendar to check its current state.',
+  )
+const unavailable = (message: string) => new Failure(422, 'TASK_OCCURRENCE_UNAVAILABLE', message)
+const WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: unverified,
+  rejected: () =>
+    new Failure(400, 'TASK_REJECTED', 'The server rejected this occurrence change. Your edits are kept here.'),
+}
+
+/** Edits or removes one date of a repeating task and leaves the series as it is. */
+export class TaskOccurrenceEditor {
+  readonly #actions: CalendarActions
+  readonly #tasks: CalendarTasks
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+    this.#tasks = new CalendarTasks(connection, accountId)
+  }
+
+  async occurrenceEditor(selectionId: unknown, asked: AskedTask): Promise<TaskEditorView> {
+    const item = await this.#tasks.task(selectionId, asked)
+    if (!item.recurring || !item.canComplete)
+      throw unavailable(item.completionReason || 'Open an editable task occurrence from the calendar.')
+    const [series] = (await this.#actions.snapshot(item.baseId)).list
+    if (!series || eventFingerprint(series) !== item.revision) throw changed()
+    const date = dateOfTask(series, item, this.#actions.calendars.legacy)
+    if (!date) throw changed()
+    return {
+      id: item.baseId,
+      uid: item.uid,
+      revision: item.revision,
+      recurring: true,
+      canEdit: true,
+      occurrence: {
+        selectionId: item.id,
+        recurrenceId: String(item.recurrenceId),
+        expectedDue: item.due,
+        ...(!item.due && { expectedStart: item.start }),
+        displayZone: String(asked.timeZone),
+      },
+      fields: { ...editableTask(date), hasOverrides: false },
+    }
+  }
+
+  /** A repeated request finds what it did before, even when the server lists the date under a new id since then. */
+  async saveOccurrence(action: unknown): Promise<EventActionResult> {
+    this.#actions.permitWriting()
+    if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Choose an exact task occurrence before saving.')
+    const { id, uid, kind, recurrenceId, selectionId, revision } = action
+    const { legacy } = this.#actions.calendars
+    const snapshot = await this.#actions.snapshot(id)
+    const [series] = snapshot.list
+    if (series?.uid !== uid || series['@type'] !== 'Task') throw changed()
+    await this.#actions.rights(series)
+    if (participantsOf(series).length > 0) throw unavailable('Participant task updates need scheduling support.')
+    if (legacy && (series.showWithoutTime === true || action.allDay === true))
+      throw unavailable('This server does not preserve all-day task exceptions.')
+    const before = overrideAt(series, recurrenceId)
+    if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
+    const date = dateOfTask(series, { id: selectionId, recurrenceId }, legacy)
+    if (!date) throw changed()
+
+    const fields = kind === 'delete' ? { excluded: true } : this.#fields(action, date)
+    const isSame = Object.keys(fields).length === 0
+    if (isSame && before) return { id, unchanged: true }
+    if (eventFingerprint(series) !== revision) throw changed()
+    await this.#confirm(action)
+    if (isSame) return { id, unchanged: true }
+    this.#actions.permitReminders(fields, date)
+    return this.#write(series, date, fields, snapshot)
+  }
+
+  /** What the save changes of the date. */
+  #fields(action: JsonObject, date: JsonObject): JsonObject {
+    const { legacy } = this.#actions.calendars
+    const single = { ...date, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
+    const { useDefaultAlerts, ...others } = taskFields(action, single)
+    const desired = legacy || useDefaultAlerts === undefined ? others : { ...others, useDefaultAlerts }
+    const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), legacy)
+    if ('calendarIds' in altered)
+      throw new Failure(400, 'TASK_SERIES_FIELD', 'Calendar membership applies to the entire task series.')
+    const fields: JsonObject = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
+    return {
+      // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
+      ...('alerts' in fields && { start: date.start }),
+      ...fields,
+      ...('progress' in fields && { progressUpdated: utcNow() }),
+    }
+  }
+
+  /** The calendar still lists the date as the page has shown it. */
+  async #confirm({ selectionId, uid, expectedDue, expectedStart, recurrenceId, displayZone, id, revision }: Change) {
+    const shown = { uid, due: expectedDue, start: expectedStart, recurrenceId, timeZone: displayZone }
+    const item = await this.#tasks.task(selectionId, shown)
+    if (item.baseId !== id || item.revision !== revision || !item.recurring || !item.canComplete) throw changed()
+  }
+
+  async #write(
+    series: JsonObject,
+    date: JsonObject,
+    fields: JsonObject,
+    snapshot: Snapshot,
+  ): Promise<EventActionResult> {
+    const id = String(series.id)
+    const { connection, legacy } = this.#actions.calendars
+    const patch = await exceptionOfTask(this.#actions, series, date, fields, snapshot.state)
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    await updateObject(connection, written, id, patch, WORDS)
+    const [saved] = (await this.#actions.snapshot(id)).list
+    const expected = taskCanonical({ ...series, ...patch })
+    if (!saved || Object.keys(differences(taskCanonical(saved), expected, legacy)).length > 0) throw unverified()
+    return { id }
+  }
+}

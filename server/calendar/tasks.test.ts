@@ -1,0 +1,178 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { TaskSummary } from '../../shared/calendar.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import type { TaskEditorView } from '../../shared/tasks.ts'
+import { CalendarTasks } from './calendar-tasks.ts'
+import { CalendarsJmap } from './calendars.ts'
+import { listEvents } from './event-range.ts'
+import { TaskEditor } from './task-editor.ts'
+import { TaskOccurrenceEditor } from './task-occurrence-editor.ts'
+import { anna, type Family, families, zone } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+function draft({ mail }: Family, more: JsonObject = {}): JsonObject {
+  const { defaultId } = mail.account(anna.login).calendars
+  return {
+    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, title: 'Pay', calendarIds: [defaultId] },
+    ...{ allDay: false, done: false, priority: 0, due: null, timeZone: null },
+    ...more,
+  }
+}
+
+/** What the editor sends after somebody has changed some of its fields. */
+function edited({ id, uid, revision, occurrence, fields }: TaskEditorView, more: JsonObject = {}): JsonObject {
+  const { title, calendarIds, allDay, done, priority, start, due, timeZone, description, labels } = fields
+  const target = occurrence ? { ...occurrence, scope: 'occurrence' } : { scope: 'series' }
+  const content = { title, calendarIds, allDay, done, priority, start, due, timeZone, description, labels }
+  return { kind: 'save', id, uid, revision, ...target, ...content, ...more }
+}
+
+describe.each(servers)('$name', (family) => {
+  const { mail, connection, accountId, put } = family
+  const editor = new TaskEditor(connection, accountId)
+  const dates = new TaskOccurrenceEditor(connection, accountId)
+  const tasks = new CalendarTasks(connection, accountId)
+  const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
+  const open = (id: string) => editor.taskEditor(id, stored(id)?.uid)
+
+  async function week(day: string, timeZone = zone): Promise<TaskSummary[]> {
+    const before = `${Temporal.PlainDate.from(day).add({ days: 7 })}T00:00:00`
+    const range = { after: `${day}T00:00:00`, before, timeZone }
+    return (await listEvents(new CalendarsJmap(connection, accountId), range)).tasks
+  }
+  const shown = ({ uid, due, start, recurrenceId }: TaskSummary, timeZone = zone) => ({
+    ...{ uid, due, start: due ? '' : start, recurrenceId: recurrenceId ?? '', timeZone },
+  })
+
+  test('a task without a date is created, listed, changed, completed and deleted, each of it once', async () => {
+    const create = draft(family, { labels: ['home'], description: 'x'.repeat(40_000) })
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(editor.saveTask(create)).rejects.toMatchObject({ code: 'TASK_UNVERIFIED' })
+    const { id, unchanged } = await editor.saveTask(create)
+    expect(unchanged).toBe(true)
+    await expect(editor.saveTask({ ...create, title: 'Other' })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    expect((await editor.listTasks({})).items).toContainEqual(expect.objectContaining({ id, title: 'Pay', due: '' }))
+
+    const view = await open(id)
+    expect(view).toMatchObject({ canEdit: true, reason: '', fields: { labels: ['home'], done: false } })
+    const change = edited(view, { title: 'Pay rent', done: true })
+    expect(await editor.saveTask(change)).toEqual({ id })
+    expect(await editor.saveTask(change)).toEqual({ id, unchanged: true })
+    expect(stored(id)).toMatchObject({ title: 'Pay rent', progress: 'completed' })
+    await expect(editor.saveTask({ ...change, title: 'Late' })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+
+    const remove = { kind: 'delete', id, uid: create.uid, revision: (await open(id)).revision }
+    expect(await editor.saveTask(remove)).toEqual({ id })
+    expect(await editor.saveTask(remove)).toEqual({ id, unchanged: true })
+  })
+
+  test('a task is completed where the calendar shows it', async () => {
+    const { id } = await editor.saveTask(draft(family, { due: '2032-03-03T10:00:00', timeZone: zone }))
+    const [item] = await week('2032-03-01')
+    const view = await tasks.task(item!.id, shown(item!))
+    expect(view).toMatchObject({ baseId: id, canComplete: true, canEditSeries: false })
+    const status = { id, selectionId: item!.id, revision: view.revision, done: true, ...shown(item!) }
+    expect(await tasks.complete(status)).toEqual({ id })
+    expect(await tasks.complete(status)).toEqual({ id, unchanged: true })
+    await expect(tasks.complete({ ...status, done: false })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    await expect(tasks.task(id, shown(item!))).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+  })
+
+  test('single dates of a series are completed, moved, reminded and removed', async () => {
+    const { id } = await editor.saveTask(
+      draft(family, {
+        ...{ title: 'Water', start: '2032-05-03T09:00:00', due: '2032-05-03T10:00:00', timeZone: zone },
+        repeat: { mode: 'daily', interval: 1, count: 5 },
+        reminder: { mode: 'custom', minutes: [10] },
+      }),
+    )
+    const on = async (day: number) => {
+      const found = (await week('2032-05-03')).find(({ recurrenceId }) => recurrenceId?.startsWith(`2032-05-0${day}`))
+      return found!
+    }
+    const openDate = async (day: number) => {
+      const item = await on(day)
+      return dates.occurrenceEditor(item.id, shown(item))
+    }
+    const second = await on(4)
+    const view = await tasks.task(second.id, shown(second))
+    expect(view).toMatchObject({ canComplete: true, canEditSeries: true, due: '2032-05-04T10:00:00' })
+    const elsewhere = tasks.task(second.id, shown(second, 'Asia/Tokyo'))
+    await expect(elsewhere).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    const status = { id, selectionId: second.id, revision: view.revision, done: true, ...shown(second) }
+    await expect(tasks.complete(status)).rejects.toMatchObject({ code: 'RECURRING_TASK' })
+    expect(await tasks.complete({ ...status, scope: 'occurrence' })).toEqual({ id })
+
+    const move = edited(await openDate(5), { due: '2032-05-05T18:00:00', title: 'Water more' })
+    expect(await dates.saveOccurrence(move)).toEqual({ id })
+    expect(await dates.saveOccurrence(move)).toEqual({ id, unchanged: true })
+    expect(await dates.saveOccurrence(edited(await openDate(5), { reminder: { mode: 'none' } }))).toEqual({ id })
+    const remove = { ...(await openDate(6)) }
+    const { id: seriesId, uid, revision, occurrence } = remove
+    const deletion = { kind: 'delete', id: seriesId, uid, revision, scope: 'occurrence', ...occurrence }
+    expect(await dates.saveOccurrence(deletion)).toEqual({ id })
+    expect(await dates.saveOccurrence(deletion)).toEqual({ id, unchanged: true })
+
+    const other = edited(await openDate(7), { calendarIds: ['other'] })
+    await expect(dates.saveOccurrence(other)).rejects.toMatchObject({ code: 'TASK_SERIES_FIELD' })
+    await editor.saveTask(edited(await open(id), { priority: 1 }))
+    expect(
+      (await week('2032-05-03')).map(({ due, title, progress, priority }) => [due, title, progress, priority]),
+    ).toEqual([
+      ['2032-05-03T10:00:00', 'Water', 'needs-action', 1],
+      ['2032-05-04T10:00:00', 'Water', 'completed', 1],
+      ['2032-05-05T18:00:00', 'Water more', 'needs-action', 1],
+      ['2032-05-07T10:00:00', 'Water', 'needs-action', 1],
+    ])
+    expect((await openDate(5)).fields.reminderCount).toBe(0)
+    expect((await openDate(4)).fields.reminderCount).toBe(1)
+  })
+
+  test('a date of a series that is only due is moved', async () => {
+    const id = await put({
+      ...{ '@type': 'Task', title: 'Bins', due: '2032-06-07T07:00:00', duration: undefined },
+      recurrenceRule: { frequency: 'daily', count: 3 },
+    })
+    const [, item] = await week('2032-06-07')
+    const view = await dates.occurrenceEditor(item!.id, shown(item!))
+    expect(await dates.saveOccurrence(edited(view, { due: '2032-06-08T08:00:00' }))).toEqual({ id })
+    expect((await week('2032-06-07')).map(({ due }) => due)).toEqual([
+      '2032-06-07T07:00:00',
+      '2032-06-08T08:00:00',
+      '2032-06-09T07:00:00',
+    ])
+  })
+
+  test('where nothing may be changed, a task can be looked at', async () => {
+    const id = await put({ '@type': 'Task', title: 'Look', due: '2032-08-02T07:00:00', duration: undefined })
+    const reader = { ...connection, server: { ...connection.server, mailActions: false } }
+    const [item] = await week('2032-08-02')
+    expect(await new TaskEditor(reader, accountId).taskEditor(id, item!.uid)).toMatchObject({
+      canEdit: false,
+      reason: 'This task is read-only for this connection.',
+      fields: { title: 'Look' },
+    })
+    const view = await new CalendarTasks(reader, accountId).task(item!.id, shown(item!))
+    expect(view).toMatchObject({ canComplete: false, completionReason: '' })
+    await expect(new TaskEditor(reader, accountId).saveTask({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
+  })
+
+  test('a list has pages, which have to be of one state', async () => {
+    await Promise.all(
+      Array.from({ length: 51 }, (_, index) => put({ title: `e${index}`, start: '2033-01-01T10:00:00' })),
+    )
+    const first = await editor.listTasks({})
+    expect(first).toMatchObject({ scanned: 50, nextPosition: 50 })
+    const { state, queryState } = first
+    const next = { position: '50', state, queryState }
+    expect(await editor.listTasks(next)).toMatchObject({ nextPosition: null })
+    await put({ title: 'new', start: '2033-01-01T10:00:00' })
+    await expect(editor.listTasks(next)).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    await expect(editor.listTasks({ position: '50' })).rejects.toMatchObject({ code: 'INVALID_TASK_QUERY' })
+  })
+})
