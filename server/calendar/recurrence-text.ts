@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
 import { inZone, localTime, stamp } from './local-time.ts'
 
 /** When a series happens, as far as it says what the times of its rule mean. */
@@ -28,6 +28,9 @@ const PARTS: Record<string, Part> = {
   BYMINUTE: (value) => ['byMinute', numbers(value, 0, 59)],
   BYSECOND: (value) => ['bySecond', numbers(value, 0, 60)],
   BYSETPOS: (value) => ['bySetPosition', numbers(value, -366, 366)],
+  // What holds without them too.
+  RSCALE: (value) => ['rscale', oneOf(['GREGORIAN'], value).toLowerCase()],
+  SKIP: (value) => ['skip', oneOf(['OMIT'], value).toLowerCase()],
 }
 
 /** An RRULE of iCalendar (RFC 5545) as a JSCalendar rule. Throws for one that it does not understand in full. */
@@ -86,4 +89,38 @@ function weekday(value: string): JsonObject {
   const [, nth = '', day = ''] = /^([+-]?\d+)?([A-Z]{2})$/.exec(value) ?? []
   const place = nth ? { nthOfPeriod: within(nth, -53, 53) } : {}
   return { '@type': 'NDay', day: oneOf(WEEKDAYS, day).toLowerCase(), ...place }
+}
+
+/** A JSCalendar rule as an RRULE; `until` in the way in which the series writes its times. */
+export function textFromRecurrence(rule: JsonObject, untilText: (time: string) => string): string {
+  const parts = Object.entries(RULE_NAMES).flatMap(([member, name]) => {
+    const value = rule[member]
+    if (value === undefined || value === null) return []
+    return [`${name}=${member === 'until' ? untilText(String(value)) : partText(value)}`]
+  })
+  return parts.join(';')
+}
+
+const RULE_NAMES: Record<string, string> = {
+  frequency: 'FREQ',
+  interval: 'INTERVAL',
+  count: 'COUNT',
+  until: 'UNTIL',
+  byMonth: 'BYMONTH',
+  byWeekNo: 'BYWEEKNO',
+  byYearDay: 'BYYEARDAY',
+  byMonthDay: 'BYMONTHDAY',
+  byDay: 'BYDAY',
+  byHour: 'BYHOUR',
+  byMinute: 'BYMINUTE',
+  bySecond: 'BYSECOND',
+  bySetPosition: 'BYSETPOS',
+  firstDayOfWeek: 'WKST',
+  rscale: 'RSCALE',
+  skip: 'SKIP',
+}
+
+function partText(value: unknown): string {
+  if (Array.isArray(value)) return value.map(partText).join()
+  return (object(value) ? `${value.nthOfPeriod ?? ''}${value.day}` : String(value)).toUpperCase()
 }

@@ -1,6 +1,6 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
+import { type ContentLine, escaped } from '../../files/content-line.ts'
 import { textOf } from '../cards/card-rows.ts'
-import { type ContentLine, escaped } from './content-line.ts'
 
 /** What stands at each place of N and ADR (RFC 9554, sections 2.1 and 2.2). */
 const NAME = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']

@@ -35,7 +35,7 @@ function parameterValue(text: string): string {
 }
 
 /** Lines of 75 bytes at most, never cut inside of a character. */
-function folded(line: string): string {
+export function folded(line: string): string {
   const pieces = ['']
   let size = 0
   for (const character of line) {

@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
+import { offsetAt } from './file-zones.ts'
+import { fromIcalendar } from './from-icalendar.ts'
+import { parseIcalendar } from './icalendar-text.ts'
+import { calendarTimeZone } from './time-zones.ts'
+
+const uid = 'u1'
+const updated = '2031-01-01T00:00:00Z'
+const event = { '@type': 'Event', uid, updated, title: 'Team', start: '2031-03-03T09:00:00', timeZone: 'Europe/Berlin' }
+
+const readBack = (file: string) => fromIcalendar(parseIcalendar(file)).entries as JsonObject[]
+const lines = (file: string) => file.replaceAll('\r\n ', '').split('\r\n')
+
+test.each<[string, JsonObject]>([
+  [
+    'guests, places, files and reminders',
+    {
+      ...event,
+      duration: 'PT1H30M',
+      description: 'Bring: "paper", pens; and\nwater \\o/',
+      organizerCalendarAddress: 'mailto:anna@tavro.test',
+      participants: {
+        anna: { name: 'Anna "A" ^n', calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, chair: true } },
+        ben: {
+          name: 'Ben',
+          calendarAddress: 'mailto:ben@tavro.test',
+          participationStatus: 'declined',
+          'x/y': [1, null],
+        },
+      },
+      locations: { room: { name: 'Room 1, left' }, car: { name: 'Car park', locationTypes: { parking: true } } },
+      links: { plan: { href: 'data:text/plain;base64,SGVsbG8=', rel: 'enclosure', contentType: 'text/plain' } },
+      alerts: { a: { action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT15M' } } },
+      keywords: { 'one, two': true },
+      'tavro.test:colour': { deep: ['blue'] },
+    },
+  ],
+  [
+    'a series with an added, a left out and two changed dates',
+    {
+      ...event,
+      recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'weekly', until: '2031-06-30T09:00:00' },
+      recurrenceOverrides: {
+        '2031-03-10T09:00:00': { excluded: true },
+        '2031-03-11T09:00:00': {},
+        '2031-04-07T09:00:00': { start: '2031-04-08T10:00:00', title: 'Moved' },
+        '2031-04-09T09:00:00': { title: 'Added' },
+      },
+    },
+  ],
+  [
+    'a task that is only due',
+    {
+      '@type': 'Task',
+      uid,
+      updated,
+      title: 'Rent',
+      due: '2031-03-01T00:00:00',
+      showWithoutTime: true,
+      progress: 'completed',
+      progressUpdated: '2031-02-28T10:00:00Z',
+      recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'monthly' },
+      recurrenceOverrides: { '2031-04-01T00:00:00': { title: 'More rent' } },
+    },
+  ],
+])('%s come back from a calendar file as they were', (_, entry) => {
+  const file = calendarFile([entry], 'ics')
+  expect(lines(file).every((line) => !line.includes('\n'))).toBe(true)
+  const [found] = readBack(file)
+  expect(found).toMatchObject(standardEntry(entry))
+})
+
+test('other programs find the changed dates of a series, and added ones only where the rule has none', () => {
+  const recurrenceOverrides = { '2031-03-10T09:00:00': { title: 'Changed' }, '2031-03-12T09:00:00': { title: 'Added' } }
+  const file = lines(calendarFile([{ ...event, recurrenceRule: { frequency: 'weekly' }, recurrenceOverrides }], 'ics'))
+  expect(file.filter((line) => /^(R|EX)DATE;/.test(line))).toEqual(['RDATE;TZID=Europe/Berlin:20310312T090000'])
+  expect(file.filter((line) => line.startsWith('RECURRENCE-ID'))).toHaveLength(2)
+  expect(file.filter((line) => line === 'BEGIN:VTIMEZONE')).toHaveLength(1)
+})
+
+test.each([
+  ['a Windows name', 'W. Europe Standard Time', '', 'Europe/Berlin'],
+  ['a name with a path in front', '/some.program/2020/Europe/Berlin', '', 'Europe/Berlin'],
+  ['a name that only X-LIC-LOCATION explains', 'Office', 'X-LIC-LOCATION:Europe/Berlin\n', 'Europe/Berlin'],
+  ['a name that only its offsets explain', 'Office', '', 'Asia/Tokyo'],
+])('%s is found in the time-zone database', (_, tzid, more, zone) => {
+  const file = `BEGIN:VCALENDAR
+BEGIN:VTIMEZONE
+TZID:${tzid}
+${more}BEGIN:STANDARD
+DTSTART:19700101T000000
+TZOFFSETFROM:+0900
+TZOFFSETTO:+0900
+END:STANDARD
+END:VTIMEZONE
+BEGIN:VEVENT
+UID:u1
+DTSTART;TZID="${tzid}":20310303T090000
+DTEND:20310303T100000Z
+RRULE:FREQ=DAILY;UNTIL=20310305
+EXDATE;VALUE=DATE:20310304
+END:VEVENT
+END:VCALENDAR`
+  const [found] = readBack(file)
+  const offset = Temporal.PlainDateTime.from('2031-03-03T09:00:00').toZonedDateTime(zone).offset
+  const known = Temporal.PlainDateTime.from('2031-03-03T09:00:00').toZonedDateTime(String(found?.timeZone))
+  expect(known.offset).toBe(offset)
+  expect(found).toMatchObject({
+    recurrenceRules: [{ until: '2031-03-05T23:59:59' }],
+    recurrenceOverrides: { '2031-03-04T09:00:00': { excluded: true } },
+  })
+})
+
+// Closing rules beyond midnight, years without summer time, an offset with seconds, no rule at all.
+test.each(['Europe/Berlin', 'Africa/Cairo', 'America/Grand_Turk', 'Europe/Riga', 'Africa/Monrovia', 'asia/calcutta'])(
+  'the definition of %s has its offsets of all times',
+  (zone) => {
+    const definition = calendarTimeZone(zone)
+    const days = Array.from({ length: 60 }, (_, index) =>
+      Temporal.PlainDateTime.from('1880-05-15T12:00:00').add({ months: index * 43 }),
+    )
+    const wanted = days.map((day) => day.toZonedDateTime(zone).offset.replaceAll(':', ''))
+    expect(days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))).toEqual(wanted)
+  },
+)

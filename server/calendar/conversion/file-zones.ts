@@ -1,0 +1,87 @@
+import { findIana } from 'windows-iana'
+import { ruleStarts } from '../../../shared/recurrence.ts'
+import { isZone, localTime, stamp } from '../local-time.ts'
+import { recurrenceFromText } from '../recurrence-text.ts'
+import { type Component, valueIn } from './icalendar-text.ts'
+
+/**
+ * The time zones of one file by the names that it gives them: a name of the time-zone database, perhaps with the path of
+ * some program in front, a Windows name, or one that only the file's own definition explains.
+ */
+export class FileZones {
+  readonly #definitions: Component[]
+  readonly #found = new Map<string, string | undefined>()
+
+  constructor(definitions: Component[]) {
+    this.#definitions = definitions
+  }
+
+  /** The zone in the time-zone database; `near` is a time at which it must agree with the file. Throws for none. */
+  named(name: string, near: string): string {
+    if (!this.#found.has(name)) this.#found.set(name, knownZone(name) ?? this.#defined(name, near))
+    const zone = this.#found.get(name)
+    if (!zone) throw new RangeError(`Unknown time zone ${name}.`)
+    return zone
+  }
+
+  #defined(name: string, near: string): string | undefined {
+    const definition = this.#definitions.find((zone) => valueIn(zone, 'TZID') === name)
+    if (!definition) return undefined
+    return knownZone(valueIn(definition, 'X-LIC-LOCATION') ?? '') ?? sameClock(definition, near)
+  }
+}
+
+function knownZone(name: string): string | undefined {
+  const steps = name.split('/')
+  return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
+}
+
+/** A zone whose clock agrees with a definition in every month of the year that follows. */
+function sameClock(definition: Component, near: string): string | undefined {
+  const first = localTime(near)
+  const months = Array.from({ length: 12 }, (_, index) => first.add({ months: index }))
+  const offsets = months.map((time) => offsetAt(definition, stamp(time)))
+  const agrees = (zone: string) =>
+    months.every((time, index) => time.toZonedDateTime(zone).offset.replace(':', '') === offsets[index])
+  return ['UTC', ...Intl.supportedValuesOf('timeZone')].find(agrees)
+}
+
+/** How far a zone is from UTC, by the file's own definition: what the last change before a time says. */
+export function offsetAt({ components }: Component, time: string): string | undefined {
+  const changes = components.flatMap((observance) => {
+    const last = lastOnset(observance, time)
+    return last ? [{ last, to: valueIn(observance, 'TZOFFSETTO') }] : []
+  })
+  const latest = changes.sort((a, b) => (a.last < b.last ? 1 : -1))[0]
+  return latest ? latest.to : valueIn(components[0]!, 'TZOFFSETFROM')
+}
+
+function lastOnset(observance: Component, time: string): string | undefined {
+  const start = clockText(valueIn(observance, 'DTSTART') ?? '')
+  const rule = valueIn(observance, 'RRULE')
+  const dates = observance.properties.flatMap(({ name, value }) =>
+    name === 'RDATE' ? value.split(',').map(clockText) : [],
+  )
+  return [start, ...dates, ...(rule ? ruled(observance, rule, start, time) : [])]
+    .filter((onset) => onset <= time)
+    .sort()
+    .at(-1)
+}
+
+function ruled(observance: Component, rule: string, start: string, time: string): string[] {
+  if (start > time) return []
+  const [, sign = '+', hours, minutes] = /^([+-])(\d\d)(\d\d)/.exec(valueIn(observance, 'TZOFFSETFROM') ?? '') ?? []
+  const series = { allDay: false, timeZone: `${sign}${hours}:${minutes}` }
+  const from = stamp(localTime(time).subtract({ years: 1 }))
+  return ruleStarts(recurrenceFromText(rule, series), start, {
+    from: from > start ? from : start,
+    to: time,
+    limit: 100,
+  })
+}
+
+function clockText(value: string): string {
+  const [, year, month, day, hours = '00', minutes = '00', seconds = '00'] =
+    /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d))?/.exec(value) ?? []
+  return stamp(localTime(`${year}-${month}-${day}T${hours}:${minutes}:${seconds}`))
+}

@@ -1,0 +1,134 @@
+import { folded } from '../../files/content-line.ts'
+
+/** One property of an iCalendar file (RFC 5545); `value` as it stands there. */
+export interface Property {
+  name: string
+  parameters: Record<string, string[]>
+  value: string
+}
+
+export interface Component {
+  name: string
+  properties: Property[]
+  components: Component[]
+}
+
+export interface ICalendar {
+  /** What the file says of itself, without VERSION and METHOD. */
+  properties: Property[]
+  method?: string
+  /** Events and tasks, and whatever else a file may hold. */
+  entries: Component[]
+  timeZones: Component[]
+}
+
+const NAME = /^[A-Za-z0-9-]+/
+const PARAMETER = /^;([A-Za-z0-9-]+)=/
+const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
+const DEEPEST = 30
+
+/** Reads the one calendar of a file. Throws where a line or the nesting makes no sense. */
+export function parseIcalendar(text: string): ICalendar {
+  const root: Component = { name: '', properties: [], components: [] }
+  const open = [root]
+  for (const line of unfolded(text)) {
+    const property = parsedLine(line)
+    const current = open.at(-1)!
+    if (property.name === 'BEGIN') {
+      const component = { name: property.value.trim().toUpperCase(), properties: [], components: [] }
+      if (open.length > DEEPEST) throw new RangeError('Components too deep within each other.')
+      current.components.push(component)
+      open.push(component)
+    } else if (property.name === 'END') {
+      if (open.length === 1 || current.name !== property.value.trim().toUpperCase())
+        throw new RangeError(`Nothing to end with ${line}.`)
+      open.pop()
+    } else if (current === root) throw new RangeError('A property outside of the calendar.')
+    else current.properties.push(property)
+  }
+  const [calendar, ...others] = root.components
+  if (open.length > 1 || calendar?.name !== 'VCALENDAR' || others.length > 0) throw new RangeError('Not one calendar.')
+
+  const isZone = ({ name }: Component) => name === 'VTIMEZONE'
+  const method = valueIn(calendar, 'METHOD')
+  return {
+    properties: calendar.properties.filter(({ name }) => name !== 'METHOD' && name !== 'VERSION'),
+    ...(method !== undefined && { method: method.trim() }),
+    entries: calendar.components.filter((component) => !isZone(component)),
+    timeZones: calendar.components.filter(isZone),
+  }
+}
+
+export function stringifyIcalendar({ properties, method, entries, timeZones }: ICalendar): string {
+  const about = [property('VERSION', '2.0'), ...properties, ...(method ? [property('METHOD', method)] : [])]
+  return componentText({ name: 'VCALENDAR', properties: about, components: [...timeZones, ...entries] })
+}
+
+export function property(name: string, value: string, parameters: Property['parameters'] = {}): Property {
+  return { name, parameters, value }
+}
+
+export function valueIn({ properties }: Component, name: string): string | undefined {
+  return properties.find((property) => property.name === name)?.value
+}
+
+/** The text that a value stands for. */
+export function unescaped(value: string): string {
+  return value.replace(/\\([\s\S])/g, (_, character) => (/n/i.test(character) ? '\n' : character))
+}
+
+/** The texts of a value that is a list of them. */
+export function textList(value: string): string[] {
+  return (value.match(/(?:\\[\s\S]|[^\\,])+/g) ?? []).map(unescaped)
+}
+
+function unfolded(text: string): string[] {
+  return text
+    .replace(/^\uFEFF/, '')
+    .replace(/\r?\n[ \t]/g, '')
+    .split(/\r?\n/)
+    .filter((line) => line.trim() !== '')
+}
+
+function parsedLine(line: string): Property {
+  const [name] = NAME.exec(line) ?? []
+  if (!name) throw new RangeError('A line without a name.')
+  const parameters: Property['parameters'] = {}
+  let rest = line.slice(name.length)
+  for (let start = PARAMETER.exec(rest); start; start = PARAMETER.exec(rest)) {
+    const values: string[] = []
+    rest = rest.slice(start[0].length - 1)
+    do {
+      const [whole, quoted, plain = ''] = PARAMETER_VALUE.exec(rest.slice(1))!
+      values.push(parameterText(quoted ?? plain))
+      rest = rest.slice(1 + whole.length)
+    } while (rest.startsWith(','))
+    parameters[start[1]!.toUpperCase()] = values
+  }
+  if (!rest.startsWith(':')) throw new RangeError('A line without a value.')
+  return { name: name.toUpperCase(), parameters, value: rest.slice(1) }
+}
+
+/** How parameters write what would end them (RFC 6868). */
+const CARETS: Record<string, string> = { '^^': '^', '^n': '\n', "^'": '"' }
+
+const parameterText = (written: string) => written.replace(/\^[\^n']/g, (pair) => CARETS[pair]!)
+
+function parameterValue(text: string): string {
+  const written = text
+    .replaceAll('^', '^^')
+    .replace(/\r\n|[\r\n]/g, '^n')
+    .replaceAll('"', "^'")
+  return /[;:,\s]/.test(written) ? `"${written}"` : written
+}
+
+function componentText({ name, properties, components }: Component): string {
+  const inner = [...properties.map(propertyText), ...components.map(componentText)]
+  return `BEGIN:${name}\r\n${inner.join('')}END:${name}\r\n`
+}
+
+function propertyText({ name, parameters, value }: Property): string {
+  if (/[\r\n]/.test(value)) throw new RangeError(`A line break in ${name}.`)
+  const told = Object.entries(parameters).map(([key, values]) => `;${key}=${values.map(parameterValue).join()}`)
+  return folded(`${name}${told.join('')}:${value}`)
+}

@@ -1,0 +1,89 @@
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+
+const MOST_VALUES = 100_000
+const DEEPEST = 30
+const RESERVED = ['__proto__', 'constructor', 'prototype']
+const ADDRESSES = ['href', 'uri', 'calendarAddress', 'organizerCalendarAddress']
+const IDENTIFIERS = ['email', 'prodId', 'uid']
+const LONGEST_ADDRESS = 8192
+const LONGEST_DATA = 16_777_216
+const NAME = /^[A-Za-z0-9-]+$/
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROL = /[\u0000-\u001f\u007f]/
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const LINE_END = /[\r\n\u0000]/
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const ADDRESS = /^[A-Za-z][A-Za-z0-9+.-]*:[^\u0000-\u0020\u007f]*$/
+
+export function unfit(message: string): Failure {
+  return new Failure(422, 'CALENDAR_EXPORT_FORMAT', message)
+}
+
+/**
+ * Refuses an entry that is too large to work on, or has a name that means something to JavaScript; a strict check also
+ * refuses what could end a line of a calendar file and begin another.
+ */
+export function checkTree(entry: unknown, { strict = false } = {}): void {
+  let visited = 0
+  const visit = (value: unknown, depth: number): void => {
+    if (++visited > MOST_VALUES || depth > DEEPEST) throw unfit('This event contains too much nested data to export.')
+    if (Array.isArray(value)) for (const item of value) visit(item, depth + 1)
+    if (!object(value)) return
+    for (const [name, member] of Object.entries(value)) {
+      if (RESERVED.includes(name)) throw unfit('This event contains a reserved field.')
+      if (strict) checkMember(name, member)
+      visit(member, depth + 1)
+    }
+  }
+  visit(entry, 0)
+}
+
+function checkMember(name: string, value: unknown): void {
+  if (ADDRESSES.includes(name) && value !== null && !isSafeAddress(value))
+    throw unfit('An event address cannot be exported safely.')
+  if (IDENTIFIERS.includes(name) && typeof value === 'string' && CONTROL.test(value))
+    throw unfit('An event identifier cannot contain control characters.')
+  if (['sendTo', 'replyTo'].includes(name) && object(value) && !Object.values(value).every(isSafeAddress))
+    throw unfit('An event participant address is invalid.')
+  if (name === 'iCalendar' && object(value)) checkPreserved(value)
+}
+
+function isSafeAddress(value: unknown): boolean {
+  if (typeof value !== 'string') return false
+  return value.length <= (value.startsWith('data:') ? LONGEST_DATA : LONGEST_ADDRESS) && ADDRESS.test(value)
+}
+
+/** What the mail server keeps of the file that an entry came from goes into the next file as it is. */
+function checkPreserved({ properties, components }: JsonObject): void {
+  if (properties !== undefined && !isRows(properties))
+    throw unfit('A preserved calendar property cannot be exported safely.')
+  if (components === undefined) return
+  if (!Array.isArray(components)) throw unfit('Preserved calendar components are invalid.')
+  components.forEach(checkComponent)
+}
+
+function checkComponent(row: unknown): void {
+  const [name, properties, components] = Array.isArray(row) && row.length === 3 ? row : []
+  if (typeof name !== 'string' || !NAME.test(name) || !Array.isArray(properties) || !Array.isArray(components))
+    throw unfit('A preserved calendar component is invalid.')
+  checkPreserved({ properties, components })
+}
+
+const isRows = (value: unknown) => Array.isArray(value) && value.every(isRow)
+
+function isRow(row: unknown): boolean {
+  if (!Array.isArray(row) || row.length < 4) return false
+  const [name, parameters, , ...values] = row
+  return (
+    typeof name === 'string' &&
+    NAME.test(name) &&
+    object(parameters) &&
+    Object.entries(parameters).every(([key, value]) => NAME.test(key) && [value].flat().every(isLine)) &&
+    // A property without a value comes as an empty list. Lines within a text are escaped when it is written.
+    values.flat().every((value) => isText(value) || typeof value === 'number' || typeof value === 'boolean')
+  )
+}
+
+const isText = (value: unknown) => typeof value === 'string' && !value.includes('\0')
+const isLine = (value: unknown) => typeof value === 'string' && !LINE_END.test(value)
