@@ -37,7 +37,7 @@ export interface SelectedConnection {
 export type Guard<E extends Exchange = Exchange> = (exchange: E) => unknown
 
 /** Gives the JSON of a 200 reply, or nothing when it replies itself, as with a file. */
-type Handler<E, Answer> = (exchange: E) => Answer extends undefined ? Promise<void> : Answer | Promise<Answer>
+type Handler<E, Answer> = (exchange: E) => [Answer] extends [undefined] ? Promise<void> : Answer | Promise<Answer>
 
 export interface Route<E extends Exchange = SignedInExchange> {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'

@@ -1,0 +1,149 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { EventScope } from '../../../shared/calendar.ts'
+import type { InvitationView } from '../../../shared/calendar-mail.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { changedConnection } from '../../jmap/testing.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { listEvents } from '../event-range.ts'
+import { anna, ben, families, zone } from '../testing.ts'
+import { calendarAddress } from './calendar-address.ts'
+import { CalendarInvitations } from './calendar-invitations.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+test.each([
+  ['MAILTO:Mira%7e@TAVRO.Test', 'mailto:Mira~@tavro.test'],
+  ['mailto:a%2fb@tavro.test', 'mailto:a%2Fb@tavro.test'],
+  ['HTTPS://Calendars.Test/Mira', 'https://calendars.test/Mira'],
+  ['mailto:@tavro.test', ''],
+  ['mailto:a@tavro.test,b@tavro.test', ''],
+  ['mailto:a@tavro.test?subject=Hi', ''],
+  ['mailto:a b@tavro.test', ''],
+  [undefined, ''],
+])('the address %s is compared as "%s"', (given, expected) => expect(calendarAddress(given)).toBe(expected))
+
+const guests = (own: JsonObject = {}) => ({
+  host: { '@type': 'Participant', calendarAddress: `mailto:${ben.login}`, roles: { owner: true } },
+  'a/b': { '@type': 'Participant', calendarAddress: 'mailto:anna@TAVRO.test', expectReply: true, ...own },
+})
+
+describe.each(servers)('$name', (family) => {
+  const { name, mail, connection, accountId, put } = family
+  const isMainPeer = name === 'the main peer'
+  const service = () => new CalendarInvitations(connection, accountId)
+  const content = (user: typeof anna, uid: string) =>
+    mail
+      .account(user.login)
+      .calendars.events.all()
+      .find((event) => event.content.uid === uid)?.content
+
+  /** A meeting that Ben has asked Anna to, in both calendars. */
+  async function meeting(more: JsonObject = {}): Promise<string> {
+    const uid = crypto.randomUUID()
+    const event = {
+      ...{ uid, title: 'Plans', start: '2032-05-03T10:00:00' },
+      ...{ organizerCalendarAddress: `mailto:${ben.login}`, participants: guests() },
+      ...more,
+    }
+    await put(event, ben)
+    await put(event)
+    return uid
+  }
+
+  async function open(uid: string, scope: EventScope = 'series', start = '2032-05-03T10:00:00') {
+    const range = { after: '2032-05-01T00:00:00', before: '2032-06-01T00:00:00', timeZone: zone }
+    const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+    const item = items.find((one) => one.uid === uid && one.start === start)!
+    const { recurrenceId } = item
+    const view = await service().invitation(item.id, { uid, scope, recurrenceId })
+    return { item, view }
+  }
+
+  function answer(view: InvitationView, status: string): JsonObject {
+    if (!view.available) throw new Error('Nothing to answer')
+    const { id, selectionId, uid, revision, scope, recurrenceId, participants } = view
+    return {
+      id,
+      selectionId,
+      uid,
+      revision,
+      scope,
+      recurrenceId,
+      participantId: participants[0]?.participantId,
+      status,
+    }
+  }
+
+  test('an answer reaches the organizer, and is sent once', async () => {
+    const uid = await meeting()
+    const { view } = await open(uid)
+    expect(view).toMatchObject({ canRespond: true, reason: '', participants: [{ status: 'needs-action' }] })
+    const accept = answer(view, 'accepted')
+    expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
+    expect(content(ben, uid)).toMatchObject({ participants: { 'a/b': { participationStatus: 'accepted' } } })
+    expect(await service().respond(accept)).toMatchObject({ unchanged: true })
+    await expect(service().respond({ ...accept, status: 'declined' })).rejects.toMatchObject({
+      code: 'INVITATION_CHANGED',
+    })
+  })
+
+  test('a lost answer of the server is told, and shows as done later', async () => {
+    const accept = answer((await open(await meeting())).view, 'accepted')
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(service().respond(accept)).rejects.toMatchObject({ code: 'INVITATION_UNVERIFIED' })
+    expect(await service().respond(accept)).toMatchObject({ unchanged: true })
+  })
+
+  test('an answer to a series counts for changed dates that cannot be answered alone', async () => {
+    const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T15:00:00', participants: guests() }
+    const organizerCalendarAddress = `mailto:${ben.login}`
+    const uid = await meeting({
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      recurrenceOverrides: { '2032-05-10T10:00:00': { ...moved, organizerCalendarAddress } },
+    })
+    await service().respond(answer((await open(uid)).view, 'tentative'))
+    const { recurrenceOverrides } = content(anna, uid) as { recurrenceOverrides: Record<string, JsonObject> }
+    expect(recurrenceOverrides['2032-05-10T10:00:00']).toMatchObject({
+      start: '2032-05-10T15:00:00',
+      participants: { 'a/b': isMainPeer ? { participationStatus: 'tentative' } : { expectReply: true } },
+    })
+  })
+
+  test('one date is answered alone where the server can do that', async () => {
+    const uid = await meeting({
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      ...(isMainPeer ? {} : { recurrenceOverrides: { '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00' } } }),
+    })
+    const { view } = await open(uid, 'occurrence', isMainPeer ? '2032-05-10T10:00:00' : '2032-05-10T15:00:00')
+    expect(view).toMatchObject({ canRespond: !isMainPeer })
+    const decline = service().respond(answer(view, 'declined'))
+    if (isMainPeer) return expect(decline).rejects.toMatchObject({ code: 'INVITATION_UNAVAILABLE' })
+    expect(await decline).toMatchObject({ notification: 'requested' })
+    expect(content(anna, uid)?.recurrenceOverrides).toMatchObject({
+      '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00', 'participants/a~1b/participationStatus': 'declined' },
+    })
+    expect((await open(uid)).view).toMatchObject({ participants: [{ status: 'needs-action' }] })
+  })
+
+  test("one's own event is no invitation; a cancelled one and a forbidden recipient are told", async () => {
+    const own = { organizerCalendarAddress: `mailto:${anna.login}` }
+    expect((await open(await meeting(own))).view).toEqual({ available: false })
+    expect((await open(await meeting({ status: 'cancelled' }))).view).toMatchObject({
+      canRespond: false,
+      reason: 'This event has been cancelled.',
+    })
+    const uid = await meeting()
+    const { item } = await open(uid)
+    const restricted = changedConnection(connection, { settings: { sendRecipientAllowlist: ['x@tavro.test'] } })
+    const view = await new CalendarInvitations(restricted, accountId).invitation(item.id, {
+      uid,
+      scope: 'series',
+      recurrenceId: null,
+    })
+    expect(view).toMatchObject({ canRespond: false })
+  })
+})

@@ -1,0 +1,247 @@
+import type { EventScope } from '../../../shared/calendar.ts'
+import type {
+  InvitationAction,
+  InvitationParticipant,
+  InvitationResult,
+  InvitationView,
+} from '../../../shared/calendar-mail.ts'
+import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/record.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { pointer } from '../../jmap/patches.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendar-actions.ts'
+import { isCalendarId } from '../calendars.ts'
+import { differences, eventFingerprint } from '../event-changes.ts'
+import { dateOfSeries } from '../series-dates.ts'
+import { calendarAddress } from './calendar-address.ts'
+import { withoutMembers } from './stored-copy.ts'
+
+/** What is to be answered, as it was listed. */
+type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
+
+const isAction = exactRecord<InvitationAction>({
+  id: isCalendarId,
+  selectionId: isAnything as Check<string>,
+  uid: isAnything as Check<string>,
+  revision: isRevision,
+  scope: isAnything as Check<EventScope>,
+  recurrenceId: isAnything as Check<string | null>,
+  participantId: isCalendarId,
+  status: oneOf('accepted', 'tentative', 'declined'),
+})
+const LOCAL_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/
+/** What the mail server writes itself. */
+const OF_SERVER = ['@type', 'iCalendar', 'updated', 'sequence']
+
+interface Invitation {
+  snapshot: Snapshot
+  series: JsonObject
+  /** The date that is answered, or the series. */
+  current: JsonObject
+  participants: InvitationParticipant[]
+  /** Why it cannot be answered. */
+  reason: string
+}
+
+const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
+const changed = () =>
+  new Failure(409, 'INVITATION_CHANGED', 'This invitation changed elsewhere. Reload it before responding.')
+const unverified = () =>
+  new Failure(
+    409,
+    'INVITATION_UNVERIFIED',
+    'Your response could not be verified. Reload the invitation to check it. It will not be sent again automatically.',
+  )
+
+const WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: unverified,
+  rejected: () =>
+    new Failure(
+      403,
+      'INVITATION_REJECTED',
+      'The server rejected this response. Reload the invitation before trying again.',
+    ),
+}
+
+/** Answers what others invite to; the mail server tells the organizer. */
+export class CalendarInvitations {
+  readonly #actions: CalendarActions
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId)
+  }
+
+  async invitation(selectionId: unknown, expected: Expected): Promise<InvitationView> {
+    const found = await this.#resolve(selectionId, expected)
+    if (!found) return { available: false }
+    const { series, participants, reason } = found
+    const { organizerCalendarAddress: organizer } = series
+    return {
+      available: true,
+      id: String(series.id),
+      selectionId: String(selectionId),
+      uid: String(series.uid),
+      revision: eventFingerprint(series),
+      scope: expected.scope === 'occurrence' ? 'occurrence' : 'series',
+      recurrenceId: expected.recurrenceId ? String(expected.recurrenceId) : null,
+      participants,
+      organizer: typeof organizer === 'string' ? organizer : '',
+      canRespond: reason === '',
+      reason,
+    }
+  }
+
+  /** Sends an answer once; the same answer again finds what it did before. */
+  async respond(action: unknown): Promise<InvitationResult> {
+    if (!isAction(action)) throw invalid('Choose Accept, Tentative or Decline for this invitation.')
+    const { id, participantId, status, revision, scope } = action
+    const found = await this.#resolve(action.selectionId, action)
+    if (found?.series.id !== id) throw changed()
+    const { snapshot, series, current, participants, reason } = found
+    if (reason) throw new Failure(403, 'INVITATION_UNAVAILABLE', reason)
+    const own = participants.find((participant) => participant.participantId === participantId)
+    if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
+    if (own.status === status) return { id, unchanged: true }
+    if (eventFingerprint(series) !== revision) throw changed()
+
+    const patch =
+      scope === 'occurrence'
+        ? answeredDate(series, current, action)
+        : await this.#answeredSeries(series, action, snapshot)
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: true })
+    await updateObject(this.#actions.calendars.connection, written, id, patch, WORDS)
+    await this.#verify(applyOverride(series, patch), current, action)
+    return { id, notification: 'requested' }
+  }
+
+  async #resolve(selectionId: unknown, { uid, scope, recurrenceId }: Expected): Promise<Invitation | undefined> {
+    const isDate = scope === 'occurrence'
+    const isNamed = recurrenceId ? typeof recurrenceId === 'string' && LOCAL_TIME.test(recurrenceId) : !isDate
+    if (!isCalendarId(selectionId) || !isCalendarId(uid) || !(isDate || scope === 'series') || !isNamed)
+      throw invalid('Choose an invitation and response scope.')
+    const read = await this.#actions.calendars.readEvents([selectionId])
+    const row = read.list.find((event) => event.id === selectionId)
+    if (row?.uid !== uid || (row.recurrenceId || null) !== (recurrenceId || null)) throw changed()
+    const snapshot = await this.#actions.snapshot(String(row.baseEventId ?? row.id))
+    const [series] = snapshot.list
+    if (series?.uid !== uid || snapshot.state !== read.state) throw changed()
+    if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
+
+    const current = isDate ? row : series
+    const identities = await this.#actions.identities().catch(identitiesMissing)
+    const own = new Set(identities.map((identity) => calendarAddress(identity.calendarAddress)).filter(Boolean))
+    const participants = ownParticipants(current, own)
+    if (participants.length === 0) return undefined
+    return { snapshot, series, current, participants, reason: await this.#reason(series, current, isDate) }
+  }
+
+  async #reason(series: JsonObject, current: JsonObject, isDate: boolean): Promise<string> {
+    const { calendars } = this.#actions
+    const { sending, sendRecipientAllowlist: allowed } = calendars.connection.server
+    if (current.status === 'cancelled') return 'This event has been cancelled.'
+    if (series.isDraft) return 'This invitation is still a draft.'
+    // It would make the guest the organizer, and then refuse the answer.
+    if (calendars.legacy && isDate)
+      return 'This server cannot reliably send a response for one occurrence. You can still respond to the entire series.'
+    const { items } = await calendars.calendars()
+    const rights = memberIds(series).map((id) => items.find((calendar) => calendar.id === id)?.myRights)
+    if (rights.length === 0 || !rights.every((may) => may?.mayReadItems && (may.mayRSVP || may.mayWriteAll)))
+      return 'This calendar does not allow invitation responses.'
+    if (sending !== true) return 'Invitation responses are not enabled for this connection.'
+    const organizer = calendarAddress(series.organizerCalendarAddress)
+    if (!organizer) return 'The invitation has no verified organizer reply address.'
+    const ofDates = Object.values(overridesOf(series)).map((patch) => applyOverride(series, patch))
+    if (ofDates.some((date) => calendarAddress(date.organizerCalendarAddress) !== organizer))
+      return 'This invitation has inconsistent organizer information. Reload it before responding.'
+    if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
+      return 'This test connection can reply only to its configured disposable recipients.'
+    return ''
+  }
+
+  /**
+   * The answer to all dates. Where exceptions stand alone they cannot be answered one by one, so it also goes into each
+   * that had the same answer as the series.
+   */
+  async #answeredSeries(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
+    const answer = answerMembers(action)
+    if (!this.#actions.calendars.legacy || !series.recurrenceOverrides) return answer
+    const own = participantAt(series, action.participantId)
+    const address = calendarAddress(own.calendarAddress)
+    const { recurrenceOverrides } = await this.#actions.onOneClock(series, state)
+    const overrides = Object.entries(recurrenceOverrides as Record<string, JsonObject>).map(([date, exception]) => {
+      const places = object(exception.participants) ? Object.entries(exception.participants) : []
+      const isShared = (place: unknown): place is JsonObject =>
+        object(place) && calendarAddress(place.calendarAddress) === address && statusOf(place) === statusOf(own)
+      if (!places.some(([, place]) => isShared(place))) return [date, exception]
+      const participants = places.map(([id, place]) => [id, isShared(place) ? answered(place, action) : place])
+      return [date, { ...exception, participants: Object.fromEntries(participants) }]
+    })
+    return { ...answer, recurrenceOverrides: Object.fromEntries(overrides) }
+  }
+
+  async #verify(expected: JsonObject, current: JsonObject, action: InvitationAction): Promise<void> {
+    const { legacy } = this.#actions.calendars
+    const { list, state } = await this.#actions.snapshot(action.id).catch(() => {
+      throw unverified()
+    })
+    const saved = list.find((event) => event.id === action.id)
+    if (!saved || saved.uid !== action.uid) throw unverified()
+    const [kept, wanted] = [withoutMembers(saved, OF_SERVER), withoutMembers(expected, OF_SERVER)]
+    if (Object.keys(differences(kept, wanted, legacy)).length > 0) throw unverified()
+    if (action.scope === 'series') return
+    const date = await this.#actions.verifyOccurrence(saved, current, state)
+    if (statusOf(participantAt(date, action.participantId)) !== action.status) throw unverified()
+  }
+}
+
+function identitiesMissing(error: unknown): never {
+  throw error instanceof Failure && error.code === 'EVENT_UNCERTAIN' ? unverified() : error
+}
+
+function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>): InvitationParticipant[] {
+  return Object.entries(object(participants) ? participants : {}).flatMap(([participantId, place]) => {
+    if (!object(place) || trueKeys(place.roles).includes('owner')) return []
+    if (!own.has(calendarAddress(place.calendarAddress))) return []
+    const name = typeof place.name === 'string' ? place.name.slice(0, 1000) : ''
+    return [{ participantId, name, address: String(place.calendarAddress), status: statusOf(place) }]
+  })
+}
+
+function participantAt({ participants }: JsonObject, id: string): JsonObject {
+  const place = object(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
+  return object(place) ? place : {}
+}
+
+const statusOf = ({ participationStatus }: JsonObject) => String(participationStatus || 'needs-action')
+
+const answered = (participant: JsonObject, { status }: InvitationAction): JsonObject => ({
+  ...participant,
+  participationStatus: status,
+  expectReply: false,
+})
+
+const placeOf = ({ participantId }: InvitationAction) => `participants/${pointer(participantId)}`
+
+function answerMembers(action: InvitationAction): JsonObject {
+  const place = placeOf(action)
+  return { [`${place}/participationStatus`]: action.status, [`${place}/expectReply`]: false }
+}
+
+/** An exception that holds the answer in the way in which it holds its guests, and all else as it was. */
+function answeredDate(series: JsonObject, { start }: JsonObject, action: InvitationAction): JsonObject {
+  const { participantId } = action
+  const recurrenceId = String(action.recurrenceId)
+  const before = overrideAt(series, recurrenceId)
+  const guest = answered(participantAt(dateOfSeries(series, recurrenceId, before, false), participantId), action)
+  const answer = object(before?.participants)
+    ? { participants: { ...before.participants, [participantId]: guest } }
+    : before && Object.hasOwn(before, placeOf(action))
+      ? { [placeOf(action)]: guest }
+      : answerMembers(action)
+  return { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: { start, ...before, ...answer } } }
+}

@@ -1,0 +1,18 @@
+import { body, csrf, originCheck } from '../../http/guards.ts'
+import { type Route, read, write } from '../../http/route.ts'
+import { CalendarInvitations } from './calendar-invitations.ts'
+
+const changing = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
+
+export const calendarMailRoutes: Route[] = [
+  read('api/calendar-invitation', [], ({ mailServer, query }) =>
+    new CalendarInvitations(mailServer, query.get('accountId')).invitation(query.get('id'), {
+      uid: query.get('uid'),
+      recurrenceId: query.get('recurrenceId') || null,
+      scope: query.get('scope'),
+    }),
+  ),
+  write('api/calendar-respond', changing('Reconnect before responding to this invitation.'), ({ mailServer, body }) =>
+    new CalendarInvitations(mailServer, body.accountId).respond(body.action),
+  ),
+]
