@@ -218,6 +218,7 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
           readOnly={keeps}
           placeholder={keeps ? 'The formatted reply is preserved.' : 'Let people know when you will be available.'}
           {...form.text('message')}
+          {...(keeps && { value: value.textBody ?? '' })}
         />
       </Field>
       <div className="reply-period">

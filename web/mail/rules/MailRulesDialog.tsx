@@ -24,7 +24,12 @@ export function MailRulesDialog({ source, onClose }: MailRulesDialogProps) {
   const close = () => model.leave(onClose)
   return (
     <Dialog
-      title="Mail rules"
+      title={
+        <>
+          <small className="dialog-area">INCOMING MAIL</small>
+          Mail rules
+        </>
+      }
       closeLabel="Close mail rules"
       className="mail-rules"
       busy={busy}

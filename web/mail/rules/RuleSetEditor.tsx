@@ -104,7 +104,7 @@ function Activation({ model, set, list }: RuleSetEditorProps) {
       <button type="button" className="danger" disabled={disabled || set.active} onClick={() => model.ask('delete')}>
         Delete rule set
       </button>
-      {model.form.changed && <small>Save or discard edits before changing activation.</small>}
+      {model.form.changed && <small className="note">Save or discard edits before changing activation.</small>}
     </div>
   )
 }

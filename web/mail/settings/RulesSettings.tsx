@@ -18,7 +18,7 @@ export function RulesSettings({ onOpen }: RulesSettingsProps) {
             label="Automatic replies"
             note="Answer incoming mail while you are away, with optional start and end dates"
           >
-            <button type="button" disabled={busy} onClick={() => onOpen('replies')}>
+            <button type="button" className="settings-btn solid" disabled={busy} onClick={() => onOpen('replies')}>
               Set up
             </button>
           </SettingsRow>
