@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect } from '@playwright/test'
 import { loseAnswer, signIn, test } from './page.ts'
 
@@ -100,4 +101,45 @@ test('whoever wrote is added to the contacts from the message, once', async ({ p
   await card.click()
   await page.getByRole('button', { name: 'Open contact' }).click()
   await expect(page.getByLabel('Contact details').getByRole('heading', { name: 'Harbour Street Books' })).toBeVisible()
+})
+
+test('a file comes into a new address book and goes out again; the book can only be deleted empty', async ({
+  page,
+}) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Manage address books' }).click()
+  const books = page.getByRole('dialog', { name: 'Address books' })
+  await books.getByLabel('Address book name').fill('Harbour')
+  await books.getByRole('button', { name: 'Create book' }).click()
+  await expect(books.getByText('Address book saved.')).toBeVisible()
+  await books.getByRole('button', { name: 'Done' }).click()
+
+  await page.getByRole('button', { name: 'Harbour', exact: true }).click()
+  await page.getByRole('button', { name: 'Import / export' }).click()
+  const transfer = page.getByRole('dialog', { name: 'Import / export contacts' })
+  const card = ['BEGIN:VCARD', 'VERSION:4.0', 'UID:urn:uuid:pilot', 'FN:Pia Pilot', 'X-BOAT:Tern', 'END:VCARD', '']
+  const broken = ['BEGIN:VCARD', 'VERSION:4.0', 'END:VCARD', '']
+  await transfer.getByLabel('Contact file').setInputFiles({
+    name: 'harbour.vcf',
+    mimeType: 'text/vcard',
+    buffer: Buffer.from([...card, ...broken].join('\r\n')),
+  })
+  await transfer.getByRole('button', { name: /^Import \d selected/ }).click()
+  await expect(transfer.getByLabel('Contact import preview')).toContainText('Imported')
+  await transfer.getByRole('button', { name: 'Done' }).click()
+  await expect(page.locator('.contact-row', { hasText: 'Pia Pilot' })).toBeVisible()
+
+  await page.getByRole('button', { name: 'Import / export' }).click()
+  await transfer.getByRole('button', { name: 'Export', exact: true }).click()
+  const download = page.waitForEvent('download')
+  await transfer.getByRole('button', { name: 'Download contacts' }).click()
+  const text = readFileSync(await (await download).path(), 'utf8')
+  expect(text.split('\r\n')).toEqual(expect.arrayContaining(['FN:Pia Pilot', 'X-BOAT:Tern']))
+  await transfer.getByRole('button', { name: 'Done' }).click()
+
+  await page.getByRole('button', { name: 'Manage address books' }).click()
+  await books.getByLabel('Address book to manage').selectOption('Harbour')
+  await books.getByRole('button', { name: 'Delete empty book' }).click()
+  await books.getByRole('button', { name: 'Confirm delete book' }).click()
+  await expect(books.getByRole('alert')).toContainText('This address book contains contacts.')
 })

@@ -12,12 +12,38 @@ const ListOptionsDialog = lazyPart(
   'Opening...',
 )
 
+const AddressBooksDialog = lazyPart(
+  () => import('./books/AddressBooksDialog.tsx').then((part) => part.AddressBooksDialog),
+  'Opening...',
+  { seldom: true },
+)
+const TransferDialog = lazyPart(
+  () => import('./transfer/TransferDialog.tsx').then((part) => part.TransferDialog),
+  'Opening...',
+  { seldom: true },
+)
+const ShareContactDialog = lazyPart(
+  () => import('./transfer/ShareContactDialog.tsx').then((part) => part.ShareContactDialog),
+  'Opening...',
+  { seldom: true },
+)
+
 /** What was opened about contacts, in whatever section. */
 export function ContactDialogs() {
   const contacts = useContacts()
   const dialog = useStore(contacts, (state) => state.dialog)
   const close = () => contacts.set({ dialog: null })
-  if (dialog?.name === 'options') return <ListOptionsDialog onClose={close} />
-  if (dialog?.name === 'editor') return <ContactEditorDialog {...dialog} onClose={close} />
-  return null
+  if (!dialog) return null
+  switch (dialog.name) {
+    case 'options':
+      return <ListOptionsDialog onClose={close} />
+    case 'editor':
+      return <ContactEditorDialog {...dialog} onClose={close} />
+    case 'books':
+      return <AddressBooksDialog onClose={close} />
+    case 'transfer':
+      return <TransferDialog selection={dialog.selection} onClose={close} />
+    case 'share':
+      return <ShareContactDialog contact={dialog.contact} onClose={close} />
+  }
 }

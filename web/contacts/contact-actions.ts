@@ -3,7 +3,7 @@ import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { Contacts } from './contacts-store.ts'
 
-type ContactActionId = 'write' | 'edit'
+type ContactActionId = 'write' | 'edit' | 'share' | 'export'
 
 const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
@@ -33,6 +33,22 @@ export function contactActions(
       allowed: contacts.mayEdit(contact) && ['individual', 'org', 'group'].includes(kind),
       run: () => contacts.set({ dialog: { name: 'editor', id, kind: kind === 'group' ? 'group' : 'individual' } }),
     },
+    share: {
+      id: 'share',
+      label: 'Share contact',
+      icon: 'share-2',
+      group: 'share',
+      allowed: true,
+      run: () => contacts.set({ dialog: { name: 'share', contact } }),
+    },
+    export: {
+      id: 'export',
+      label: 'Export contact',
+      icon: 'download',
+      group: 'share',
+      allowed: true,
+      run: () => contacts.set({ dialog: { name: 'transfer', selection: [contact] } }),
+    },
   }
 }
 
@@ -46,6 +62,22 @@ export function contactTools(contacts: Contacts): Action[] {
       group: 'other',
       allowed: contacts.mayAdd,
       run: () => contacts.set({ dialog: { name: 'editor', kind: 'group' } }),
+    },
+    {
+      id: 'books',
+      label: 'Manage address books',
+      icon: 'book-open',
+      group: 'other',
+      allowed: contacts.writable,
+      run: () => contacts.set({ dialog: { name: 'books' } }),
+    },
+    {
+      id: 'transfer',
+      label: 'Import / export',
+      icon: 'download',
+      group: 'other',
+      allowed: true,
+      run: () => contacts.set({ dialog: { name: 'transfer' } }),
     },
   ]
 }

@@ -34,6 +34,9 @@ interface ContactsState {
 
 export type ContactDialog =
   | { name: 'options' }
+  | { name: 'books' }
+  | { name: 'transfer'; selection?: ContactSummary[] }
+  | { name: 'share'; contact: ContactSummary }
   /** Without an id it makes a new contact. */
   | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }
 
@@ -194,6 +197,12 @@ export class Contacts extends Store<ContactsState> {
     this.close()
     this.refresh()
     this.workspace.notices.notify('Contact deleted.', 'nav')
+  }
+
+  /** What is in a book that is gone, or new, is seen in the whole list. */
+  booksChanged = (): void => {
+    if (this.state.view.bookId) this.show({ bookId: '' })
+    this.refresh()
   }
 
   /** The list alone, as long as it is. */

@@ -97,6 +97,9 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
           <div className="contact-profile-actions">
             {contact.emails.length > 0 && <ActionButton action={actions.write} />}
             <CallLink contact={contact} />
+            {[actions.share, actions.export].map(({ id: action, icon, label, run: act }) => (
+              <IconButton key={action} name={icon} label={label} onClick={act} />
+            ))}
           </div>
         </div>
         <Reachable contact={contact} />

@@ -23,6 +23,10 @@ export function ContactsNavigation() {
     contacts.show(changes)
     slots?.closeNavigation()
   }
+  const act = (run: () => void) => {
+    slots?.closeNavigation()
+    run()
+  }
   const entryOf = ({ id, name }: AddressBookItem) => (
     <NavigationEntry key={id} icon="folder" name={name} selected={id === bookId} onOpen={() => show({ bookId: id })} />
   )
@@ -55,7 +59,7 @@ export function ContactsNavigation() {
       {tools.length > 0 && (
         <Part name="contact tools">
           {tools.map(({ id, icon, label, run }) => (
-            <NavigationEntry key={id} icon={icon} name={label} onOpen={run} />
+            <NavigationEntry key={id} icon={icon} name={label} onOpen={() => act(run)} />
           ))}
         </Part>
       )}

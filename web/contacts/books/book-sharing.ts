@@ -1,0 +1,33 @@
+import type { SharingKind } from '../../ui/sharing/sharing-kind.ts'
+
+export const BOOK_SHARING: SharingKind = {
+  area: 'CONTACTS',
+  title: 'Address-book sharing',
+  thing: 'Address book',
+  explanation: 'Share this address book with people or groups on this server. Choose their permissions below.',
+  labels: {
+    mayRead: 'Read contacts',
+    mayWrite: 'Add, edit and delete contacts',
+    mayShare: 'Manage other people’s access',
+    mayDelete: 'Delete address book',
+  },
+  linked: [],
+  readRight: 'mayRead',
+  presets: [
+    { label: 'Read only', rights: ['mayRead'] },
+    { label: 'Read and edit', rights: ['mayRead', 'mayWrite'] },
+  ],
+  presetNote:
+    "Read and edit includes deleting contacts. Managing other people's access and deleting the address book require separate permissions.",
+  removalNote: 'This removes this direct share. Access through a group or another shared address book may still apply.',
+  reviewCodes: [
+    'BOOK_SHARING_CHANGED',
+    'BOOK_SHARING_REJECTED',
+    'BOOK_SHARING_PERMISSION',
+    'INVALID_BOOK_SHARING',
+    'CONTACTS_UNAVAILABLE',
+    'CONTACTS_READ_ONLY',
+    'BOOK_DIRECTORY_UNAVAILABLE',
+    'BOOK_DIRECTORY_DISABLED',
+  ],
+}

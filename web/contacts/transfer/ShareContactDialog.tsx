@@ -1,0 +1,107 @@
+import { useEffect } from 'react'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { downloadBlob } from '../../lib/start-download.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { useContactAccount } from '../use-contacts.ts'
+
+interface ShareContactDialogProps {
+  contact: ContactSummary
+  onClose(): void
+}
+
+const NOT_PREPARED = 'The contact card could not be prepared.'
+
+/** Hands the card of a contact on: as a file, in a message, or to another app. */
+export function ShareContactDialog({ contact: { id, name }, onClose }: ShareContactDialogProps) {
+  const { source, accountId } = useContactAccount()
+  const write = useStore(useWorkspace().handOvers, ({ writeWithFile }) => writeWithFile)
+  const uploads = useWritingOptions()?.uploadsEnabled === true
+  const { answer: file, error: failed, run, retry } = useLatestRequest<File>(NOT_PREPARED)
+  const { busy, error, run: share } = useTask()
+  useEffect(() => {
+    run(async (signal) => {
+      const page = await source.transfer.export(accountId, { format: 'vcard', id }, signal)
+      if (page.count !== 1 || page.nextPosition !== null || !page.text) throw new Error(NOT_PREPARED)
+      return new File([page.text], fileName(name), { type: 'text/vcard' })
+    })
+  }, [source, accountId, id, name, run])
+
+  const download = (card: File) => {
+    downloadBlob(card.name, card)
+    onClose()
+  }
+  const mail = (card: File) => {
+    write?.(card, `Contact card: ${name}`, `${name}'s contact card is attached.`)
+    onClose()
+  }
+  const toApp = async (card: File) => {
+    const shared = await share(
+      () =>
+        navigator.share({ files: [card], title: name }).catch((reason) => {
+          // The user changed their mind.
+          if (!(reason instanceof DOMException && reason.name === 'AbortError'))
+            throw new Error('Could not open device sharing. You can download the vCard.')
+        }),
+      '',
+    )
+    if (shared) onClose()
+  }
+  return (
+    <Dialog
+      title="Share contact"
+      closeLabel="Close contact sharing"
+      busy={busy}
+      onClose={onClose}
+      footer={
+        file ? (
+          <>
+            <button type="button" disabled={busy} onClick={() => download(file)}>
+              <Icon name="download" />
+              Download vCard
+            </button>
+            {write && uploads && (
+              <button type="button" disabled={busy} onClick={() => mail(file)}>
+                <Icon name="mail" />
+                Share by email
+              </button>
+            )}
+            {navigator.canShare?.({ files: [file] }) && (
+              <button type="button" className="primary" disabled={busy} onClick={() => toApp(file)}>
+                <Icon name="share-2" />
+                Share to an app
+              </button>
+            )}
+          </>
+        ) : (
+          failed && (
+            <button type="button" onClick={retry}>
+              Try again
+            </button>
+          )
+        )
+      }
+    >
+      <p>
+        <strong>{name}</strong>
+      </p>
+      {!file && !failed && <StatusLine busy>Preparing contact card…</StatusLine>}
+      {(error || failed) && <Alert>{error || NOT_PREPARED}</Alert>}
+    </Dialog>
+  )
+}
+
+/** A name that every system takes for a file. */
+function fileName(name: string): string {
+  const plain = name
+    .replace(/[<>:"/\\|?*\p{Cc}]/gu, ' ')
+    .trim()
+    .slice(0, 120)
+  return `${plain || 'Contact'}.vcf`
+}
