@@ -5,6 +5,8 @@ import { expect } from '@playwright/test'
 import { account, signIn, test } from './page.ts'
 import { startTavro, testServer } from './tavro.ts'
 
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 test('a template is made in the settings and lands in a message, a field value just as it was typed', async ({
   page,
   mail,
@@ -40,11 +42,27 @@ test('a template is made in the settings and lands in a message, a field value j
   await composer.getByLabel('Message body').press('ControlOrMeta+Home')
   await composer.getByRole('button', { name: 'Templates' }).click()
   await dialog.getByRole('button', { name: /^Offer/ }).click()
+  await expect(dialog.getByRole('button', { name: 'Insert template' })).toBeDisabled()
   await dialog.getByLabel('Template field company').fill('<b>$&</b>')
   await dialog.getByRole('button', { name: 'Insert template' }).click()
   await expect(composer.getByLabel('Subject')).toHaveValue('Offer for <b>$&</b>')
   await expect(composer.getByLabel('Message body')).toHaveValue(
     'Dear <b>$&</b>, regards, Mira Lindqvist\n\nPS: see you',
   )
+
+  // The message itself becomes a template: without its picture, and with nothing to discard until something is typed.
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  const dot = Buffer.from(PIXEL, 'base64')
+  await composer.getByLabel('Choose inline images').setInputFiles({ name: 'a.png', mimeType: 'image/png', buffer: dot })
+  await expect(composer.locator('.rich-text img')).toBeVisible()
+  await composer.getByRole('button', { name: 'Templates' }).click()
+  await dialog.getByLabel('Search templates').fill('offer')
+  await dialog.getByRole('button', { name: 'Save this message as a template' }).click()
+  await dialog.getByRole('button', { name: 'Back to templates' }).click()
+  await expect(dialog.getByLabel('Search templates')).toHaveValue('offer')
+  await dialog.getByRole('button', { name: 'Save this message as a template' }).click()
+  await dialog.getByLabel('Template title').fill('Pictured')
+  await dialog.getByRole('button', { name: 'Save template' }).click()
+  await expect(dialog.getByRole('heading', { name: 'Edit mail template' })).toBeVisible()
   await tavro.close()
 })

@@ -38,5 +38,14 @@ export interface MailTemplateResult extends MailTemplateLibrary {
 
 export const MOST_TEMPLATES = 100
 
+/** Whether nobody could read anything in a template: tags alone are no text. */
+export function isBlankTemplate({
+  subject,
+  body,
+  html = '',
+}: Pick<TemplateContent, 'subject' | 'body' | 'html'>): boolean {
+  return [subject, body, html.replace(/<[^>]*>|&nbsp;/g, ' ')].every((text) => text.trim() === '')
+}
+
 /** Most bytes of each text of a template. */
 export const TEMPLATE_TEXT = { title: 500, category: 200, subject: 998, body: 64_000, html: 128_000 }

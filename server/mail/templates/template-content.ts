@@ -1,6 +1,6 @@
 import { object } from '../../../shared/json.ts'
 import { plainLine, plainText } from '../../../shared/plain-text.ts'
-import { TEMPLATE_TEXT, type TemplateContent } from '../../../shared/templates.ts'
+import { isBlankTemplate, TEMPLATE_TEXT, type TemplateContent } from '../../../shared/templates.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { draftHtml } from '../drafts/draft-html.ts'
 
@@ -18,7 +18,7 @@ export function templateContent(given: unknown): TemplateContent {
   )
     throw tooLong()
   const clean = html === undefined ? undefined : harmless(html)
-  if (![subject, body, clean?.replace(/<[^>]*>|&nbsp;/g, ' ')].some((text) => text?.trim()))
+  if (isBlankTemplate({ subject, body, html: clean }))
     throw new Failure(400, 'INVALID_TEMPLATE', 'Add a subject or message content to the template.')
   return {
     title: title.trim(),

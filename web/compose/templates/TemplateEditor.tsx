@@ -14,7 +14,8 @@ const RichTextEditor = lazyPart(
 
 export function TemplateEditor({ model, formId }: { model: TemplatesModel; formId: string }) {
   const { form, step, locked } = model
-  const [asking, setAsking] = useState(false)
+  /** The filling of the form at which it was asked whether to delete: a reloaded template needs a new question. */
+  const [asked, setAsked] = useState<number>()
   const categoriesId = useId()
   const template = step.kind === 'edit' ? step.template : undefined
   const { body, html } = form.values
@@ -80,7 +81,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
       </Form>
       {template && (
         <div className="button-row">
-          <button type="button" className="danger" disabled={locked} onClick={() => setAsking(true)}>
+          <button type="button" className="danger" disabled={locked} onClick={() => setAsked(form.fillings)}>
             Delete template
           </button>
           <button type="button" disabled={locked} onClick={model.copy}>
@@ -91,12 +92,12 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
           </button>
         </div>
       )}
-      {template && asking && (
+      {template && asked === form.fillings && (
         <Confirmation
           label="Delete template"
           question={`Delete “${template.title}”? Messages already using it are unchanged.`}
         >
-          <button type="button" disabled={locked} onClick={() => setAsking(false)}>
+          <button type="button" disabled={locked} onClick={() => setAsked(undefined)}>
             Keep template
           </button>
           <button type="button" className="danger" disabled={locked} onClick={() => model.remove(template)}>

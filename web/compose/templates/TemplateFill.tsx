@@ -1,30 +1,41 @@
 import { useMemo, useState } from 'react'
-import type { MailTemplate, TemplateContent } from '../../../shared/templates.ts'
+import type { TemplateContent } from '../../../shared/templates.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
 import { type FieldValues, fillTemplate, templateFields } from './template-fields.ts'
+import type { TemplatesStep } from './use-templates.ts'
 
 export type FilledTemplate = Pick<TemplateContent, 'subject' | 'body' | 'html'>
 
 interface TemplateFillProps {
   formId: string
-  template: MailTemplate
+  step: FillStep
   builtIn: FieldValues
+  filled: Attempt<FilledTemplate>
   /** The message has a subject already. */
   hasSubject: boolean
   busy: boolean
+  onType(values: FieldValues): void
   onInsert(filled: FilledTemplate, useSubject: boolean): void
 }
 
-export function TemplateFill({ formId, template, builtIn, hasSubject, busy, onInsert }: TemplateFillProps) {
-  const [values, setValues] = useState<FieldValues>({})
+type FillStep = Extract<TemplatesStep, { kind: 'fill' }>
+/** Whether a template can be inserted as it stands is told beside it, not as an error. */
+type Attempt<T> = { value: T } | { error: string }
+
+export function filledTemplate({ template, values }: FillStep, builtIn: FieldValues): Attempt<FilledTemplate> {
+  return attempt(() => fillTemplate(template, builtIn, values))
+}
+
+export function TemplateFill(props: TemplateFillProps) {
+  const { formId, step, builtIn, filled, hasSubject, busy, onType, onInsert } = props
+  const { template, values } = step
   const [useSubject, setUseSubject] = useState(!hasSubject && template.subject !== '')
   const missing = useMemo(
     () => attempt(() => templateFields(template).filter((name) => !builtIn[name]?.trim())),
     [template, builtIn],
   )
-  const filled = useMemo(() => attempt(() => fillTemplate(template, builtIn, values)), [template, builtIn, values])
   return (
     <Form id={formId} onSubmit={() => 'value' in filled && onInsert(filled.value, useSubject)}>
       <h3>{template.title}</h3>
@@ -37,7 +48,7 @@ export function TemplateFill({ formId, template, builtIn, hasSubject, busy, onIn
               maxLength={4000}
               disabled={busy}
               value={values[name] ?? ''}
-              onChange={(event) => setValues({ ...values, [name]: event.target.value })}
+              onChange={(event) => onType({ ...values, [name]: event.target.value })}
             />
           </Field>
         ))}
@@ -61,8 +72,7 @@ export function TemplateFill({ formId, template, builtIn, hasSubject, busy, onIn
   )
 }
 
-/** Whether a template can be inserted as it stands is told beside it, not as an error. */
-function attempt<T>(make: () => T): { value: T } | { error: string } {
+function attempt<T>(make: () => T): Attempt<T> {
   try {
     return { value: make() }
   } catch (failure) {

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import type { MailTemplate, TemplateContent } from '../../../shared/templates.ts'
 import { Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
@@ -14,20 +13,23 @@ interface TemplateListProps {
 }
 
 export function TemplateList({ model, message, onChoose }: TemplateListProps) {
-  const { items, busy } = model
-  const [search, setSearch] = useState('')
-  const [view, setView] = useState<TemplateView>('all')
-  const [category, setCategory] = useState('')
+  const { items, busy, filter, setFilter } = model
+  const { search, category, view } = filter
   const shown = filterTemplates(items, search, category, view)
   const categories = categoriesOf(items)
   return (
     <>
       <div className="template-filters">
         <Field label="Search templates">
-          <input type="search" data-autofocus value={search} onChange={(event) => setSearch(event.target.value)} />
+          <input
+            type="search"
+            data-autofocus
+            value={search}
+            onChange={(event) => setFilter({ ...filter, search: event.target.value })}
+          />
         </Field>
         <Field label="Show">
-          <select value={view} onChange={(event) => setView(event.target.value as TemplateView)}>
+          <select value={view} onChange={(event) => setFilter({ ...filter, view: event.target.value as TemplateView })}>
             <option value="all">All templates</option>
             <option value="favorites">Favorites</option>
             <option value="recent">Recently used</option>
@@ -36,7 +38,7 @@ export function TemplateList({ model, message, onChoose }: TemplateListProps) {
         <Field label="Category">
           <select
             value={categories.includes(category) ? category : ''}
-            onChange={(event) => setCategory(event.target.value)}
+            onChange={(event) => setFilter({ ...filter, category: event.target.value })}
           >
             <option value="">All categories</option>
             {categories.map((name) => (
@@ -81,7 +83,7 @@ export function TemplateList({ model, message, onChoose }: TemplateListProps) {
           New template
         </button>
         {message && (
-          <button type="button" disabled={busy} onClick={() => model.edit(undefined, message)}>
+          <button type="button" disabled={busy} onClick={() => model.keep(message)}>
             Save this message as a template
           </button>
         )}

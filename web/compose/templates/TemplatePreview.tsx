@@ -1,11 +1,12 @@
 import type { TemplateContent } from '../../../shared/templates.ts'
 import { sanitizeComposerHtml } from '../composer-html.ts'
+import '../editor/editor.css'
 
 /** What a template says, with links that lead nowhere yet. */
 export function TemplatePreview({ template }: { template: Pick<TemplateContent, 'subject' | 'body' | 'html'> }) {
   const { subject, body, html } = template
   return (
-    <div inert>
+    <div inert className="template-content">
       {subject && <h4>{subject}</h4>}
       {html === undefined ? (
         <p className="template-text">{body}</p>

@@ -5,7 +5,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { TemplateEditor } from './TemplateEditor.tsx'
-import { type FilledTemplate, TemplateFill } from './TemplateFill.tsx'
+import { type FilledTemplate, filledTemplate, TemplateFill } from './TemplateFill.tsx'
 import { TemplateImportReview } from './TemplateImportReview.tsx'
 import { TemplateList } from './TemplateList.tsx'
 import type { FieldValues } from './template-fields.ts'
@@ -30,6 +30,7 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
   const { step, busy, form, locked } = model
   const formId = useId()
   const close = () => model.leave(onClose)
+  const filled = step.kind === 'fill' && writing ? filledTemplate(step, writing.builtIn) : undefined
   return (
     <Dialog
       title={titleOf(model)}
@@ -50,7 +51,7 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
               Back to templates
             </button>
           )}
-          <MainButton model={model} formId={formId} />
+          <MainButton model={model} formId={formId} insertable={filled && 'value' in filled} />
         </>
       }
     >
@@ -63,13 +64,15 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
         />
       )}
       {step.kind === 'edit' && <TemplateEditor key={step.id} model={model} formId={formId} />}
-      {step.kind === 'fill' && writing && (
+      {step.kind === 'fill' && writing && filled && (
         <TemplateFill
           formId={formId}
-          template={step.template}
+          step={step}
           builtIn={writing.builtIn}
+          filled={filled}
           hasSubject={writing.message.subject.trim() !== ''}
           busy={busy}
+          onType={(values) => model.fill(step.template, values)}
           onInsert={(filled, useSubject) =>
             model.use(step.template, () => {
               writing.insert(filled, useSubject)
@@ -91,12 +94,19 @@ function titleOf({ step }: TemplatesModel): string {
   return step.kind === 'import' ? 'Import mail templates' : 'Mail templates'
 }
 
-function MainButton({ model, formId }: { model: TemplatesModel; formId: string }) {
+interface MainButtonProps {
+  model: TemplatesModel
+  formId: string
+  insertable?: boolean
+}
+
+function MainButton({ model, formId, insertable }: MainButtonProps) {
   const { step, busy, pending, form } = model
   if (step.kind === 'list') return null
-  if (pending) {
+  // The first try is under way as long as nothing is said about it.
+  if (pending && !busy) {
     return (
-      <button type="button" className="primary" disabled={busy} aria-busy={busy} onClick={model.retry}>
+      <button type="button" className="primary" onClick={model.retry}>
         {step.kind === 'import' ? 'Retry import' : 'Retry change'}
       </button>
     )
@@ -110,9 +120,10 @@ function MainButton({ model, formId }: { model: TemplatesModel; formId: string }
     )
   }
   const unchanged = step.kind === 'edit' && (!form.values.title.trim() || (step.template && !form.changed))
+  const unfit = step.kind === 'fill' ? !insertable : unchanged
   const insertion = busy ? 'Inserting...' : 'Insert template'
   return (
-    <button type="submit" form={formId} className="primary" disabled={busy || unchanged} aria-busy={busy}>
+    <button type="submit" form={formId} className="primary" disabled={busy || unfit} aria-busy={busy}>
       {step.kind === 'fill' ? insertion : 'Save template'}
     </button>
   )

@@ -1,6 +1,12 @@
 import { object } from '../../../shared/json.ts'
 import { byteLength, plainLine, plainText } from '../../../shared/plain-text.ts'
-import { type MailTemplate, MOST_TEMPLATES, TEMPLATE_TEXT, type TemplateContent } from '../../../shared/templates.ts'
+import {
+  isBlankTemplate,
+  type MailTemplate,
+  MOST_TEMPLATES,
+  TEMPLATE_TEXT,
+  type TemplateContent,
+} from '../../../shared/templates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import { templateFields } from './template-fields.ts'
@@ -60,18 +66,19 @@ function isShortList(items: unknown): items is unknown[] {
 
 function importedTemplate(item: unknown, number: number): TemplateContent {
   const { title, category, subject, body, html, favorite } = object(item) ? item : {}
+  // Making it safe can make it longer, and the server would refuse the whole import without naming the template.
+  const safe = typeof html === 'string' ? sanitizeComposerHtml(html) : undefined
   if (
     !plainLine(title, TEMPLATE_TEXT.title) ||
     title.trim() === '' ||
     !plainLine(category, TEMPLATE_TEXT.category) ||
     !plainLine(subject, TEMPLATE_TEXT.subject) ||
     !plainText(body, TEMPLATE_TEXT.body) ||
-    (html !== undefined && !plainText(html, TEMPLATE_TEXT.html)) ||
+    (html !== undefined && !(plainText(html, TEMPLATE_TEXT.html) && plainText(safe, TEMPLATE_TEXT.html))) ||
     typeof favorite !== 'boolean'
   )
     throw new Error(`Template ${number} has missing, invalid, or oversized fields. Nothing was imported.`)
-  const safe = html === undefined ? undefined : sanitizeComposerHtml(html)
-  if (![subject, body, safe].some((text) => text?.trim()))
+  if (isBlankTemplate({ subject, body, html: safe }))
     throw new Error(`Template ${number} is empty. Nothing was imported.`)
   const template = {
     title: title.trim(),

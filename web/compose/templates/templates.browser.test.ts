@@ -54,6 +54,10 @@ test('a file brings all of its templates or none, and says which are there alrea
   expect(styled).toMatchObject({ normalized: true, template: { html: '<p>Hi</p>' } })
   expect(() => parseTemplateFile(file(item, { ...item, title: '' }), [])).toThrow('Template 2 has missing, invalid')
   expect(() => parseTemplateFile(file({ ...item, body: ' ' }), [])).toThrow('Template 1 is empty.')
+  const tagsOnly = { ...item, body: '', html: '<p>&nbsp;<br></p>' }
+  expect(() => parseTemplateFile(file(item, tagsOnly), [])).toThrow('Template 2 is empty.')
+  const longWhenSafe = { ...item, html: '&'.repeat(60_000) }
+  expect(() => parseTemplateFile(file(longWhenSafe), [])).toThrow('Template 1 has missing, invalid')
   expect(() => parseTemplateFile('{}', [])).toThrow('Choose a version 1 Tavro template export')
   expect(() => parseTemplateFile('x', [])).toThrow('This file is not valid JSON.')
 })

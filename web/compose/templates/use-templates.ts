@@ -12,7 +12,8 @@ import { readTextFile } from '../../lib/read-text-file.ts'
 import { downloadBlob } from '../../lib/start-download.ts'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { templateFields } from './template-fields.ts'
+import { sanitizeComposerHtml } from '../composer-html.ts'
+import { type FieldValues, templateFields } from './template-fields.ts'
 import {
   LARGEST_TEMPLATE_FILE,
   parseTemplateFile,
@@ -20,17 +21,27 @@ import {
   TEMPLATE_FILE_TOO_LARGE,
   type TemplateImportRow,
 } from './template-file.ts'
+import type { TemplateView } from './template-list.ts'
 
 export type TemplatesStep =
   | { kind: 'list' }
   /** Without a template a new one is written. */
   | { kind: 'edit'; id: string; template?: MailTemplate }
-  | { kind: 'fill'; template: MailTemplate }
+  /** With what was typed for the fields that the message does not know. */
+  | { kind: 'fill'; template: MailTemplate; values: FieldValues }
   | { kind: 'import'; name: string; rows: TemplateImportRow[]; chosen: ReadonlySet<string> }
+
+interface TemplateFilter {
+  search: string
+  /** Empty for all. */
+  category: string
+  view: TemplateView
+}
 
 export type TemplatesModel = ReturnType<typeof useTemplates>
 
 const LIST: TemplatesStep = { kind: 'list' }
+const EVERYTHING: TemplateFilter = { search: '', category: '', view: 'all' }
 const EMPTY: TemplateContent = { title: '', category: '', subject: '', body: '', html: undefined, favorite: false }
 /** These leave open whether the server has done what it was asked for. */
 const OPEN = ['', 'CONNECTION_FAILED', 'REQUEST_FAILED']
@@ -43,6 +54,7 @@ export function useTemplates(source: TemplateMembers) {
   )
   const [items, setItems] = useState<MailTemplate[]>([])
   const [step, setStep] = useState<TemplatesStep>(LIST)
+  const [filter, setFilter] = useState(EVERYTHING)
   const [status, setStatus] = useState('')
   const form = useForm<TemplateContent>(EMPTY)
   const { busy, error, run, setError } = useTask()
@@ -60,9 +72,9 @@ export function useTemplates(source: TemplateMembers) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each account
   useEffect(() => void load(), [source])
 
-  const edit = (template?: MailTemplate, preset?: Partial<TemplateContent>) => {
-    form.show(template ? contentOf(template) : EMPTY)
-    if (preset) form.change(preset)
+  const edit = (template?: MailTemplate, content = template ? contentOf(template) : EMPTY) => {
+    setError('')
+    form.show(content)
     setStep({ kind: 'edit', id: template?.id ?? randomUuid(), template })
   }
 
@@ -77,14 +89,18 @@ export function useTemplates(source: TemplateMembers) {
       })
       setItems(answer.items)
       if (sent.kind === 'save') return edit(answer.items.find(({ id }) => id === sent.id))
-      if (sent.kind === 'import')
+      if (sent.kind === 'import') {
+        setFilter(EVERYTHING)
         setStatus(`${answer.added ?? 0} templates added; ${answer.skipped ?? 0} already present.`)
+      }
       setStep(LIST)
     }, 'The template could not save. Your edits are kept here.')
 
   return {
     items,
     step,
+    filter,
+    setFilter,
     status,
     form,
     busy,
@@ -94,7 +110,14 @@ export function useTemplates(source: TemplateMembers) {
     locked: busy || pending !== undefined,
     load,
     edit,
-    fill: (template: MailTemplate) => setStep({ kind: 'fill', template }),
+    /** Begins a template with a message. Its pictures stay where they are: templates have none. */
+    keep({ subject, body, html }: Pick<TemplateContent, 'subject' | 'body' | 'html'>) {
+      edit(undefined, { ...EMPTY, subject, body, html: html === undefined ? html : sanitizeComposerHtml(html) })
+    },
+    fill(template: MailTemplate, values: FieldValues = {}) {
+      setError('')
+      setStep({ kind: 'fill', template, values })
+    },
     choose: (chosen: ReadonlySet<string>) => step.kind === 'import' && setStep({ ...step, chosen }),
     save() {
       if (step.kind !== 'edit') return
