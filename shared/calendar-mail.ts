@@ -1,4 +1,4 @@
-import type { EventScope } from './calendar.ts'
+import type { EventScope, EventSummary } from './calendar.ts'
 
 export type InvitationStatus = 'accepted' | 'tentative' | 'declined'
 
@@ -40,3 +40,47 @@ export interface InvitationAction {
 }
 
 export type InvitationResult = { id: string; notification: 'requested' } | { id: string; unchanged: true }
+
+/** What the calendar files of a message say, beside what the calendar says of it. */
+export interface MailCalendarPreview {
+  name: string
+  items: MailCalendarItem[]
+}
+
+export interface MailCalendarItem {
+  /** Names the entry in what is done with it later. */
+  sourceRevision: string
+  canAdd: boolean
+  event: EventSummary
+  /** "request", "cancel", "publish" and so on. */
+  method: string
+  organizer: string
+  description: string
+  descriptionContentType: 'text/plain' | 'text/html'
+  locations: string[]
+  participants: { name: string; address: string; status: string }[]
+  task: boolean
+  match: MailCalendarMatch | null
+  /** Why something is not offered; often empty. */
+  reason: string
+}
+
+/** The entry in the user's calendar that a mailed one is about. */
+export interface MailCalendarMatch {
+  accountId: string
+  event: EventSummary
+  canRespond: boolean
+}
+
+export interface MailEventAddAction {
+  messageId: string
+  /** One calendar file of the message; empty for all. */
+  partId: string
+  sourceRevision: string
+  calendarId: string
+}
+
+export interface MailEventAddResult {
+  event: EventSummary
+  alreadyPresent: boolean
+}

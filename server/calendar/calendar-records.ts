@@ -11,7 +11,7 @@ const MOST_LOCATIONS = 50
 const MOST_PARTICIPANTS = 100
 
 /** Text that the page can show; the mail server may hold any length. */
-function cut(value: unknown, longest = LONGEST_TEXT): string {
+export function cut(value: unknown, longest = LONGEST_TEXT): string {
   return typeof value === 'string' ? value.slice(0, longest) : ''
 }
 

@@ -1,10 +1,19 @@
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
+import { addFromMail } from './calendar-mail-add.ts'
+import { calendarMailPreview } from './calendar-mail-preview.ts'
 
 const changing = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
 
 export const calendarMailRoutes: Route[] = [
+  read('api/calendar-mail', [], ({ mailServer, query }) =>
+    calendarMailPreview(mailServer, query.get('accountId'), {
+      messageId: query.get('id'),
+      partId: query.get('partId'),
+      calendarAccountId: query.get('calendarAccountId'),
+    }),
+  ),
   read('api/calendar-invitation', [], ({ mailServer, query }) =>
     new CalendarInvitations(mailServer, query.get('accountId')).invitation(query.get('id'), {
       uid: query.get('uid'),
@@ -14,5 +23,8 @@ export const calendarMailRoutes: Route[] = [
   ),
   write('api/calendar-respond', changing('Reconnect before responding to this invitation.'), ({ mailServer, body }) =>
     new CalendarInvitations(mailServer, body.accountId).respond(body.action),
+  ),
+  write('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
+    addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
   ),
 ]

@@ -1,0 +1,142 @@
+import type { MailEventAddAction, MailEventAddResult } from '../../../shared/calendar-mail.ts'
+import { overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { type Check, exactRecord } from '../../../shared/record.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { createObject, type WriteWords } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { CalendarActions, eventChanged } from '../calendar-actions.ts'
+import { eventSummary } from '../calendar-records.ts'
+import { isCalendarId } from '../calendars.ts'
+import { differences, eventFingerprint, same } from '../event-changes.ts'
+import { localTime, placed } from '../local-time.ts'
+import { isWholeEvent, mailedEntries } from './mailed-entries.ts'
+import { storedCopies, withoutMembers } from './stored-copies.ts'
+
+export const isPartChoice: Check<string> = (value): value is string => value === '' || isCalendarId(value)
+
+const isAction = exactRecord<MailEventAddAction>({
+  messageId: isCalendarId,
+  partId: isPartChoice,
+  sourceRevision: isRevision,
+  calendarId: isCalendarId,
+})
+
+/** What the calendar says of an event for itself, and what concerns the message alone. */
+const NOT_TAKEN = [
+  ...['id', 'baseEventId', 'calendarIds', 'isDraft', 'isOrigin', 'method', 'utcStart', 'utcEnd', 'iCalComponent'],
+  ...['alerts', 'useDefaultAlerts'],
+]
+const REMINDERS = ['alerts', 'useDefaultAlerts']
+const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']
+
+const changed = () =>
+  new Failure(
+    409,
+    'CALENDAR_FILE_CHANGED',
+    'The calendar or attachment changed. Reload the preview before adding this event.',
+  )
+const unverified = () =>
+  new Failure(
+    409,
+    'CALENDAR_ADD_UNVERIFIED',
+    'The event could not be verified. Retry to check whether it is already in your calendar.',
+  )
+
+const WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: unverified,
+  rejected: () =>
+    new Failure(
+      422,
+      'CALENDAR_ADD_REJECTED',
+      'The server rejected this event. Check its destination calendar and file contents.',
+    ),
+}
+
+/** Puts an event from a message into a calendar. That answers no invitation, and nobody is told. */
+export async function addFromMail(
+  connection: JmapConnection,
+  mailAccountId: unknown,
+  calendarAccountId: unknown,
+  action: unknown,
+): Promise<MailEventAddResult> {
+  const actions = new CalendarActions(connection, calendarAccountId)
+  if (!isAction(action))
+    throw new Failure(400, 'INVALID_CALENDAR_ADD', 'Choose a previewed event and destination calendar.')
+  const { messageId, partId, sourceRevision, calendarId } = action
+  const { entries } = await mailedEntries(new ReadOnlyJmap(connection, mailAccountId), messageId, partId)
+  const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
+  if (!entry) throw changed()
+  const { legacy } = actions.calendars
+  if (!isWholeEvent(entry, entries, legacy))
+    throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
+  const event = newEvent(entry, calendarId, legacy)
+  await actions.rights({ ...event, isOrigin: true })
+
+  const copies = await storedCopies(actions, entry.uid, 1, changed)
+  const [stored] = copies.list
+  if (stored) return { event: eventSummary(stored), alreadyPresent: true }
+  const written = actions.written(copies, { sendSchedulingMessages: false })
+  const { id } = await createObject(connection, written, event, WORDS)
+  return { event: eventSummary(await savedEvent(actions, id, event)), alreadyPresent: false }
+}
+
+/** A mailed event as it goes into a calendar: without reminders, so that no stranger makes the calendar send mail. */
+function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonObject {
+  checkTimes(entry)
+  if (holdsBlob(entry))
+    throw new Failure(
+      422,
+      'CALENDAR_ADD_ATTACHMENT',
+      'This event contains embedded files that cannot yet be transferred. Download the original calendar file.',
+    )
+  const { recurrenceOverrides, ...members } = entry
+  const taken = Object.entries(members).filter(([name, value]) => value !== null && !NOT_TAKEN.includes(name))
+  const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => {
+    const kept = Object.entries(patch).filter(([pointer]) => !REMINDERS.includes(rootOf(pointer)))
+    return [date, Object.fromEntries(kept)]
+  })
+  return {
+    ...Object.fromEntries(taken),
+    ...(recurrenceOverrides ? { recurrenceOverrides: Object.fromEntries(dates) } : {}),
+    calendarIds: { [calendarId]: true },
+    ...(!legacy && { useDefaultAlerts: false }),
+  }
+}
+
+function checkTimes({ start, duration = 'PT0S', timeZone, showWithoutTime }: JsonObject): void {
+  try {
+    const { year } = localTime(start)
+    const length = Temporal.Duration.from(String(duration))
+    const end = placed(start, showWithoutTime === true || !timeZone ? 'UTC' : String(timeZone)).add(length)
+    if (year < 1 || year > 9998 || length.sign < 0 || end.year > 9999) throw new RangeError('Out of range.')
+  } catch {
+    throw new Failure(422, 'CALENDAR_ADD_TIME', 'This calendar file has an unreadable date or duration.')
+  }
+}
+
+function holdsBlob(value: unknown): boolean {
+  if (Array.isArray(value)) return value.some(holdsBlob)
+  return object(value) && (Boolean(value.blobId) || Object.values(value).some(holdsBlob))
+}
+
+async function savedEvent(actions: CalendarActions, id: string, event: JsonObject): Promise<JsonObject> {
+  const { list } = await actions.snapshot(id).catch(() => {
+    throw unverified()
+  })
+  const saved = list.find((each) => each.id === id)
+  if (!saved || saved.uid !== event.uid || saved.useDefaultAlerts === true) throw unverified()
+  const hasReminders = object(saved.alerts) && Object.keys(saved.alerts).length > 0
+  const [kept, wanted] = [withoutMembers(saved, OF_SERVER), withoutMembers(event, OF_SERVER)]
+  const isKept = Object.keys(differences(kept, wanted, actions.calendars.legacy)).length === 0
+  if (hasReminders || !same(datesOf(saved), datesOf(event)) || !isKept) throw unverified()
+  return saved
+}
+
+/** An exception that says nothing still adds a date. */
+export function datesOf(event: JsonObject): string[] {
+  return Object.keys(overridesOf(event)).sort()
+}

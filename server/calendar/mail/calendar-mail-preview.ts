@@ -1,0 +1,151 @@
+import type { MailCalendarItem, MailCalendarMatch, MailCalendarPreview } from '../../../shared/calendar-mail.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { foundObject } from '../../jmap/answers.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { cut, eventSummary, participantsOf } from '../calendar-records.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { eventFingerprint } from '../event-changes.ts'
+import { localTime } from '../local-time.ts'
+import { calendarAddress, organizerOf } from './calendar-address.ts'
+import { isWholeEvent, mailedEntries, methodOf } from './mailed-entries.ts'
+
+const MOST_LOCATIONS = 20
+const MOST_PARTICIPANTS = 100
+const MOST_DATES = 100
+
+interface Selection {
+  messageId: unknown
+  /** One calendar file; empty for all. */
+  partId: unknown
+  /** Where the entries are looked up; empty for nowhere. */
+  calendarAccountId: unknown
+}
+
+/** What is stored of a mailed entry. */
+interface Stored {
+  exists: boolean
+  event?: JsonObject
+  reason?: string
+}
+
+/** Shows the calendar files of a message, and what can be done with them. */
+export async function calendarMailPreview(
+  connection: JmapConnection,
+  accountId: unknown,
+  { messageId, partId, calendarAccountId }: Selection,
+): Promise<MailCalendarPreview> {
+  const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId)
+  const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
+  const items = entries.map(async (entry) => {
+    const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
+    const { match, reason } = matched(entry, stored, calendars)
+    const isFree = calendars !== undefined && !stored.exists && reason === ''
+    const canAdd = isFree && isWholeEvent(entry, entries, calendars.legacy)
+    return { ...shownEntry(entry), canAdd, match, reason }
+  })
+  const name = parts.length > 1 ? 'Calendar invitations' : cut(parts[0]?.name) || 'Calendar invitation'
+  return { name, items: await Promise.all(items) }
+}
+
+function shownEntry(entry: JsonObject): Omit<MailCalendarItem, 'canAdd' | 'match' | 'reason'> {
+  const places = object(entry.locations) ? Object.values(entry.locations).slice(0, MOST_LOCATIONS) : []
+  return {
+    sourceRevision: eventFingerprint(entry),
+    event: eventSummary({ ...entry, id: '' }),
+    method: methodOf(entry),
+    organizer: organizerOf(entry),
+    description: cut(entry.description, 20_000),
+    descriptionContentType: entry.descriptionContentType === 'text/html' ? 'text/html' : 'text/plain',
+    locations: places.map((place) => (object(place) ? cut(place.name) : '')).filter(Boolean),
+    participants: participantsOf(entry)
+      .slice(0, MOST_PARTICIPANTS)
+      .map(({ name, calendarAddress: address, participationStatus }) => ({
+        name: cut(name),
+        address: calendarAddress(address),
+        status: cut(participationStatus, 40),
+      })),
+    task: entry['@type'] === 'Task',
+  }
+}
+
+async function storedEntry(calendars: CalendarsJmap, entry: JsonObject): Promise<Stored> {
+  const { uid } = entry
+  const args = { filter: { uid }, expandRecurrences: false, limit: 2, calculateTotal: true }
+  const query = calendars.call('CalendarEvent/query', args)
+  const [{ ids, total }, read] = await Promise.all([
+    query,
+    calendars.call('CalendarEvent/get', { ids: fromAnswer(query, '/ids') }),
+  ])
+  const isUnclear = !Array.isArray(ids) || ids.length > 1 || Number(total) > 1
+  if (isUnclear)
+    return { exists: true, reason: 'More than one calendar entry has this identity. Review it in Calendar.' }
+  if (ids.length === 0) return { exists: Number(total) > 0 }
+  const event = foundObject(read, String(ids[0]))
+  if (!event || event.uid !== uid) return { exists: true }
+  return { exists: true, ...(entry.recurrenceId ? await storedDate(calendars, event, entry.recurrenceId) : { event }) }
+}
+
+async function storedDate(
+  calendars: CalendarsJmap,
+  series: JsonObject,
+  recurrenceId: unknown,
+): Promise<Omit<Stored, 'exists'>> {
+  const day = dayOf(recurrenceId)
+  if (!day) return { reason: 'The occurrence date could not be read.' }
+  const { uid, id } = series
+  const timeZone = typeof series.timeZone === 'string' && series.timeZone ? series.timeZone : 'UTC'
+  const filter = { uid, after: `${day}T00:00:00`, before: `${day.add({ days: 2 })}T00:00:00` }
+  const query = calendars.call('CalendarEvent/query', { filter, timeZone, expandRecurrences: true, limit: MOST_DATES })
+  const { list } = await calendars.readEvents(fromAnswer(query, '/ids'), timeZone)
+  const [date, ...others] = list.filter(
+    (date) => date.uid === uid && date.recurrenceId === recurrenceId && date.baseEventId === id,
+  )
+  return date && others.length === 0 ? { event: { ...series, ...date } } : {}
+}
+
+function dayOf(recurrenceId: unknown): Temporal.PlainDate | undefined {
+  try {
+    return localTime(recurrenceId).toPlainDate()
+  } catch {
+    return undefined
+  }
+}
+
+function matched(
+  entry: JsonObject,
+  { event, reason = '' }: Stored,
+  calendars: CalendarsJmap | undefined,
+): { match: MailCalendarMatch | null; reason: string } {
+  if (!event || !calendars) return { match: null, reason }
+  const organizer = organizerOf(entry)
+  if (organizer && organizer !== organizerOf(event))
+    return {
+      match: null,
+      reason: 'The calendar entry names a different organizer. This message has not changed it.',
+    }
+  const isRequest = methodOf(entry) === 'request'
+  const isSame = saysTheSame(entry, event)
+  const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
+  return {
+    match: {
+      accountId: calendars.accountId,
+      event: eventSummary(event),
+      canRespond: isRequest && isSame && isOpen,
+    },
+    reason:
+      isRequest && !isSame
+        ? 'This message and your current calendar entry differ. Open the calendar entry to review its latest details.'
+        : '',
+  }
+}
+
+function saysTheSame(one: JsonObject, other: JsonObject): boolean {
+  const texts = ['start', 'duration', 'timeZone', 'title']
+  return (
+    texts.every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
+    (one.showWithoutTime === true) === (other.showWithoutTime === true) &&
+    (one.sequence ?? 0) === (other.sequence ?? 0)
+  )
+}

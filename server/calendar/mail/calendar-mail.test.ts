@@ -1,0 +1,126 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { anna, families } from '../testing.ts'
+import { addFromMail } from './calendar-mail-add.ts'
+import { calendarMailPreview } from './calendar-mail-preview.ts'
+import { receiveFiles, vevent } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+const alarm = ['BEGIN:VALARM', 'ACTION:EMAIL', 'TRIGGER:-PT5M', 'END:VALARM']
+const weekly = 'RRULE:FREQ=WEEKLY;COUNT=3'
+
+describe.each(servers)('$name', (family) => {
+  const { name, mail, connection, accountId, put, change } = family
+  const isMainPeer = name === 'the main peer'
+  const calendarId = mail.account(anna.login).calendars.defaultId
+  const receive = (method: string, ...files: string[][]) => receiveFiles(family, method, ...files)
+  const preview = (messageId: string, more: JsonObject = {}) =>
+    calendarMailPreview(connection, accountId, { messageId, partId: '', calendarAccountId: accountId, ...more })
+  const add = async (messageId: string) => {
+    const { items } = await preview(messageId)
+    const action = { messageId, partId: '', sourceRevision: items[0]!.sourceRevision, calendarId }
+    return addFromMail(connection, accountId, accountId, action)
+  }
+  const stored = (uid: string) =>
+    mail
+      .account(anna.login)
+      .calendars.events.all()
+      .filter((event) => event.content.uid === uid)
+
+  test('an invitation is shown, added once without its reminders, and can then be answered', async () => {
+    const uid = crypto.randomUUID()
+    const file = vevent(uid, ['LOCATION:Kitchen', 'SEQUENCE:1', ...alarm])
+    const message = receive('REQUEST', file, file)
+    expect(await preview(message)).toMatchObject({
+      name: 'Calendar invitations',
+      items: [
+        {
+          canAdd: true,
+          event: { id: '', uid, title: 'Plans', start: '2032-05-03T10:00:00', duration: 'PT1H' },
+          ...{ method: 'request', organizer: 'mailto:ben@tavro.test', locations: ['Kitchen'], match: null },
+          participants: [{ status: 'accepted' }, { address: 'mailto:anna@tavro.test', status: 'needs-action' }],
+        },
+      ],
+    })
+    expect((await preview(message, { calendarAccountId: '' })).items).toMatchObject([{ canAdd: false, reason: '' }])
+
+    expect(await add(message)).toMatchObject({ alreadyPresent: false, event: { uid, isOrigin: false } })
+    expect(await add(message)).toMatchObject({ alreadyPresent: true, event: { uid } })
+    expect(stored(uid)).toMatchObject([{ content: { title: 'Plans' } }])
+    expect(stored(uid)[0]?.content.alerts ?? null).toBeNull()
+    expect(mail.sent()).toEqual([])
+    expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { canRespond: true } }])
+
+    const newer = receive('REQUEST', vevent(uid, ['SEQUENCE:2'], '2032-05-04T10:00:00'))
+    expect((await preview(newer)).items).toMatchObject([
+      { match: { canRespond: false }, reason: expect.stringContaining('differ') },
+    ])
+  })
+
+  test('a lost answer of the server is told, and adding again finds the event', async () => {
+    const message = receive('PUBLISH', vevent(crypto.randomUUID()))
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(add(message)).rejects.toMatchObject({ code: 'CALENDAR_ADD_UNVERIFIED' })
+    expect(await add(message)).toMatchObject({ alreadyPresent: true })
+  })
+
+  test.each([
+    ['a cancellation', 'CANCEL', [], 'CALENDAR_ADD_UNAVAILABLE'],
+    ['one date', 'REQUEST', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], 'CALENDAR_ADD_UNAVAILABLE'],
+    ['one day', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
+    ['the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],
+  ])('%s cannot be added', async (_, method, lines, code) => {
+    const message = receive(method, vevent(crypto.randomUUID(), lines))
+    await expect(add(message)).rejects.toMatchObject({ code })
+  })
+
+  test.runIf(isMainPeer)('a date that a file moves in another zone keeps its time', async () => {
+    const uid = crypto.randomUUID()
+    const id = 'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'
+    const moved = vevent(uid, [id, 'DTSTART:20320510T130000Z', 'DURATION:PT1H'])
+    await add(receive('REQUEST', [...vevent(uid, [weekly]), ...moved]))
+    expect(stored(uid)).toMatchObject([
+      { content: { recurrenceOverrides: { '2032-05-10T10:00:00': { start: '2032-05-10T15:00:00' } } } },
+    ])
+  })
+
+  test('an all-day series with a changed day is added only where it survives', async () => {
+    const uid = crypto.randomUUID()
+    const changed = vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320511'])
+    const message = receive('REQUEST', [...vevent(uid, ['DTSTART;VALUE=DATE:20320503', weekly]), ...changed])
+    const { items } = await preview(message)
+    expect(items.map(({ canAdd }) => canAdd)).toEqual(isMainPeer ? [false, false] : [true, false])
+  })
+
+  test('the calendar decides what a mailed entry is about', async () => {
+    const uid = crypto.randomUUID()
+    const organizerCalendarAddress = 'mailto:eve@tavro.test'
+    const id = await put({ uid, title: 'Plans', start: '2032-05-03T10:00:00', organizerCalendarAddress })
+    const { items } = await preview(receive('REQUEST', vevent(uid)))
+    expect(items).toMatchObject([
+      { match: null, canAdd: false, reason: expect.stringContaining('different organizer') },
+    ])
+
+    await change(id, {
+      organizerCalendarAddress: 'mailto:ben@tavro.test',
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+    })
+    const date = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'], '2032-05-10T10:00:00')
+    expect((await preview(receive('REQUEST', date))).items).toMatchObject([
+      { match: { event: { recurrenceId: '2032-05-10T10:00:00' }, canRespond: true } },
+    ])
+  })
+
+  test.each([
+    ['without an event', [['BEGIN:VFREEBUSY', 'UID:1', 'END:VFREEBUSY']], 'CALENDAR_PARSE_FAILED'],
+    ['six at once', Array.from({ length: 6 }, () => vevent('six')), 'CALENDAR_FILE_TOO_MANY'],
+    ['none', [], 'CALENDAR_FILE_GONE'],
+  ])('calendar files that cannot be shown: %s', async (_, files, code) => {
+    await expect(preview(receive('REQUEST', ...files))).rejects.toMatchObject({ code })
+  })
+})

@@ -1,0 +1,123 @@
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
+import { downloadBlob } from '../../jmap/download-blob.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { callMethod } from '../../jmap/method-call.ts'
+import { canonicalJson } from '../../jmap/revision.ts'
+import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { type CalendarPart, calendarParts } from '../calendar-parts.ts'
+import { cut } from '../calendar-records.ts'
+import { isCalendarId } from '../calendars.ts'
+import { hasMovedDates, withFileStarts } from '../conversion/file-starts.ts'
+
+const MOST_FILES = 5
+const LARGEST_FILE = 524_288
+const MOST_ENTRIES = 20
+
+export interface MailedEntries {
+  parts: CalendarPart[]
+  /** As the mail server reads them, each once. */
+  entries: JsonObject[]
+}
+
+/** What the calendar files of a message hold, or one of them. */
+export async function mailedEntries(mail: ReadOnlyJmap, messageId: unknown, partId: unknown): Promise<MailedEntries> {
+  if (!isCalendarId(messageId) || (partId && !isCalendarId(partId)))
+    throw new Failure(400, 'INVALID_ID', 'Choose a calendar attachment.')
+  const email = await mail.email(messageId, { properties: ['id', 'attachments', 'bodyStructure'] })
+  const parts = calendarParts(email ?? {}).filter((part) => !partId || part.partId === partId)
+  checkFiles(parts)
+  if (!mail.offers(CALENDAR_PARSE))
+    throw new Failure(
+      422,
+      'CALENDAR_PARSE_UNAVAILABLE',
+      'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
+    )
+  const parsed = await parsedFiles(mail, [...new Set(parts.map(({ blobId }) => blobId))])
+  const read = await Promise.all(parts.map((part) => entriesOf(mail, part, parsed)))
+  const entries = [...new Map(read.flat().map((entry) => [canonicalJson(entry), entry])).values()]
+  if (entries.length > MOST_ENTRIES)
+    throw new Failure(
+      413,
+      'CALENDAR_FILE_TOO_MANY',
+      'This file contains more than 20 entries. Download it to review the complete calendar.',
+    )
+  const isNamed = (entry: unknown): entry is JsonObject => object(entry) && isCalendarId(entry.uid)
+  if (!entries.every(isNamed)) throw invalidFile('A calendar entry is missing its identity.')
+  return { parts, entries }
+}
+
+const invalidFile = (message: string) => new Failure(422, 'CALENDAR_FILE_INVALID', message)
+
+function checkFiles(parts: CalendarPart[]): void {
+  if (parts.length === 0)
+    throw new Failure(404, 'CALENDAR_FILE_GONE', 'This calendar attachment is no longer available.')
+  if (parts.length > MOST_FILES)
+    throw new Failure(
+      413,
+      'CALENDAR_FILE_TOO_MANY',
+      'This message has more than five calendar files. Download them to review the complete calendar.',
+    )
+  if (!parts.every(({ size }) => whole(size, 0, LARGEST_FILE)))
+    throw new Failure(
+      413,
+      'CALENDAR_FILE_TOO_LARGE',
+      'Calendar previews support files up to 512 KiB. You can still download these files.',
+    )
+}
+
+async function parsedFiles({ connection, account }: ReadOnlyJmap, blobIds: string[]): Promise<JsonObject> {
+  const failed = () => new Failure(502, 'CALENDAR_PARSE_FAILED', 'The server could not preview this calendar file.')
+  const outcome = await callMethod(connection, {
+    method: 'CalendarEvent/parse',
+    accountId: account.id,
+    args: { blobIds },
+    using: [CALENDARS, CALENDAR_PARSE],
+    callId: 'calendar-file',
+  }).catch((error: unknown) => {
+    // The main peer hangs up over a file without an event or a task.
+    throw error instanceof Failure && error.code === 'CONNECTION_FAILED' ? failed() : error
+  })
+  if (outcome.kind !== 'answer') throw failed()
+  return object(outcome.args.parsed) ? outcome.args.parsed : {}
+}
+
+async function entriesOf(mail: ReadOnlyJmap, { blobId }: CalendarPart, parsed: JsonObject): Promise<unknown[]> {
+  const entries = Object.hasOwn(parsed, blobId) ? parsed[blobId] : undefined
+  if (!Array.isArray(entries) || entries.length === 0)
+    throw invalidFile('A calendar attachment could not be read. The original files remain available below.')
+  const { connection, account } = mail
+  if (!connection.session.legacyCalendarAlerts || !entries.every(object) || !entries.some(hasMovedDates)) return entries
+  const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
+  const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
+  return withFileStarts(entries, file.toString())
+}
+
+/** What the sender wants done with an entry (RFC 5546). */
+export function methodOf({ method }: JsonObject): string {
+  return cut(method, 40).toLowerCase() || 'publish'
+}
+
+/** Whether an entry is one date of a series that the mail server did not recognise as such. */
+export function hasUnreadDate({ iCalendar }: JsonObject): boolean {
+  const rows = object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+  return rows.some((row) => Array.isArray(row) && text(row[0]) && row[0].toLowerCase() === 'recurrence-id')
+}
+
+/** Whether a mailed entry can become an event of its own; `entries` are all that came with it. */
+export function isWholeEvent(entry: JsonObject, entries: JsonObject[], legacy: boolean): boolean {
+  const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
+  if (entry['@type'] !== 'Event' || !isNew || entry.recurrenceId || hasUnreadDate(entry)) return false
+  // Such a server would show a changed day in place of the whole series.
+  return !legacy || !entries.some((other) => other.uid === entry.uid && (hasUnreadDate(other) || hasChangedDays(other)))
+}
+
+function hasChangedDays(series: JsonObject): boolean {
+  return Object.values(overridesOf(series)).some(
+    ({ excluded, ...patch }) =>
+      excluded !== true &&
+      Object.keys(patch).length > 0 &&
+      (series.showWithoutTime === true || patch.showWithoutTime === true),
+  )
+}
