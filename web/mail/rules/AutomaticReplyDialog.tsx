@@ -1,4 +1,4 @@
-import { type ChangeEvent, useEffect, useId, useState } from 'react'
+import { type ChangeEvent, useId, useLayoutEffect, useState } from 'react'
 import type {
   AutomaticReplyAction,
   AutomaticReplyResult,
@@ -56,8 +56,8 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
       'load',
     )
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each account
-  useEffect(() => void load('Automatic replies could not load.'), [source])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
+  useLayoutEffect(() => void load('Automatic replies could not load.'), [])
 
   const save = () => {
     if (!settings) return

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import type { RuleSetAction, RuleSetList, RuleSetResult } from '../../../shared/mail-rules.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import type { ApiError } from '../../api/request.ts'
@@ -58,8 +58,8 @@ export function useRuleSets(source: RuleMembers) {
   const { set } = form.values
   const pending = write.request
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each account
-  useEffect(() => void run(async (signal) => setList(await source.load(signal)), NOT_LOADED), [source])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
+  useLayoutEffect(() => void run(async (signal) => setList(await source.load(signal)), NOT_LOADED), [])
 
   const ask = (kind?: RuleSetChange) => {
     setAsked(kind)
