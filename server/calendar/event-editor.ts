@@ -253,7 +253,7 @@ export class EventEditor {
 
     const shown = await this.#actions.verifyOccurrence(saved, reminded, state)
     if (Object.keys(differences(shown, { alerts: reminded.alerts }, legacy)).length > 0) throw eventUncertain()
-    const [kept, wanted] = [saved, { ...base, ...expected }].map((event) =>
+    const [kept, wanted] = [saved, expected].map((event) =>
       withoutOccurrenceReminders(event, String(recurrenceId)),
     ) as [JsonObject, JsonObject]
     return this.#verified(id, kept, wanted)
