@@ -11,6 +11,7 @@ import type {
   ReminderAction,
   ReminderView,
 } from './calendar.ts'
+import type { AlertAction, AlertActionResult, AlertDetail, AlertOptions } from './reminders.ts'
 import type { TaskAction, TaskEditorView, TaskPage, TaskStatusAction, TaskView } from './tasks.ts'
 
 export interface CalendarAnswers {
@@ -29,6 +30,11 @@ export interface CalendarAnswers {
   'task-action': EventActionResult
   'calendar-task': TaskView
   'calendar-task-status': EventActionResult
+  'calendar-alerts': undefined
+  'calendar-alerts-connections': undefined
+  'calendar-alert-detail': AlertDetail
+  /** The options to read, the result of an action. */
+  'calendar-alert-action': AlertOptions | AlertActionResult
 }
 
 export interface CalendarRequests {
@@ -37,4 +43,5 @@ export interface CalendarRequests {
   'calendar-manage': { accountId: string; action: CalendarChange }
   'task-action': { accountId: string; action: TaskAction }
   'calendar-task-status': { accountId: string; action: TaskStatusAction }
+  'calendar-alert-action': { accountId: string; action: AlertAction }
 }

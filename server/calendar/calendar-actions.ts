@@ -64,10 +64,14 @@ export class CalendarActions {
     if (!looking) this.permitWriting()
   }
 
-  permitWriting(): void {
+  get isWritable(): boolean {
     const { connection, accountId } = this.calendars
     const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
-    if (connection.server.mailActions !== true || account?.readOnly)
+    return connection.server.mailActions === true && !account?.readOnly
+  }
+
+  permitWriting(): void {
+    if (!this.isWritable)
       throw new Failure(403, 'CALENDAR_READ_ONLY', 'Calendar changes are not enabled for this connection.')
   }
 
@@ -170,7 +174,7 @@ export class CalendarActions {
       .map(([date, { start }]) => String(start ?? date).slice(0, 10))
     const placed = { ...overrides }
     for (const span of yearsOf(days)) {
-      for await (const date of this.#dates(series, span, zone, state)) {
+      for await (const date of this.dates(series, span, zone, state)) {
         const patch = overrideAt(series, date.recurrenceId)
         if (!patch || !date.timeZone || date.timeZone === zone) continue
         placed[String(date.recurrenceId)] = { ...patch, start: inZone(date.start, String(date.timeZone), zone) }
@@ -183,13 +187,19 @@ export class CalendarActions {
   async verifyOccurrence(series: JsonObject, expected: JsonObject, state: string): Promise<JsonObject> {
     const { start, timeZone, recurrenceId } = expected
     const day = String(start).slice(0, 10)
-    const dates = this.#dates(series, [day, day], timeZone ? String(timeZone) : 'UTC', state)
+    const dates = this.dates(series, [day, day], timeZone ? String(timeZone) : 'UTC', state)
     for await (const date of dates) if (date.recurrenceId === recurrenceId) return date
     throw eventUncertain()
   }
 
   /** The dates of a series from one day to another, and around them, as long as nothing changes meanwhile. */
-  async *#dates(series: JsonObject, [first, last]: [string, string], zone: string, state: string) {
+  async *dates(
+    series: JsonObject,
+    [first, last]: [string, string],
+    zone: string,
+    state: string,
+    changed = eventUncertain,
+  ) {
     const filter = {
       uid: series.uid,
       after: `${Temporal.PlainDate.from(first).subtract({ days: 2 })}T00:00:00`,
@@ -200,9 +210,9 @@ export class CalendarActions {
       const args = { filter, timeZone: zone, expandRecurrences: true, position, limit: PAGE, calculateTotal: true }
       const query = this.calendars.call('CalendarEvent/query', args)
       const [found, read] = await Promise.all([query, this.calendars.readEvents(fromAnswer(query, '/ids'), zone)])
-      if (!Array.isArray(found.ids) || (queryState ?? found.queryState) !== found.queryState) throw eventUncertain()
+      if (!Array.isArray(found.ids) || (queryState ?? found.queryState) !== found.queryState) throw changed()
       if (found.ids.length === 0) return
-      if (read.state !== state) throw eventUncertain()
+      if (read.state !== state) throw changed()
       yield* read.list.filter((row) => row.uid === series.uid && (row.baseEventId ?? row.id) === series.id)
       queryState = found.queryState
       position += found.ids.length

@@ -1,15 +1,22 @@
-import type { Feature } from '../app-context.ts'
+import type { AppContext, Feature } from '../app-context.ts'
 import { availabilityAccounts } from './calendar-availability.ts'
 import { calendarRoutes } from './calendar-routes.ts'
 import { calendarMailRoutes } from './mail/calendar-mail-routes.ts'
+import { noticeRoutes } from './notices/notice-routes.ts'
+import { OpenStreams } from './notices/open-streams.ts'
 import { taskRoutes } from './task-routes.ts'
 
-export function calendar(): Feature {
+export function calendar({ now }: AppContext): Feature {
+  const streams = new OpenStreams(now)
+  const notices = noticeRoutes(streams)
   return {
-    routes: [...calendarRoutes, ...taskRoutes, ...calendarMailRoutes],
+    publicRoutes: notices.publicRoutes,
+    routes: [...calendarRoutes, ...taskRoutes, ...calendarMailRoutes, ...notices.routes],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
       calendarSchedulingAvailable: server.mailActions === true && server.sending === true,
+      calendarAlertsAvailable: jmap.eventSourceUrl !== null && jmap.calendarAccounts.length > 0,
     }),
+    close: () => streams.close(),
   }
 }

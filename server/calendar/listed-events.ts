@@ -74,15 +74,25 @@ function underItsKey(row: JsonObject, source: JsonObject, taken: Set<string>): J
   const shown = zones ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : recurrenceId
   const named = zones ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
   const name = `${source.id} ${shown}`
-  const moved = Object.entries(overridesOf(source)).filter(([, patch]) => patch?.start === shown)
-  const [key] = moved[0] ?? []
-  if (moved.length !== 1 || key === undefined || overrideAt(source, shown)) return named
+  const key = movedTo(source, shown)
+  if (key === undefined) return named
   const isRegular = timeZone === source.timeZone && showsSeries(row, source) && hasDate(source, shown)
   if (isRegular && !taken.has(name)) {
     taken.add(name)
     return named
   }
   return { ...named, recurrenceId: key }
+}
+
+/** The one date of a series that was moved to a time at which no other exception is. */
+function movedTo(series: JsonObject, time: string): string | undefined {
+  const moved = Object.entries(overridesOf(series)).filter(([, patch]) => patch?.start === time)
+  return moved.length === 1 && !overrideAt(series, time) ? moved[0]?.[0] : undefined
+}
+
+/** Which date of a series is meant by its new start; nothing when the series itself has a date then. */
+export function movedFrom(series: JsonObject, time: string): string | undefined {
+  return hasDate(series, time) ? undefined : movedTo(series, time)
 }
 
 function showsSeries(row: JsonObject, source: JsonObject): boolean {

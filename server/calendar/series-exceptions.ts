@@ -1,5 +1,5 @@
 import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
 import { Failure } from '../jmap/failure.ts'
 import { participantsOf } from './calendar-records.ts'
 import { same } from './event-changes.ts'
@@ -52,9 +52,19 @@ export function exceptionsAfter(series: JsonObject, patch: JsonObject): JsonObje
   const overrides = Object.entries(overridesOf(series)).map(([date, exception]) => {
     const holds = (name: string) => name in exception || name === 'alerts' || isComplete(exception)
     const isException = exception.excluded !== true && Object.keys(exception).length > 0
-    const taken = isException ? shared.filter(([name]) => holds(name) && same(exception[name], series[name])) : []
+    const taken = isException
+      ? shared.filter(([name]) => holds(name) && same(lasting(exception, name), lasting(series, name)))
+      : []
     const members = Object.entries({ ...exception, ...Object.fromEntries(taken) })
     return [date, Object.fromEntries(members.filter(([, value]) => value !== null))]
   })
   return Object.fromEntries(overrides)
+}
+
+/** What somebody has chosen: that a reminder was seen or put off meanwhile makes it no other choice. */
+function lasting(event: JsonObject, name: string): unknown {
+  const value = event[name]
+  if (name !== 'alerts' || !object(value)) return value
+  const chosen = Object.entries(value).filter(([, alert]) => object(alert) && !alert.relatedTo)
+  return Object.fromEntries(chosen.map(([id, alert]) => [id, { ...(alert as JsonObject), acknowledged: undefined }]))
 }

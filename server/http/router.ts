@@ -1,12 +1,11 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
-import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json } from './reply.ts'
 import type { Exchange, Route, SelectedConnection } from './route.ts'
 import { setSecurityHeaders } from './security-headers.ts'
-import { selected } from './selection.ts'
+import { mailServerOf, selected } from './selection.ts'
 import { notFound, serveStatic } from './static-files.ts'
 
 /** The one function through which every request passes. */
@@ -54,17 +53,7 @@ async function runSignedIn(routes: Route[], exchange: Exchange, connection: Sele
     throw new Failure(405, 'READ_ONLY', 'This build only reads mail.')
   if (!route) throw notFound()
   const { session } = connection
-  await run(route, {
-    ...exchange,
-    connection,
-    session,
-    mailServer: new JmapConnection(
-      session.server,
-      session.jmap,
-      () => app.sessions.authorization(session),
-      app.fetcher,
-    ),
-  })
+  await run(route, { ...exchange, connection, session, mailServer: mailServerOf(app, session) })
 }
 
 function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {

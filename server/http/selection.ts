@@ -1,4 +1,7 @@
+import type { AppContext } from '../app-context.ts'
+import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
+import type { SignInSession } from '../session-types.ts'
 import type { Exchange, SelectedConnection } from './route.ts'
 import { connectionVersion, same } from './tokens.ts'
 
@@ -20,4 +23,9 @@ export function selected({ request, query, path, app }: Exchange): SelectedConne
   if (version !== null && !same(version, connectionVersion(connection.session)))
     throw new Failure(409, 'CONNECTION_CHANGED', 'This connection signed in again. Reopen it from account settings.')
   return connection
+}
+
+/** The way to the mail server of a connection, for one request or stream. */
+export function mailServerOf({ sessions, fetcher }: AppContext, session: SignInSession): JmapConnection {
+  return new JmapConnection(session.server, session.jmap, () => sessions.authorization(session), fetcher)
 }

@@ -1,0 +1,228 @@
+import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../shared/record.ts'
+import type { AlertActionResult, AlertOptions } from '../../../shared/reminders.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { eventChanged, memberIds, type Snapshot } from '../calendar-actions.ts'
+import { calendarContentFingerprint, eventFingerprint } from '../event-changes.ts'
+import { dateOfSeries } from '../series-dates.ts'
+import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, snoozedBy, summaryOf } from './notice-detail.ts'
+
+const MOST_OPERATIONS = 50
+const LONGEST_SNOOZE = 24 * 60
+
+interface Action extends AskedNotice {
+  timeZone?: string
+  revision: string
+  operationId: string
+  kind: 'dismiss' | 'snooze'
+  minutes: unknown
+}
+
+const isActionOf = exactRecord<Action>({
+  id: isAnything,
+  uid: isAnything,
+  recurrenceId: isAnything,
+  alertId: isAnything,
+  timeZone: optional((value): value is string => typeof value === 'string') as Check<string | undefined>,
+  revision: isRevision,
+  operationId: isUuid,
+  kind: oneOf('dismiss', 'snooze'),
+  minutes: isAnything,
+})
+
+function isAction(value: unknown): value is Action {
+  if (!isActionOf(value) || !text(value.id) || !text(value.uid) || !text(value.alertId)) return false
+  const { kind, minutes } = value
+  return kind === 'snooze' ? whole(minutes, 1, LONGEST_SNOOZE) : minutes === undefined || minutes === null
+}
+
+/** What a first attempt has worked out; a later one writes the same. */
+interface Plan {
+  patch: JsonObject
+  snoozeId: string | null
+  /** What the event says once this is done. */
+  expected: string
+}
+
+type Journal = OperationJournal<Plan, AlertActionResult>
+
+/** Kept with a sign-in, since a repeated request gets a service of its own. */
+const journals = new WeakMap<JmapDiscovery, Journal>()
+
+const changed = () =>
+  new Failure(409, 'ALERT_CHANGED', 'This reminder changed elsewhere. Reload it before dismissing or snoozing.')
+const unverified = () =>
+  new Failure(
+    409,
+    'ALERT_UNVERIFIED',
+    'The reminder change could not be confirmed. Retry the same action to check its result.',
+  )
+const WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: unverified,
+  rejected: () =>
+    new Failure(
+      403,
+      'ALERT_REJECTED',
+      'The server rejected this reminder change. Reload it to check your permissions.',
+    ),
+}
+/** After one of these it is known what became of the change. */
+const SETTLED = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_CHANGED']
+
+interface Inspected extends AlertInspection {
+  /** `base` as a write has to know it. */
+  snapshot: Snapshot
+}
+
+/** Dismisses and snoozes reminders, on all of the user's devices. */
+export class CalendarAlertActions {
+  readonly #detail: CalendarNoticeDetail
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#detail = new CalendarNoticeDetail(connection, accountId)
+  }
+
+  async options(asked: AskedNotice, zone: string): Promise<AlertOptions> {
+    const inspected = await this.#inspect(asked, zone)
+    const { active, event } = inspected
+    return {
+      active,
+      canChange: active && this.#detail.actions.isWritable && this.#isPermitted(inspected),
+      revision: revisionOf(inspected),
+      title: summaryOf(event).item.title,
+    }
+  }
+
+  /** Does each action once, however often it is asked for. */
+  async save(action: unknown): Promise<AlertActionResult> {
+    this.#detail.actions.permitWriting()
+    if (!isAction(action))
+      throw new Failure(400, 'INVALID_ALERT_ACTION', 'Choose a reminder action and reload its current state.')
+    const { accountId } = this.#detail.actions.calendars
+    return this.#journal().run(action.operationId, [accountId, action], async (operation) => {
+      try {
+        return await this.#attempt(action, operation)
+      } catch (error) {
+        const isKnown = error instanceof Failure && (error.status === 401 || SETTLED.includes(error.code))
+        throw operation.plan && !isKnown ? unverified() : error
+      }
+    })
+  }
+
+  async #attempt(action: Action, operation: Operation<Plan>): Promise<AlertActionResult> {
+    const { actions } = this.#detail
+    const { connection, legacy } = actions.calendars
+    const inspected = await this.#inspect(action, action.timeZone || 'UTC')
+    const { base, snapshot } = inspected
+    const id = String(base.id)
+    if (!this.#isPermitted(inspected))
+      throw new Failure(403, 'ALERT_PERMISSION', 'This calendar does not allow changing your reminders.')
+    const { kind } = action
+    const isDone = (event: JsonObject, { expected }: Plan) => calendarContentFingerprint(event, legacy) === expected
+    if (operation.plan && isDone(base, operation.plan))
+      return { id, kind, snoozeId: operation.plan.snoozeId, unchanged: true }
+    if (revisionOf(inspected) !== action.revision || !inspected.active) throw changed()
+
+    operation.plan ??= alertChange(inspected, await actions.withExceptions(base, {}, snapshot), action, legacy)
+    const { plan } = operation
+    await updateObject(connection, actions.written(snapshot, { sendSchedulingMessages: false }), id, plan.patch, WORDS)
+    const [saved] = (await actions.snapshot(id)).list
+    if (!saved || saved.uid !== base.uid || !isDone(saved, plan)) throw unverified()
+    return { id, kind, snoozeId: plan.snoozeId }
+  }
+
+  async #inspect(asked: AskedNotice, zone: string): Promise<Inspected> {
+    const inspection = await this.#detail.inspect(asked, zone)
+    const snapshot = await this.#detail.actions.snapshot(inspection.notice.id)
+    const [base] = snapshot.list
+    if (base?.uid !== inspection.notice.uid || snapshot.state !== inspection.state) throw changed()
+    return { ...inspection, base, snapshot }
+  }
+
+  #isPermitted({ base, calendars }: AlertInspection): boolean {
+    const isOpen = (id: string) => {
+      const rights = trueKeys(calendars.find((calendar) => calendar.id === id)?.myRights)
+      return rights.includes('mayReadItems') && (rights.includes('mayUpdatePrivate') || rights.includes('mayWriteAll'))
+    }
+    return this.#detail.actions.ownReminders && memberIds(base).every(isOpen)
+  }
+
+  #journal(): Journal {
+    const { session } = this.#detail.actions.calendars.connection
+    const journal: Journal =
+      journals.get(session) ??
+      new OperationJournal({
+        most: MOST_OPERATIONS,
+        full: () => new Failure(429, 'ALERT_LIMIT', 'Wait before making more reminder changes.'),
+        altered: changed,
+        isFinal: () => false,
+      })
+    journals.set(session, journal)
+    return journal
+  }
+}
+
+const revisionOf = ({ base, calendars }: AlertInspection) => eventFingerprint([base, calendars])
+
+/**
+ * The change that dismisses or snoozes a reminder: it is marked as seen, and a snoozed one gets a successor. `kept` is
+ * what has to be written with any change of the series.
+ */
+export function alertChange(
+  { base, notice, alerts }: Pick<AlertInspection, 'base' | 'notice' | 'alerts'>,
+  kept: JsonObject,
+  { kind, operationId, minutes }: Pick<Action, 'kind' | 'operationId' | 'minutes'>,
+  standsAlone: boolean,
+  now = Date.now(),
+): Plan {
+  const { alertId, recurrenceId } = notice
+  const series: JsonObject = { ...base, ...kept }
+  const patch = overrideAt(series, recurrenceId)
+  // No date becomes an exception just because its reminder was seen.
+  const isOwn = recurrenceId !== null && patch !== undefined && touches(patch, alertId)
+  const source = isOwn ? dateOfSeries(series, recurrenceId, patch, standsAlone) : series
+  const all: JsonObject = object(source.alerts) ? { ...source.alerts } : {}
+  const current = object(all[alertId]) ? all[alertId] : undefined
+  const parents = snoozedBy(current)
+  const { zone: _, ...definition } = alerts[0]!
+  if (parents.length > 0) delete all[alertId]
+  else all[alertId] = { ...definition, ...current, acknowledged: utc(now) }
+
+  const snoozeId = kind === 'snooze' ? `tavro-${operationId}` : null
+  if (snoozeId !== null) {
+    if (Object.hasOwn(all, snoozeId)) throw changed()
+    all[snoozeId] = snoozeAlert(now + Number(minutes) * 60_000, parents.length > 0 ? parents : [alertId])
+  }
+  const fields = { alerts: Object.keys(all).length > 0 ? all : null }
+  const change: JsonObject = isOwn
+    ? { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: mergeOverride(patch, fields) } }
+    : { ...kept, ...fields }
+  return { patch: change, snoozeId, expected: calendarContentFingerprint({ ...base, ...change }, standsAlone) }
+}
+
+/** Whether an exception says anything of a reminder. */
+function touches(patch: OverridePatch, alertId: string): boolean {
+  const pointer = `alerts/${alertId.replaceAll('~', '~0').replaceAll('/', '~1')}`
+  const isNamed = Object.keys(patch).some((name) => name === pointer || name.startsWith(`${pointer}/`))
+  return isNamed || (object(patch.alerts) && Object.hasOwn(patch.alerts, alertId))
+}
+
+function snoozeAlert(time: number, parents: string[]): JsonObject {
+  const relation = { '@type': 'Relation', relation: { snooze: true } }
+  return {
+    '@type': 'Alert',
+    action: 'display',
+    trigger: { '@type': 'AbsoluteTrigger', when: utc(time) },
+    relatedTo: Object.fromEntries(parents.map((id) => [id, relation])),
+  }
+}
+
+const utc = (time: number) => Temporal.Instant.fromEpochMilliseconds(time).toString({ smallestUnit: 'second' })

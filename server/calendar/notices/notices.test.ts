@@ -1,0 +1,207 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { CalendarAlertNotice } from '../../../shared/reminders.ts'
+import { changedConnection } from '../../jmap/testing.ts'
+import { exceptionsAfter } from '../series-exceptions.ts'
+import { anna, families, zone } from '../testing.ts'
+import { CalendarAlertActions } from './alert-actions.ts'
+import { alertInstant } from './alert-instant.ts'
+import { calendarNotice, calendarStreamUrl, streamCalendarNotices } from './calendar-notices.ts'
+import { CalendarNoticeDetail } from './notice-detail.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+const alerts = (offset: string, more: JsonObject = {}) => ({
+  1: {
+    '@type': 'Alert',
+    action: 'display',
+    trigger: { '@type': 'OffsetTrigger', offset, relativeTo: 'start' },
+    ...more,
+  },
+})
+const clock = (minutes: number) =>
+  Temporal.Now.zonedDateTimeISO(zone).add({ minutes }).toPlainDateTime().toString({ smallestUnit: 'second' })
+
+test.each<[string, JsonObject, JsonObject, string | undefined]>([
+  ['before the start', { start: '2031-03-03T10:00:00', timeZone: zone }, { offset: '-PT10M' }, '2031-03-03T08:50:00Z'],
+  [
+    'at the end',
+    { start: '2031-03-03T10:00:00', duration: 'PT1H', timeZone: zone },
+    { offset: 'PT0S', relativeTo: 'end' },
+    '2031-03-03T10:00:00Z',
+  ],
+  [
+    'when a task is due',
+    { '@type': 'Task', start: '2031-03-03T10:00:00', due: '2031-03-04T10:00:00' },
+    { offset: 'PT0S', relativeTo: 'end' },
+    '2031-03-04T01:00:00Z',
+  ],
+  [
+    'for a task without a start',
+    { '@type': 'Task', due: '2031-03-04T10:00:00' },
+    { offset: 'PT0S', relativeTo: 'start' },
+    '2031-03-04T01:00:00Z',
+  ],
+  [
+    'a day before, over a change of the clock',
+    { start: '2031-03-30T10:00:00', timeZone: zone },
+    { offset: '-P1D' },
+    '2031-03-29T09:00:00Z',
+  ],
+  ['by an offset that is none', { start: '2031-03-03T10:00:00' }, { offset: 'soon' }, undefined],
+])('a reminder %s', (_, event, trigger, expected) => {
+  const instant = alertInstant(event, { trigger: { '@type': 'OffsetTrigger', ...trigger } }, 'Asia/Tokyo')
+  expect(instant).toBe(expected && Date.parse(expected))
+})
+
+describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) => {
+  const detail = new CalendarNoticeDetail(connection, accountId)
+  const actions = new CalendarAlertActions(connection, accountId)
+  const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
+  const noticeOf = (id: string, recurrenceId: string | null = null, alertId = '1') => ({
+    ...{ id, uid: stored(id).uid, recurrenceId, alertId },
+  })
+  const act = async (notice: JsonObject, more: JsonObject) => {
+    const { revision } = await actions.options(notice, zone)
+    return { ...notice, revision, timeZone: zone, operationId: crypto.randomUUID(), ...more }
+  }
+
+  test('a reminder is told when it is due; the stream ends when it is told to', async () => {
+    const id = await put({ title: 'Soon', start: clock(10), alerts: alerts('-PT5M') })
+    const stop = new AbortController()
+    const received = Promise.withResolvers<CalendarAlertNotice>()
+    const streaming = streamCalendarNotices(connection, {
+      accounts: [accountId],
+      signal: stop.signal,
+      ready: () => mail.clock.advance(6 * 60_000),
+      receive: received.resolve,
+    })
+    const { uid } = stored(id)
+    expect(await received.promise).toEqual({ accountId, id, uid, recurrenceId: null, alertId: '1' })
+    stop.abort()
+    await streaming
+  })
+
+  test('a reminder is opened, dismissed once, and then no longer shown', async () => {
+    const id = await put({ title: 'Now', start: clock(3), alerts: alerts('-PT5M') })
+    const notice = noticeOf(id)
+    expect(await detail.resolve(notice, 'notify', zone)).toMatchObject({ kind: 'event', item: { title: 'Now' } })
+    expect(await actions.options(notice, zone)).toMatchObject({ active: true, canChange: true, title: 'Now' })
+    const dismiss = await act(notice, { kind: 'dismiss' })
+    expect(await actions.save(dismiss)).toEqual({ id, kind: 'dismiss', snoozeId: null })
+    expect(await actions.save(dismiss)).toMatchObject({ unchanged: true })
+    await expect(actions.save({ ...dismiss, kind: 'snooze', minutes: 5 })).rejects.toMatchObject({
+      code: 'ALERT_CHANGED',
+    })
+    expect(await detail.resolve(notice, 'notify', zone)).toEqual({ item: null })
+    expect(await detail.resolve(notice, 'open', zone)).toMatchObject({ item: { id } })
+  })
+
+  test('a snooze with a lost answer leaves one new reminder, which can be snoozed and dismissed itself', async () => {
+    const id = await put({ title: 'Later', start: clock(3), alerts: alerts('-PT5M') })
+    const snooze = await act(noticeOf(id), { kind: 'snooze', minutes: 10 })
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(actions.save(snooze)).rejects.toMatchObject({ code: 'ALERT_UNVERIFIED' })
+    const snoozeId = `tavro-${snooze.operationId}`
+    expect(await actions.save(snooze)).toEqual({ id, kind: 'snooze', snoozeId, unchanged: true })
+    expect(Object.keys(stored(id).alerts as JsonObject).sort()).toEqual(['1', snoozeId])
+
+    const past = {
+      '@type': 'AbsoluteTrigger',
+      when: Temporal.Now.instant().subtract({ minutes: 1 }).toString({ smallestUnit: 'second' }),
+    }
+    const all = stored(id).alerts as Record<string, JsonObject>
+    await change(id, { alerts: { ...all, [snoozeId]: { ...all[snoozeId], trigger: past } } })
+    const again = await act(noticeOf(id, null, snoozeId), { kind: 'snooze', minutes: 5 })
+    const second = `tavro-${again.operationId}`
+    expect(await actions.save(again)).toMatchObject({ snoozeId: second })
+    expect(stored(id).alerts).toMatchObject({ [second]: { relatedTo: { 1: { relation: { snooze: true } } } } })
+    expect(Object.keys(stored(id).alerts as JsonObject).sort()).toEqual(['1', second])
+  })
+
+  test('the reminder of a moved date is found and dismissed there, and that of the series stays', async () => {
+    const start = clock(-24 * 60 + 120)
+    const moved = Temporal.PlainDateTime.from(start).add({ days: 1 }).toString({ smallestUnit: 'second' })
+    const id = await put({
+      ...{ title: 'Daily', start, alerts: alerts('-PT5M'), recurrenceRule: { frequency: 'daily', count: 4 } },
+      recurrenceOverrides: { [moved]: { start: clock(3), title: 'Moved', duration: 'PT1H', alerts: alerts('-PT5M') } },
+    })
+    const exception = () => (stored(id).recurrenceOverrides as Record<string, JsonObject>)[moved]!
+    const told = noticeOf(id, connection.session.legacyCalendarAlerts ? String(exception().start) : moved)
+    expect(await detail.resolve(told, 'notify', zone)).toMatchObject({ item: { title: 'Moved', recurrenceId: moved } })
+    expect(await actions.save(await act(told, { kind: 'dismiss' }))).toMatchObject({ kind: 'dismiss' })
+    expect(exception().alerts).toMatchObject({ 1: { acknowledged: expect.any(String) } })
+    expect(stored(id).alerts).not.toHaveProperty('1.acknowledged')
+    expect(await detail.resolve(told, 'notify', zone)).toEqual({ item: null })
+  })
+
+  test.each<[string, JsonObject]>([
+    ['a draft', { isDraft: true }],
+    ['a cancelled event', { status: 'cancelled' }],
+    ['a reminder by mail', { alerts: alerts('-PT5M', { action: 'email' }) }],
+    ['a reminder that is not due', { alerts: alerts('-PT1M') }],
+  ])('%s reminds of nothing', async (_, more) => {
+    const id = await put({ title: 'Quiet', start: clock(3), alerts: alerts('-PT5M'), ...more })
+    expect(await detail.resolve(noticeOf(id), 'notify', zone)).toEqual({ item: null })
+  })
+
+  test('where nothing may be changed, a reminder is shown all the same', async () => {
+    const id = await put({ title: 'Look', start: clock(3), alerts: alerts('-PT5M') })
+    const reader = changedConnection(connection, { settings: { mailActions: false } })
+    const looking = new CalendarAlertActions(reader, accountId)
+    expect(await looking.options(noticeOf(id), zone)).toMatchObject({ active: true, canChange: false })
+    await expect(looking.save({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
+    await expect(detail.resolve({ ...noticeOf(id), uid: 'x' })).rejects.toMatchObject({ code: 'CALENDAR_ALERT_GONE' })
+  })
+
+  test('the address of the stream is filled in, with known names only', () => {
+    const at = (eventSourceUrl: string) =>
+      calendarStreamUrl(changedConnection(connection, { session: { ...connection.session, eventSourceUrl } }), [
+        accountId,
+      ])
+    const address = at(`${mail.url}/e?t={types}&c={closeafter}&p={ping}`)
+    expect(address).toBe(`${mail.url}/e?t=CalendarAlert&c=no&p=30`)
+    expect(() => at(`${mail.url}/e?a={accountId}`)).toThrow('placeholder')
+    expect(() => at('https://elsewhere.test/')).toThrow('trusted')
+    expect(() => calendarStreamUrl(connection, [accountId, accountId])).toThrow('unavailable')
+  })
+})
+
+test.each<[string, Response, string]>([
+  ['ends', new Response('', { headers: { 'content-type': 'text/event-stream' } }), 'CALENDAR_STREAM_ENDED'],
+  [
+    'is no stream',
+    new Response('', { headers: { 'content-type': 'text/event-streams' } }),
+    'CALENDAR_STREAM_UNAVAILABLE',
+  ],
+  ['refuses the sign-in', new Response('', { status: 403 }), 'AUTH_REQUIRED'],
+  [
+    'sends something else',
+    new Response('event: calendarAlert\ndata: {\n\n', { headers: { 'content-type': 'text/event-stream; x=y' } }),
+    'CALENDAR_STREAM_INVALID',
+  ],
+])('a mail server that %s', async (_, response, code) => {
+  const [{ connection, accountId }] = servers as [(typeof servers)[0]]
+  const broken = changedConnection(connection, { fetcher: async () => response })
+  const listener = { accounts: [accountId], signal: new AbortController().signal, ready: () => {}, receive: () => {} }
+  await expect(streamCalendarNotices(broken, listener)).rejects.toMatchObject({ code })
+})
+
+test('a notice of another account, or without a date, is none', () => {
+  const alert = { '@type': 'CalendarAlert', accountId: 'a', calendarEventId: 'e', uid: 'u', alertId: '1' }
+  expect(calendarNotice({ ...alert, recurrenceId: null }, ['a'])).toBeDefined()
+  expect(calendarNotice(alert, ['a'])).toBeUndefined()
+  expect(calendarNotice({ ...alert, recurrenceId: null }, ['b'])).toBeUndefined()
+  expect(calendarNotice({ ...alert, recurrenceId: '2031-02-30T10:00:00' }, ['a'])).toBeUndefined()
+})
+
+test('a date whose reminder was dismissed still follows when the series gets another one', () => {
+  const exception = { start: '2031-03-04T12:00:00', alerts: alerts('-PT5M', { acknowledged: '2031-03-04T10:00:00Z' }) }
+  const series = { alerts: alerts('-PT5M'), recurrenceOverrides: { '2031-03-04T10:00:00': exception } }
+  const after = exceptionsAfter(series, { alerts: alerts('-PT9M') })
+  expect(after).toEqual({ '2031-03-04T10:00:00': { ...exception, alerts: alerts('-PT9M') } })
+})
