@@ -1,5 +1,6 @@
 import type { AccountAnswers, AccountRequests } from './account-answers.ts'
 import type { CalendarAnswers, CalendarRequests } from './calendar-answers.ts'
+import type { CalendarFileAnswers, CalendarFileRequests } from './calendar-files.ts'
 import type { CalendarMailAnswers, CalendarMailRequests } from './calendar-mail-answers.ts'
 import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
@@ -8,12 +9,19 @@ import type { MailAnswers, MailRequests } from './mail-answers.ts'
  * What each route of the local API answers, by its path below "api/". Its row on the server and the page's call of it
  * both take their types from here. Each feature declares its own; a route that sends a file answers `undefined`.
  */
-export interface Answers extends AccountAnswers, CalendarAnswers, CalendarMailAnswers, ContactAnswers, MailAnswers {}
+export interface Answers
+  extends AccountAnswers,
+    CalendarAnswers,
+    CalendarFileAnswers,
+    CalendarMailAnswers,
+    ContactAnswers,
+    MailAnswers {}
 
 /** What the page posts to a route. On the server these fields are there, but unchecked. */
 export interface Requests
   extends AccountRequests,
     CalendarRequests,
+    CalendarFileRequests,
     CalendarMailRequests,
     ContactRequests,
     MailRequests {}

@@ -5,13 +5,14 @@ import { calendarMailRoutes } from './mail/calendar-mail-routes.ts'
 import { noticeRoutes } from './notices/notice-routes.ts'
 import { OpenStreams } from './notices/open-streams.ts'
 import { taskRoutes } from './task-routes.ts'
+import { calendarTransferRoutes } from './transfer/transfer-routes.ts'
 
 export function calendar({ now }: AppContext): Feature {
   const streams = new OpenStreams(now)
   const notices = noticeRoutes(streams)
   return {
     publicRoutes: notices.publicRoutes,
-    routes: [...calendarRoutes, ...taskRoutes, ...calendarMailRoutes, ...notices.routes],
+    routes: [...calendarRoutes, ...taskRoutes, ...calendarTransferRoutes, ...calendarMailRoutes, ...notices.routes],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
       calendarSchedulingAvailable: server.mailActions === true && server.sending === true,

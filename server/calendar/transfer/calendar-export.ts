@@ -1,0 +1,193 @@
+import type { CalendarExportOptions, CalendarFileResult } from '../../../shared/calendar-files.ts'
+import { overrideAt } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import { exactRecord, isAbsent, nullable, oneOf, optional } from '../../../shared/record.ts'
+import { foundObject } from '../../jmap/answers.ts'
+import { attachmentName } from '../../jmap/attachment-name.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { mostObjects } from '../../jmap/limits.ts'
+import { CalendarActions, type Snapshot } from '../calendar-actions.ts'
+import { isCalendarId } from '../calendars.ts'
+import { startingAt } from '../conversion/to-icalendar.ts'
+import { eventFingerprint } from '../event-changes.ts'
+import { dateOfSeries } from '../series-dates.ts'
+import { taskSourceCalendar } from '../task-source.ts'
+import { CALENDAR_EXPORT_LIMIT, portableEntry } from './calendar-file.ts'
+import { EmbeddedFiles } from './embedded-files.ts'
+import { prepareCalendarFile } from './prepare-file.ts'
+
+const PAGE = 50
+const MOST_ENTRIES = 5000
+const TYPES = {
+  ics: 'text/calendar;charset=utf-8',
+  json: 'application/jscalendar+json;charset=utf-8',
+}
+
+const isOptions = exactRecord<CalendarExportOptions>({
+  format: oneOf('ics', 'json'),
+  id: optional(isCalendarId),
+  uid: optional(isCalendarId),
+  recurrenceId: optional(nullable((value): value is string => typeof value === 'string')),
+  scope: optional(oneOf('series', 'occurrence')),
+  calendarId: optional(isCalendarId),
+})
+
+/** What is exported, all from one state of the account. */
+interface Selection {
+  state: string
+  entries: JsonObject[]
+  title: string
+}
+
+interface ListPage {
+  ids: string[]
+  queryState: string
+  end: number
+  isLast: boolean
+}
+
+/** Downloads events, tasks and calendars as files. Only reads, so it also works where nothing may be changed. */
+export class CalendarExport {
+  readonly #actions: CalendarActions
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId, { looking: true })
+  }
+
+  async download(options: unknown): Promise<CalendarFileResult> {
+    if (!object(options) || !TYPES[options.format as keyof typeof TYPES])
+      throw invalid('Choose an event or calendar and a file format.')
+    if (!isOptions(options)) throw invalid('Choose an event or one calendar to download.')
+    const { format, scope = 'series' } = options
+    const { state, entries, title } = options.id ? await this.#one(options) : await this.#calendar(options)
+    const prepared = await this.#prepared(entries)
+    if ((await this.#actions.snapshot()).state !== state) throw changed()
+    const text = await prepareCalendarFile(prepared, format, title)
+    if (Buffer.byteLength(text) > CALENDAR_EXPORT_LIMIT)
+      throw tooLarge('The exported file exceeds 16 MiB. Download individual events instead.')
+    return {
+      text,
+      count: prepared.length,
+      filename: `${attachmentName(title.slice(0, 100) || 'Calendar')}.${format}`,
+      type: TYPES[format],
+      scope: options.id ? scope : 'calendar',
+    }
+  }
+
+  async #one({ id, uid, recurrenceId, scope, calendarId }: CalendarExportOptions): Promise<Selection> {
+    if (!uid || !isAbsent(calendarId)) throw invalid('Choose an event or one calendar to download.')
+    const read = await this.#actions.calendars.readEvents([id])
+    const row = read.list.find((each) => each.id === id)
+    if (row?.uid !== uid || (row.recurrenceId ?? null) !== (recurrenceId ?? null)) throw changed()
+    const { state, list } = await this.#entries([String(row.baseEventId ?? id)])
+    const [entry] = list
+    if (!entry || entry.uid !== uid || state !== read.state) throw changed()
+    const entries = [scope === 'occurrence' && recurrenceId ? this.#date(entry, recurrenceId) : entry]
+    return { state, entries, title: text(entry.title) ? entry.title : 'Calendar event' }
+  }
+
+  /** One date of a series, which keeps its place there when it has moved. */
+  #date(series: JsonObject, recurrenceId: string): JsonObject {
+    const { recurrenceRule: _, recurrenceRules: __, excludedRecurrenceRules: ___, ...rest } = series
+    const { recurrenceOverrides: ____, ...single } = rest
+    const patch = overrideAt(series, recurrenceId)
+    if (patch?.excluded === true) throw changed()
+    const moved = startingAt(single, recurrenceId)
+    // A task that is only due has no start, on this date either.
+    const { start, ...date } = dateOfSeries(moved, recurrenceId, patch, this.#actions.calendars.legacy)
+    const hasStart = series.start !== undefined || (patch && 'start' in patch)
+    return { ...date, ...(hasStart && { start }), recurrenceId, recurrenceIdTimeZone: series.timeZone ?? null }
+  }
+
+  async #calendar({ calendarId, uid, recurrenceId, scope }: CalendarExportOptions): Promise<Selection> {
+    if (!calendarId || ![uid, recurrenceId, scope].every(isAbsent))
+      throw invalid('Choose an event or one calendar to download.')
+    const { items } = await this.#actions.calendars.calendars()
+    const calendar = items.find(({ id }) => id === calendarId)
+    if (!calendar?.myRights.mayReadItems)
+      throw new Failure(403, 'CALENDAR_EXPORT_PERMISSION', 'This calendar does not allow downloading its entries.')
+    const { state } = await this.#actions.snapshot()
+    const entries = new Map<unknown, JsonObject>()
+    let size = 0
+    let page: ListPage = await this.#page(calendarId, 0)
+    while (page.ids.length > 0) {
+      // The next ids travel with these entries: thousands of entries take many ways to the mail server and back.
+      const following: ListPage | Promise<ListPage> = page.isLast
+        ? { ...page, ids: [] }
+        : this.#page(calendarId, page.end)
+      const [read, next]: [Snapshot, ListPage] = await Promise.all([this.#entries(page.ids), following])
+      if (read.state !== state || read.list.length !== page.ids.length || next.queryState !== page.queryState)
+        throw changed()
+      for (const entry of read.list) {
+        if (entries.has(entry.id) || !trueKeys(entry.calendarIds).includes(calendarId)) throw changed()
+        entries.set(entry.id, entry)
+        size += Buffer.byteLength(JSON.stringify(entry))
+      }
+      if (size > CALENDAR_EXPORT_LIMIT)
+        throw tooLarge('This calendar exceeds the 16 MiB download limit. Download individual events instead.')
+      page = next
+    }
+    return { state, entries: [...entries.values()], title: calendar.name }
+  }
+
+  async #page(calendarId: string, position: number): Promise<ListPage> {
+    const { connection, call } = this.#actions.calendars
+    const limit = Math.min(mostObjects(connection), PAGE)
+    const filter = { inCalendar: calendarId }
+    const args = { filter, expandRecurrences: false, position, limit, calculateTotal: true }
+    const { ids, queryState, total } = await call('CalendarEvent/query', args)
+    if (!Array.isArray(ids) || !text(queryState)) throw changed()
+    const end = position + ids.length
+    if (end > MOST_ENTRIES || (whole(total) && total > MOST_ENTRIES))
+      throw new Failure(413, 'CALENDAR_EXPORT_COUNT', 'Export supports up to 5,000 entries in one calendar.')
+    return { ids: ids.map(String), queryState, end, isLast: whole(total) && end >= total }
+  }
+
+  /** Entries with all there is of them, also what only the file said from which the mail server has them. */
+  async #entries(ids: string[]): Promise<Snapshot> {
+    const { call } = this.#actions.calendars
+    const properties = ['id', 'uid', 'iCalendar']
+    const [kept, snapshot] = await Promise.all([
+      call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' }),
+      this.#actions.snapshot(...ids),
+    ])
+    if (kept.state !== snapshot.state) throw changed()
+    const list = snapshot.list.map((entry) => {
+      const { iCalendar } = foundObject(kept, String(entry.id)) ?? {}
+      const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
+      return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
+    })
+    return { state: snapshot.state, list }
+  }
+
+  /** Each entry once, with its files in it. */
+  async #prepared(entries: JsonObject[]): Promise<JsonObject[]> {
+    const files = new EmbeddedFiles(this.#actions.calendars.connection, this.#actions.calendars.accountId)
+    const seen = new Map<string, string>()
+    const prepared: JsonObject[] = []
+    for (const entry of entries.map(portableEntry)) {
+      const identity = `${entry.uid}\n${entry.recurrenceId ?? ''}`
+      const fingerprint = eventFingerprint(entry)
+      const known = seen.get(identity)
+      if (known !== undefined && known !== fingerprint)
+        throw new Failure(
+          409,
+          'CALENDAR_EXPORT_DUPLICATE',
+          'This calendar contains different entries with the same event identity. Download those events individually.',
+        )
+      if (known === undefined) prepared.push(await files.entry(entry))
+      seen.set(identity, fingerprint)
+    }
+    return prepared
+  }
+}
+
+const invalid = (message: string) => new Failure(400, 'INVALID_CALENDAR_EXPORT', message)
+const tooLarge = (message: string) => new Failure(413, 'CALENDAR_EXPORT_SIZE', message)
+const changed = () =>
+  new Failure(
+    409,
+    'CALENDAR_EXPORT_CHANGED',
+    'The calendar changed during export. Try again to download a consistent copy.',
+  )

@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CalendarExportOptions } from '../../../shared/calendar-files.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { uploadBlob } from '../../jmap/upload-blob.ts'
+import { fillTemplate } from '../../jmap/url-template.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { fromIcalendar } from '../conversion/from-icalendar.ts'
+import { parseIcalendar } from '../conversion/icalendar-text.ts'
+import { type Family, families } from '../testing.ts'
+import { CalendarExport } from './calendar-export.ts'
+import { EmbeddedFiles } from './embedded-files.ts'
+
+let both: Family[]
+
+beforeAll(async () => {
+  both = await families()
+})
+
+afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
+
+const download = ({ connection, accountId }: Family, options: CalendarExportOptions) =>
+  new CalendarExport(connection, accountId).download(options)
+const entriesOf = (text: string) => fromIcalendar(parseIcalendar(text)).entries as JsonObject[]
+
+async function listed({ connection, accountId }: Family, uid: string): Promise<JsonObject[]> {
+  const calendars = new CalendarsJmap(connection, accountId)
+  const filter = { uid, after: '2031-03-01T00:00:00', before: '2031-04-01T00:00:00' }
+  const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
+  return (await calendars.readEvents(ids)).list
+}
+
+test('a calendar becomes one file, with its series and tasks', async () => {
+  for (const family of both) {
+    const { connection, accountId, put } = family
+    const { items } = await new CalendarsJmap(connection, accountId).calendars()
+    const { id: calendarId, name } = items.find(({ isDefault }) => isDefault)!
+    const before = await download(family, { format: 'json', calendarId })
+    await put({
+      uid: 'series',
+      title: 'Team',
+      start: '2031-03-03T09:00:00',
+      recurrenceRule: { frequency: 'daily', count: 3 },
+    })
+    await put({ '@type': 'Task', uid: 'task', title: 'Pay', due: '2031-03-05T12:00:00', duration: undefined })
+
+    const file = await download(family, { format: 'ics', calendarId })
+    expect(file).toMatchObject({ count: before.count + 2, filename: `${name}.ics`, scope: 'calendar' })
+    const entries = new Map(entriesOf(file.text).map((entry) => [entry.uid, entry]))
+    expect(entries.get('series')).toMatchObject({ title: 'Team', recurrenceRules: [{ frequency: 'daily', count: 3 }] })
+    expect(entries.get('task')).toMatchObject({ '@type': 'Task', due: '2031-03-05T12:00:00' })
+  }
+})
+
+test('a date that has moved keeps its place in the series, and one that is gone is told', async () => {
+  for (const family of both) {
+    const id = await family.put({
+      uid: 'moved',
+      title: 'Team',
+      start: '2031-03-03T09:00:00',
+      recurrenceRule: { frequency: 'daily', count: 3 },
+      recurrenceOverrides: { '2031-03-04T09:00:00': { start: '2031-03-04T15:00:00', title: 'Team', duration: 'PT1H' } },
+    })
+    const row = (await listed(family, 'moved')).find(({ start }) => start === '2031-03-04T15:00:00')!
+    const options = { format: 'ics', id: String(row.id), uid: 'moved', recurrenceId: '2031-03-04T09:00:00' } as const
+    const { text, count } = await download(family, { ...options, scope: 'occurrence' })
+    expect(count).toBe(1)
+    expect(entriesOf(text)).toMatchObject([{ start: '2031-03-04T15:00:00', recurrenceId: '2031-03-04T09:00:00' }])
+    expect(text).not.toContain('RRULE:FREQ=DAILY')
+    const whole = await download(family, { ...options, scope: 'series' })
+    expect(entriesOf(whole.text)).toMatchObject([{ recurrenceRules: [{ count: 3 }] }])
+    await family.change(id, { recurrenceRule: null, recurrenceOverrides: null })
+    await expect(download(family, options)).rejects.toMatchObject({ code: 'CALENDAR_EXPORT_CHANGED' })
+  }
+})
+
+test('one calendar file is converted at a time; a backup needs no turn', async () => {
+  const [family] = both as [Family]
+  const id = await family.put({ uid: 'busy', title: 'Team', start: '2031-03-03T09:00:00' })
+  const ask = (format: 'ics' | 'json') => download(family, { format, id, uid: 'busy' }).catch((error) => error.code)
+  const answers = await Promise.all([ask('ics'), ask('ics'), ask('json')])
+  expect(answers.filter((answer) => answer === 'CALENDAR_EXPORT_BUSY')).toHaveLength(1)
+  expect(answers[2]).toMatchObject({ count: 1, filename: 'Team.json' })
+})
+
+test('files on the mail server go into the entries, each read once, also those of a single date', async () => {
+  const [{ connection, accountId }] = both as [Family]
+  const url = fillTemplate(connection.session.uploadUrl!, { accountId }, '')
+  const blob = await uploadBlob(connection, url, { accountId, type: 'text/plain', bytes: Buffer.from('Hello') })
+  const link = { blobId: blob!.blobId, contentType: 'text/plain' }
+  let downloads = 0
+  const counting: typeof connection.fetcher = (...request) => {
+    downloads++
+    return connection.fetcher(...request)
+  }
+  const files = new EmbeddedFiles({ ...connection, fetcher: counting }, accountId)
+  const date = '2031-03-04T09:00:00'
+  const patch = { title: 'Other', 'links/b/blobId': blob!.blobId }
+  const links = { a: link, b: { contentType: 'text/plain', href: 'https://tavro.test/' } }
+  const embedded = { contentType: 'text/plain', href: 'data:text/plain;base64,SGVsbG8=' }
+  expect(await files.entry({ links, recurrenceOverrides: { [date]: patch } })).toEqual({
+    links: { ...links, a: embedded },
+    recurrenceOverrides: { [date]: { title: 'Other', links: { a: embedded, b: embedded } } },
+  })
+  expect(downloads).toBe(1)
+  await expect(files.entry({ links: { a: { blobId: 7 } } })).rejects.toMatchObject({ code: 'CALENDAR_EXPORT_MEDIA' })
+})
