@@ -72,15 +72,42 @@ export interface MailCalendarMatch {
   canRespond: boolean
 }
 
-export interface MailEventAddAction {
+/** One entry of a message, as it was previewed. */
+export interface MailCalendarSelection {
   messageId: string
   /** One calendar file of the message; empty for all. */
   partId: string
   sourceRevision: string
+}
+
+export interface MailEventAddAction extends MailCalendarSelection {
   calendarId: string
 }
 
 export interface MailEventAddResult {
   event: EventSummary
   alreadyPresent: boolean
+}
+
+/** "destroy" removes a stored entry, "exclude" one date of a series, "truncate" a date and all later ones. */
+export type CancellationKind = 'destroy' | 'exclude' | 'truncate'
+
+/** A stored entry that a cancellation changes, as it was reviewed. */
+export interface CancellationReview {
+  id: string
+  revision: string
+  kind: CancellationKind
+  /** The date that is cancelled, or the first of them. */
+  recurrenceId: string | null
+}
+
+export interface CancellationPreview {
+  scope: EventScope | 'future'
+  alreadyRemoved: boolean
+  targets: (CancellationReview & { event: EventSummary })[]
+}
+
+export interface CancellationResult {
+  removed: number
+  unchanged: boolean
 }

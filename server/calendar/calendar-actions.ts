@@ -192,13 +192,17 @@ export class CalendarActions {
     throw eventUncertain()
   }
 
-  /** The dates of a series from one day to another, and around them, as long as nothing changes meanwhile. */
+  /**
+   * The dates of a series from one day to another, and around them, as long as nothing changes meanwhile. There may be so
+   * many that the last are not looked at, unless `endless` refuses that.
+   */
   async *dates(
     series: JsonObject,
     [first, last]: [string, string],
     zone: string,
     state: string,
     changed = eventUncertain,
+    endless?: () => Failure,
   ) {
     const filter = {
       uid: series.uid,
@@ -218,6 +222,7 @@ export class CalendarActions {
       position += found.ids.length
       if (whole(found.total) && position >= found.total) return
     }
+    if (endless) throw endless()
   }
 }
 

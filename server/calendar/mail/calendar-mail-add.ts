@@ -1,28 +1,17 @@
-import type { MailEventAddAction, MailEventAddResult } from '../../../shared/calendar-mail.ts'
+import type { MailEventAddResult } from '../../../shared/calendar-mail.ts'
 import { overridesOf, rootOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
-import { type Check, exactRecord } from '../../../shared/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { createObject, type WriteWords } from '../../jmap/object-write.ts'
-import { isRevision } from '../../jmap/revision.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { CalendarActions, eventChanged } from '../calendar-actions.ts'
 import { eventSummary } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
-import { differences, eventFingerprint, same } from '../event-changes.ts'
+import { differences, same } from '../event-changes.ts'
 import { localTime, placed } from '../local-time.ts'
-import { isWholeEvent, mailedEntries } from './mailed-entries.ts'
-import { storedCopies, withoutMembers } from './stored-copies.ts'
-
-export const isPartChoice: Check<string> = (value): value is string => value === '' || isCalendarId(value)
-
-const isAction = exactRecord<MailEventAddAction>({
-  messageId: isCalendarId,
-  partId: isPartChoice,
-  sourceRevision: isRevision,
-  calendarId: isCalendarId,
-})
+import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
+import { datesOf, storedCopies, withoutMembers } from './stored-copies.ts'
 
 /** What the calendar says of an event for itself, and what concerns the message alone. */
 const NOT_TAKEN = [
@@ -64,12 +53,11 @@ export async function addFromMail(
   action: unknown,
 ): Promise<MailEventAddResult> {
   const actions = new CalendarActions(connection, calendarAccountId)
-  if (!isAction(action))
+  const { calendarId, ...selection } = object(action) ? action : {}
+  if (!isSelection(selection) || !isCalendarId(calendarId))
     throw new Failure(400, 'INVALID_CALENDAR_ADD', 'Choose a previewed event and destination calendar.')
-  const { messageId, partId, sourceRevision, calendarId } = action
-  const { entries } = await mailedEntries(new ReadOnlyJmap(connection, mailAccountId), messageId, partId)
-  const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
-  if (!entry) throw changed()
+  const mail = new ReadOnlyJmap(connection, mailAccountId)
+  const { entry, entries } = await selectedEntry(mail, selection, changed)
   const { legacy } = actions.calendars
   if (!isWholeEvent(entry, entries, legacy))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
@@ -134,9 +122,4 @@ async function savedEvent(actions: CalendarActions, id: string, event: JsonObjec
   const isKept = Object.keys(differences(kept, wanted, actions.calendars.legacy)).length === 0
   if (hasReminders || !same(datesOf(saved), datesOf(event)) || !isKept) throw unverified()
   return saved
-}
-
-/** An exception that says nothing still adds a date. */
-export function datesOf(event: JsonObject): string[] {
-  return Object.keys(overridesOf(event)).sort()
 }

@@ -1,8 +1,13 @@
+import type { MailCalendarSelection } from '../../../shared/calendar-mail.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
+import { CalendarMailCancel } from './calendar-mail-cancel.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
+
+/** A hundred reviewed entries. */
+const REVIEW_LIMIT = 65_536
 
 const changing = (message: string, limit?: number) => [originCheck, csrf(message), body(limit)]
 
@@ -27,4 +32,23 @@ export const calendarMailRoutes: Route[] = [
   write('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
     addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
   ),
+  read('api/calendar-mail-cancellation', [], ({ mailServer, query }) =>
+    new CalendarMailCancel(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
+      selection(query),
+    ),
+  ),
+  write(
+    'api/calendar-mail-cancel',
+    changing('Reconnect before removing a cancelled event.', REVIEW_LIMIT),
+    ({ mailServer, body }) =>
+      new CalendarMailCancel(mailServer, body.accountId, body.calendarAccountId).remove(body.selection, body.targets),
+  ),
 ]
+
+function selection(query: URLSearchParams): MailCalendarSelection {
+  return {
+    messageId: query.get('messageId') ?? '',
+    partId: query.get('partId') ?? '',
+    sourceRevision: query.get('sourceRevision') ?? '',
+  }
+}

@@ -1,15 +1,18 @@
+import type { MailCalendarSelection } from '../../../shared/calendar-mail.ts'
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { exactRecord } from '../../../shared/record.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
-import { canonicalJson } from '../../jmap/revision.ts'
+import { canonicalJson, isRevision } from '../../jmap/revision.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { type CalendarPart, calendarParts } from '../calendar-parts.ts'
 import { cut } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { hasMovedDates, withFileStarts } from '../conversion/file-starts.ts'
+import { eventFingerprint } from '../event-changes.ts'
 
 const MOST_FILES = 5
 const LARGEST_FILE = 524_288
@@ -92,6 +95,24 @@ async function entriesOf(mail: ReadOnlyJmap, { blobId }: CalendarPart, parsed: J
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
   const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
   return withFileStarts(entries, file.toString())
+}
+
+export const isSelection = exactRecord<MailCalendarSelection>({
+  messageId: isCalendarId,
+  partId: (value): value is string => value === '' || isCalendarId(value),
+  sourceRevision: isRevision,
+})
+
+/** The one entry that somebody has chosen in the preview of a message, with all that came with it. */
+export async function selectedEntry(
+  mail: ReadOnlyJmap,
+  { messageId, partId, sourceRevision }: MailCalendarSelection,
+  missing: () => Failure,
+): Promise<{ entry: JsonObject; entries: JsonObject[] }> {
+  const { entries } = await mailedEntries(mail, messageId, partId)
+  const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
+  if (!entry) throw missing()
+  return { entry, entries }
 }
 
 /** What the sender wants done with an entry (RFC 5546). */

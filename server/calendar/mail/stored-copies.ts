@@ -1,3 +1,4 @@
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { Failure } from '../../jmap/failure.ts'
 import type { CalendarActions, Snapshot } from '../calendar-actions.ts'
@@ -43,4 +44,9 @@ export function withoutMembers(value: unknown, names: readonly string[]): unknow
   if (!object(value)) return value
   const kept = Object.entries(value).filter(([name, member]) => member !== null && !names.includes(name))
   return Object.fromEntries(kept.map(([name, member]) => [name, withoutMembers(member, names)])) as JsonObject
+}
+
+/** Which dates a series has exceptions for; one that says nothing still adds its date. */
+export function datesOf(event: JsonObject): string[] {
+  return Object.keys(overridesOf(event)).sort()
 }

@@ -1,0 +1,104 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { CancellationPreview } from '../../../shared/calendar-mail.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { listEvents } from '../event-range.ts'
+import { anna, families, zone } from '../testing.ts'
+import { CalendarMailCancel } from './calendar-mail-cancel.ts'
+import { calendarMailPreview } from './calendar-mail-preview.ts'
+import { cancellationRecurrenceId } from './mailed-dates.ts'
+import { receiveFiles, vevent } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+const berlin = { timeZone: zone }
+const id = (recurrenceId: string, more: JsonObject) => ({ recurrenceId, ...more })
+
+test.each([
+  [id('2032-05-10T08:00:00', { recurrenceIdTimeZone: 'Etc/UTC', ...berlin }), berlin, false, '2032-05-10T10:00:00'],
+  [id('2032-05-10T10:00:00', { recurrenceIdTimeZone: 'Etc/UTC', ...berlin }), berlin, true, '2032-05-10T10:00:00'],
+  [id('2032-05-10T00:00:00', {}), { showWithoutTime: true }, false, '2032-05-10T00:00:00'],
+  [id('2032-05-10T10:00:00', {}), { showWithoutTime: true }, false, undefined],
+  [id('2032-03-28T02:30:00', { recurrenceIdTimeZone: zone }), { timeZone: 'Etc/UTC' }, false, undefined],
+])('the date of %j is found on the clock of %j (main peer: %s)', (entry, series, legacy, expected) => {
+  const find = () => cancellationRecurrenceId(entry, series, legacy)
+  if (expected) expect(find()).toBe(expected)
+  else expect(find).toThrow('exact occurrence')
+})
+
+describe.each(servers)('$name', (family) => {
+  const { mail, connection, accountId, put } = family
+  const service = () => new CalendarMailCancel(connection, accountId, accountId)
+
+  async function meeting(more: JsonObject = {}): Promise<string> {
+    const uid = crypto.randomUUID()
+    const organizerCalendarAddress = 'mailto:ben@tavro.test'
+    const recurrenceRule = { frequency: 'weekly', count: 6 }
+    await put({ uid, title: 'Plans', start: '2032-05-03T10:00:00', organizerCalendarAddress, recurrenceRule, ...more })
+    return uid
+  }
+  async function cancellation(uid: string, ...lines: string[]) {
+    const messageId = receiveFiles(family, 'CANCEL', vevent(uid, ['SEQUENCE:1', 'STATUS:CANCELLED', ...lines]))
+    const { items } = await calendarMailPreview(connection, accountId, { messageId, partId: '', calendarAccountId: '' })
+    return { messageId, partId: '', sourceRevision: items[0]!.sourceRevision }
+  }
+  const reviewed = ({ targets }: CancellationPreview) => targets.map(({ event: _, ...review }) => review)
+  async function days(uid: string): Promise<string[]> {
+    const range = { after: '2032-05-01T00:00:00', before: '2032-07-01T00:00:00', timeZone: zone }
+    const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+    return items.filter((item) => item.uid === uid).map(({ start }) => start.slice(5, 10))
+  }
+
+  test('this and all future dates go at the fourth, once', async () => {
+    const uid = await meeting()
+    const selection = await cancellation(uid, 'RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20320524T100000')
+    const preview = await service().preview(selection)
+    expect(preview).toMatchObject({
+      scope: 'future',
+      targets: [{ kind: 'truncate', event: { start: '2032-05-24T10:00:00' } }],
+    })
+    expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 1, unchanged: false })
+    expect(await days(uid)).toEqual(['05-03', '05-10', '05-17'])
+    expect(await service().preview(selection)).toMatchObject({ alreadyRemoved: true })
+    expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 0, unchanged: true })
+  })
+
+  test('one date goes, another that was moved stays; a lost answer is told, and trying again settles it', async () => {
+    const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-11T10:00:00' }
+    const uid = await meeting({ recurrenceOverrides: { '2032-05-10T10:00:00': moved } })
+    const selection = await cancellation(uid, 'RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000')
+    const preview = await service().preview(selection)
+    expect(preview).toMatchObject({ scope: 'occurrence', targets: [{ kind: 'exclude' }] })
+    const others = reviewed(preview).map((review) => ({ ...review, kind: 'destroy' }))
+    await expect(service().remove(selection, others)).rejects.toMatchObject({ code: 'CANCELLATION_CHANGED' })
+
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    const remove = () => service().remove(selection, reviewed(preview))
+    await expect(remove()).rejects.toMatchObject({ code: 'CANCELLATION_UNVERIFIED' })
+    expect(await remove()).toEqual({ removed: 0, unchanged: true })
+    expect(await days(uid)).toEqual(['05-03', '05-11', '05-24', '05-31', '06-07'])
+  })
+
+  test('a whole meeting goes, and nobody is written to', async () => {
+    const uid = await meeting()
+    const selection = await cancellation(uid)
+    const preview = await service().preview(selection)
+    expect(preview).toMatchObject({ scope: 'series', targets: [{ kind: 'destroy', recurrenceId: null }] })
+    expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 1, unchanged: false })
+    expect(await days(uid)).toEqual([])
+    expect(mail.sent()).toEqual([])
+  })
+
+  test.each([
+    ['an older cancellation', { sequence: 2 }, [], 'CANCELLATION_OLDER'],
+    ["one's own event", { organizerCalendarAddress: `mailto:${anna.login}` }, [], 'CANCELLATION_ORGANIZER'],
+    ['a day that was not understood', {}, ['RECURRENCE-ID;VALUE=DATE:20320517'], 'CANCELLATION_DATE_SCOPE'],
+  ])('%s removes nothing', async (_, more, lines, code) => {
+    const uid = await meeting(more)
+    await expect(service().preview(await cancellation(uid, ...lines))).rejects.toMatchObject({ code })
+  })
+})

@@ -1,0 +1,209 @@
+import type {
+  CancellationKind,
+  CancellationPreview,
+  CancellationResult,
+  CancellationReview,
+} from '../../../shared/calendar-mail.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, whole } from '../../../shared/json.ts'
+import { exactRecord, listOf, nullable, oneOf } from '../../../shared/record.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { CalendarActions, memberIds } from '../calendar-actions.ts'
+import { eventSummary } from '../calendar-records.ts'
+import { isCalendarId } from '../calendars.ts'
+import { differences, eventFingerprint, same } from '../event-changes.ts'
+import { isLocalTime } from '../local-time.ts'
+import { organizerOf } from './calendar-address.ts'
+import { planFutureCancellation } from './cancellation-range.ts'
+import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
+import { hasUnreadDate, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import { datesOf, storedCopies } from './stored-copies.ts'
+
+const MOST_COPIES = 100
+
+type Scope = CancellationPreview['scope']
+
+/** One stored entry that a cancellation changes. */
+interface Target extends CancellationReview {
+  stored: JsonObject
+  /** What is shown of it: the date that goes, or the whole. */
+  shown: JsonObject
+}
+
+interface Loaded {
+  scope: Scope
+  targets: Target[]
+  state: string
+}
+
+const isReview = exactRecord<CancellationReview>({
+  id: isCalendarId,
+  revision: isRevision,
+  kind: oneOf('destroy', 'exclude', 'truncate'),
+  recurrenceId: nullable(isLocalTime),
+})
+
+const invalid = (status: 400 | 422, message: string) => new Failure(status, 'INVALID_CANCELLATION', message)
+const unverified = () =>
+  new Failure(
+    409,
+    'CANCELLATION_UNVERIFIED',
+    'Removal could not be verified. Retry to check which cancelled entries still remain. No reply is sent.',
+  )
+const WORDS: WriteWords = { changed: unverified, lost: unverified, rejected: unverified }
+
+/** Removes from the calendar what an organizer has cancelled by mail, after the user has seen what that is. */
+export class CalendarMailCancel {
+  readonly #actions: CalendarActions
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, mailAccountId: unknown, calendarAccountId: unknown) {
+    this.#actions = new CalendarActions(connection, calendarAccountId)
+    this.#mail = new ReadOnlyJmap(connection, mailAccountId)
+  }
+
+  async preview(selection: unknown): Promise<CancellationPreview> {
+    const { scope, targets } = await this.#load(selection)
+    return {
+      scope,
+      alreadyRemoved: targets.length === 0,
+      targets: targets.map(({ stored: _, shown, ...review }) => ({ ...review, event: eventSummary(shown) })),
+    }
+  }
+
+  /** Removes what was reviewed; the same request again does what an interrupted one has left. */
+  async remove(selection: unknown, reviewed: unknown): Promise<CancellationResult> {
+    const isReviewed = listOf(isReview, MOST_COPIES)(reviewed) && reviewed.length > 0
+    if (!isReviewed || new Set(reviewed.map(({ id }) => id)).size < reviewed.length)
+      throw invalid(400, 'Review the calendar entries before removing them.')
+    const loaded = await this.#load(selection)
+    const isExpected = ({ id, revision, kind, recurrenceId }: Target) =>
+      reviewed.some((review) => same(review, { id, revision, kind, recurrenceId }))
+    if (!loaded.targets.every(isExpected)) throw cancellationChanged()
+    let { state } = loaded
+    for (const target of loaded.targets) state = await this.#apply(target, state)
+    const removed = loaded.targets.length
+    return { removed, unchanged: removed === 0 }
+  }
+
+  async #load(selection: unknown): Promise<Loaded> {
+    const entry = await this.#source(selection)
+    const scope = rangeOf(entry) ? 'future' : entry.recurrenceId ? 'occurrence' : 'series'
+    const { list, state } = await storedCopies(this.#actions, entry.uid, MOST_COPIES, cancellationChanged)
+    const targets: Target[] = []
+    for (const stored of list) {
+      if (stored['@type'] === 'Task') throw cancellationChanged()
+      const target = await this.#target(entry, stored, scope, state)
+      if (!target) continue
+      await this.#actions.rights(stored, memberIds(stored), true)
+      targets.push(target)
+    }
+    if ((await this.#actions.snapshot()).state !== state) throw cancellationChanged()
+    return { scope, targets, state }
+  }
+
+  /** The cancellation in the message, if it says exactly what it is about. */
+  async #source(selection: unknown): Promise<JsonObject> {
+    if (!isSelection(selection)) throw invalid(400, 'Choose a cancellation from this message.')
+    const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged)
+    if (entry['@type'] !== 'Event' || methodOf(entry) !== 'cancel' || !organizerOf(entry))
+      throw invalid(422, 'This file is not an event cancellation with an organizer.')
+    if (hasUnreadDate(entry))
+      throw unclearDates(
+        'This server has not converted the cancellation occurrence identity. Its scope cannot be verified, so nothing has been removed.',
+      )
+    // The main peer can drop the day, and then one day looks like all.
+    if (this.#actions.calendars.legacy && entry.showWithoutTime === true && !entry.recurrenceId)
+      throw unclearDates(
+        'This server does not preserve enough information to verify whether the all-day cancellation covers one occurrence or the whole event. Nothing has been removed.',
+      )
+    const range = rangeOf(entry)
+    if (range && !(entry.recurrenceId && (range === 'TRUE' || range === 'THISANDFUTURE')))
+      throw new Failure(
+        422,
+        'CANCELLATION_FUTURE_RANGE',
+        'This cancellation covers this and future occurrences. That range cannot yet be removed here; no occurrences have been changed.',
+      )
+    return entry
+  }
+
+  /** What becomes of one stored entry; nothing when the cancellation does not concern it or was applied before. */
+  async #target(entry: JsonObject, stored: JsonObject, scope: Scope, state: string): Promise<Target | undefined> {
+    const { legacy } = this.#actions.calendars
+    const recurrenceId = cancellationRecurrenceId(entry, stored, legacy)
+    const own = stored.recurrenceId ? String(stored.recurrenceId) : undefined
+    if (own && recurrenceId && (scope === 'future' ? own < recurrenceId : own !== recurrenceId)) return undefined
+    if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
+      throw new Failure(
+        403,
+        'CANCELLATION_ORGANIZER',
+        'The stored event does not match this cancellation organizer. It has not been changed.',
+      )
+    const isExcluded = !own && scope === 'occurrence' && overrideAt(stored, recurrenceId)?.excluded === true
+    if (isExcluded) return undefined
+    if (isOlder(entry, stored))
+      throw new Failure(
+        409,
+        'CANCELLATION_OLDER',
+        'This cancellation is older than the current calendar entry. It has not been changed.',
+      )
+
+    const target = (kind: CancellationKind, shown: JsonObject): Target => ({
+      ...{ id: String(stored.id), revision: eventFingerprint(stored), kind, recurrenceId },
+      ...{ stored, shown },
+    })
+    if (own || !recurrenceId) return target('destroy', stored)
+    if (scope === 'future') {
+      const plan = planFutureCancellation(stored, recurrenceId)
+      if (!plan) return target('destroy', stored)
+      const isApplied = Object.keys(differences(stored, plan, legacy)).length === 0
+      return isApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
+    }
+    const date = await findOccurrence(this.#actions, stored, recurrenceId, state)
+    return date && target('exclude', date)
+  }
+
+  /** Writes one change and makes sure that it is there; gives the state after it. */
+  async #apply(target: Target, before: string): Promise<string> {
+    const { calendars } = this.#actions
+    const { id, kind, stored, shown } = target
+    const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
+    const patch = kind === 'destroy' ? undefined : await this.#patch(target, before)
+    const confirmed = patch
+      ? await updateObject(calendars.connection, written, id, patch, WORDS)
+      : await destroyObject(calendars.connection, written, id, WORDS)
+    const { list, state } = await this.#actions.snapshot(id).catch(() => {
+      throw unverified()
+    })
+    const saved = list.find((event) => event.id === id)
+    if (state !== confirmed.state || Boolean(saved) !== Boolean(patch)) throw unverified()
+    if (!saved) return state
+
+    const { updated: _, sequence: __, ...expected } = { ...stored, ...patch } as JsonObject
+    const isKept = Object.keys(differences(saved, expected, calendars.legacy)).length === 0
+    if (!isKept || !same(datesOf(saved), datesOf(expected))) throw unverified()
+    const isListed =
+      kind === 'exclude' && (await findOccurrence(this.#actions, saved, String(target.recurrenceId), state, shown))
+    if (isListed) throw unverified()
+    return state
+  }
+
+  async #patch({ kind, stored, recurrenceId }: Target, state: string): Promise<JsonObject> {
+    const series = await this.#actions.onOneClock(stored, state)
+    const date = String(recurrenceId)
+    const plan = kind === 'truncate' && planFutureCancellation(series, date)
+    return plan || { recurrenceOverrides: { ...overridesOf(series), [date]: { excluded: true } } }
+  }
+}
+
+const unclearDates = (message: string) => new Failure(422, 'CANCELLATION_DATE_SCOPE', message)
+
+function isOlder(entry: JsonObject, stored: JsonObject): boolean {
+  const [sequence, known] = [entry.sequence ?? 0, stored.sequence ?? 0]
+  if (!whole(sequence) || !whole(known, Number.MIN_SAFE_INTEGER) || sequence < known) return true
+  return sequence === known && Date.parse(String(entry.updated)) < Date.parse(String(stored.updated))
+}

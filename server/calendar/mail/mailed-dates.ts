@@ -1,0 +1,72 @@
+import { overrideAt } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+import type { CalendarActions } from '../calendar-actions.ts'
+import { inZone, isLocalTime, localTime, stamp } from '../local-time.ts'
+import { dateOfSeries } from '../series-dates.ts'
+
+export const cancellationChanged = () =>
+  new Failure(
+    409,
+    'CANCELLATION_CHANGED',
+    'The message or calendar changed. Reload the cancellation before removing anything.',
+  )
+const tooManyDates = () =>
+  new Failure(
+    422,
+    'CANCELLATION_RANGE_LIMIT',
+    'There are too many occurrences in this range to verify this cancellation.',
+  )
+
+/** How far a mailed date reaches beyond itself; the main peer tells "TRUE" for this and all future ones. */
+export function rangeOf({ iCalendar }: JsonObject): unknown {
+  const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
+  const recurrenceId = object(converted) ? converted.recurrenceId : undefined
+  const parameters = object(recurrenceId) ? recurrenceId.parameters : undefined
+  return object(parameters) ? parameters.range : undefined
+}
+
+/**
+ * The name that a mailed date has in the stored series, whose clock may be another; null when the entry is no single
+ * date. The main peer tells it on the clock of the entry, whatever `recurrenceIdTimeZone` says. Trying both could hit the
+ * wrong date.
+ */
+export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObject, legacy = false): string | null {
+  const { recurrenceId, recurrenceIdTimeZone, timeZone } = incoming
+  if (!recurrenceId) return null
+  const from = legacy ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
+  const to = series.recurrenceIdTimeZone || series.timeZone
+  try {
+    const time = localTime(recurrenceId)
+    const isDay = stamp(time).endsWith('T00:00:00')
+    if (series.showWithoutTime === true ? from || !isDay : from && !to)
+      throw new RangeError('Not a date of the series.')
+    return from && to && from !== to ? inZone(recurrenceId, String(from), String(to), 'exact') : stamp(time)
+  } catch {
+    throw new Failure(
+      422,
+      'CANCELLATION_TIME_ZONE',
+      'This cancellation cannot be matched to an exact occurrence in the calendar time zone.',
+    )
+  }
+}
+
+/** The date of a series with this name as the server lists it, around where it should be or was `before`. */
+export async function findOccurrence(
+  actions: CalendarActions,
+  series: JsonObject,
+  recurrenceId: string,
+  state: string,
+  before?: JsonObject,
+): Promise<JsonObject | undefined> {
+  const patch = overrideAt(series, recurrenceId)
+  const { start, timeZone } = before ?? dateOfSeries(series, recurrenceId, patch, actions.calendars.legacy)
+  if (!isLocalTime(start)) throw cancellationChanged()
+  const day = start.slice(0, 10)
+  const zone = timeZone ? String(timeZone) : 'UTC'
+  const found: JsonObject[] = []
+  for await (const date of actions.dates(series, [day, day], zone, state, cancellationChanged, tooManyDates))
+    if (date.recurrenceId === recurrenceId) found.push(date)
+  if (found.length > 1) throw cancellationChanged()
+  return found[0]
+}
