@@ -13,6 +13,7 @@ import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
+import { memberPatch } from '../../jmap/patches.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap } from '../cards/contacts-jmap.ts'
@@ -221,7 +222,7 @@ export class ContactMerges {
   /** Sends a step, once. Gives the type of the refusal, if an answer has come with one. */
   async #send(step: MergeStep, state: string): Promise<string | undefined> {
     const { connection, accountId } = this.#contacts
-    const change = step.kind === 'update' ? { update: { [step.id]: step.patch } } : { destroy: [step.id] }
+    const change = step.kind === 'update' ? { update: { [step.id]: memberPatch(step.patch) } } : { destroy: [step.id] }
     const args = { ifInState: state, ...change }
     const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
     const outcome = await callMethod(connection, call).catch(() => undefined)

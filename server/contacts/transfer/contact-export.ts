@@ -1,7 +1,7 @@
 import type { ContactExportOptions, ContactExportPage } from '../../../shared/contact-files.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { type Check, listOf, optional, record } from '../../../shared/record.ts'
-import { foundIds, inOrder } from '../../jmap/answers.ts'
+import { foundIds, inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
@@ -91,9 +91,10 @@ async function listedContacts(
     calculateTotal: true,
   })
   const { queryState, total } = answer
+  if (typeof queryState !== 'string') throw invalidAnswer('The export list could not load.')
   return {
     ids: foundIds(answer, 'The export list could not load.'),
-    queryState: String(queryState),
+    queryState,
     total: whole(total) ? total : null,
   }
 }

@@ -11,6 +11,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { memberPatch } from '../../jmap/patches.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
@@ -138,7 +139,7 @@ export class ContactImport {
     const { id, uid: _, addressBookIds: _books, ...before } = card
     const { uid: _uid, ...after } = wanted
     const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
-    return (await updateObject(connection, at, id, { ...gone, ...after }, words)).id
+    return (await updateObject(connection, at, id, memberPatch({ ...gone, ...after }), words)).id
   }
 }
 

@@ -105,6 +105,16 @@ describe('an import', () => {
     expect(content(id)).toMatchObject({ name: { full: 'Vera' } })
   })
 
+  test('takes a name for a name when it looks like a path', async () => {
+    stored.addCard(['a'], person('path'))
+    const card = { '@type': 'Card', version: '1.0', uid: 'path', name: { full: 'Pia' }, 'name/full': 'x' }
+    const { items } = await files.preview([{ card }])
+    const item = items[0] as ContactPreviewItem & { error?: undefined }
+    const { id, leftOut } = await files.import({ ...action(item), mode: 'replace', existing: item.existing! })
+    expect(leftOut).toEqual(['name/full'])
+    expect(content(id)).toMatchObject({ name: { full: 'Pia' } })
+  })
+
   test('names a broken contact and goes on, but ends when the mail server takes no more', async () => {
     const { records } = files.prepare('json', '[{"@type":"Card"},{"@type":"Card","version":"1.0"}]')
     const { items } = await files.preview(records)
