@@ -25,12 +25,16 @@ export function exceptionWith(
     throw new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', 'This server does not preserve all-day event exceptions.')
 
   const { start, timeZone } = { ...date, ...fields }
+  return wholeException(series, { ...dateOfSeries(series, recurrenceId, patch, true), ...fields, start, timeZone })
+}
+
+/** The exception that stands for a date alone, where the mail server takes nothing from the series. */
+export function wholeException(series: JsonObject, date: JsonObject): OverridePatch {
   const { participants, organizerCalendarAddress, sequence } = series
   const whole = {
     ...(participantsOf(series).length > 0 && { participants, organizerCalendarAddress }),
-    ...dateOfSeries(series, recurrenceId, patch, true),
-    ...fields,
-    start: onSeriesClock(series, start, timeZone),
+    ...date,
+    start: onSeriesClock(series, date.start, date.timeZone),
     // With another count of its versions, the exception would stand beside its date instead of in its place.
     sequence,
   }

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { calendarImportEntry } from './import-entry.ts'
+
+const date = '2032-05-10T10:00:00'
+const event: JsonObject = {
+  ...{ '@type': 'Event', uid: 'u', title: 'Plans', start: '2032-05-03T10:00:00', timeZone: 'Europe/Berlin' },
+  ...{ duration: 'PT1H', locations: { k: { name: 'Kitchen' } }, recurrenceRules: [{ frequency: 'weekly' }] },
+}
+
+test('an entry gets the names of the mail server, and no reminder that would send mail', () => {
+  const alerts = { a: { action: 'email' }, b: { action: 'display' } }
+  const participants = { p: { name: 'Ben', sendTo: { imip: 'mailto:ben@tavro.test' } } }
+  const input = {
+    ...event,
+    id: 'x',
+    method: 'REQUEST',
+    replyTo: { imip: 'mailto:ben@tavro.test' },
+    participants,
+    alerts,
+  }
+  const entry = calendarImportEntry(input, { reminders: true })
+  expect(entry).toMatchObject({
+    recurrenceRule: { frequency: 'weekly' },
+    organizerCalendarAddress: 'mailto:ben@tavro.test',
+    participants: { p: { name: 'Ben', calendarAddress: 'mailto:ben@tavro.test' } },
+    alerts: { b: { action: 'display' } },
+    useDefaultAlerts: false,
+  })
+  for (const name of ['id', 'method', 'replyTo', 'recurrenceRules']) expect(entry).not.toHaveProperty(name)
+  expect(calendarImportEntry(input, { legacy: true })).toMatchObject({ alerts: null })
+})
+
+test('an exception holds what differs, or all where it has to stand alone', () => {
+  const entry = (patch: JsonObject, options = {}) =>
+    calendarImportEntry({ ...event, recurrenceOverrides: { [date]: patch } }, options).recurrenceOverrides
+  expect(entry({ 'locations/k/name': 'Hall' })).toEqual({ [date]: { locations: { k: { name: 'Hall' } } } })
+  expect(entry({ start: event.start })).toEqual({ [date]: { start: event.start } })
+  expect(entry({})).toEqual({ [date]: {} })
+  expect(entry({ excluded: true, title: 'x' })).toEqual({ [date]: { excluded: true } })
+  const whole = { title: 'Plans', start: '2032-05-10T12:00:00', duration: 'PT1H' }
+  expect(entry({ start: whole.start }, { legacy: true })).toEqual({ [date]: { ...whole, locations: event.locations } })
+  expect(entry(whole, { legacy: true, parsed: true })).toEqual({ [date]: whole })
+})
+
+test.each([
+  ['one date', { recurrenceId: date }, 'Import a whole event'],
+  ['a reply', { method: 'REPLY' }, 'Import a whole event'],
+  ['a file of another server', { links: { a: { blobId: 'b' } } }, 'attachment references'],
+  ['two rules', { recurrenceRules: [{ frequency: 'daily' }, { frequency: 'weekly' }] }, 'recurrence rules'],
+  ['two organizers', { replyTo: { imip: 'mailto:a@b.c', web: 'https://b.c' } }, 'organizer'],
+  ['a broken rule', { recurrenceRules: [{ frequency: 'daily', count: 0 }] }, 'repeat rule'],
+  ['a negative length', { duration: '-PT1H' }, 'duration'],
+  ['an unknown zone', { timeZone: 'Europe/Fernhill' }, 'time zone'],
+  ['an exception with another uid', { recurrenceOverrides: { [date]: { uid: 'v' } } }, 'identity'],
+])('%s is refused', (_, more, message) => {
+  expect(() => calendarImportEntry({ ...event, ...more })).toThrow(message)
+})

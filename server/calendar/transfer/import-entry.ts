@@ -1,0 +1,171 @@
+import { rootOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { canonicalJson } from '../../jmap/revision.ts'
+import { same } from '../event-changes.ts'
+import { isLocalTime, isZone } from '../local-time.ts'
+import { dateOfSeries } from '../series-dates.ts'
+import { wholeException } from '../series-exceptions.ts'
+import { checkTree } from './calendar-tree.ts'
+import { checkRecurrenceRules } from './recurrence-check.ts'
+
+const LONGEST_ID = 2048
+const LARGEST_ENTRY = 16_777_216
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROL = /[\u0000-\u001f\u007f]/
+/** What an entry never brings along: the calendar says it, or the message that it came in. */
+const LEFT_OUT = [...['id', 'baseEventId', 'calendarIds', 'isOrigin', 'method', 'utcStart', 'utcEnd', 'iCalComponent']]
+/** What a date of a series cannot have for itself. */
+const IDENTITY = [
+  ...['uid', '@type', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules'],
+  'recurrenceOverrides',
+]
+
+export interface ImportOptions {
+  /** Keeps reminders that are shown. Others would send mail. */
+  reminders?: boolean
+  /** The mail server keeps each exception as an event of its own. */
+  legacy?: boolean
+  /** Such a server has read the entry from a file: an exception says all that its date has. */
+  parsed?: boolean
+}
+
+export const unfitFile = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
+
+/** A whole event or task from outside, checked, as the mail server keeps it. */
+export function calendarImportEntry(input: unknown, options: ImportOptions = {}): JsonObject {
+  checkTree(input, { strict: true })
+  if (!object(input) || !isWhole(input))
+    throw unfitFile(
+      'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
+    )
+  checkBlobs(input)
+  const { recurrenceOverrides, ...series } = input
+  const entry = stored(series, options)
+  if (recurrenceOverrides) {
+    if (!object(recurrenceOverrides)) throw unfitFile('The repeat exceptions are invalid.')
+    const dates = Object.entries(recurrenceOverrides).map(([date, patch]) => {
+      if (!isLocalTime(date)) throw unfitFile('A repeat exception has an invalid date.')
+      if (!object(patch)) throw unfitFile('A repeat exception is invalid.')
+      return [date, exception({ series, entry, date, patch }, options)]
+    })
+    entry.recurrenceOverrides = Object.fromEntries(dates)
+  }
+  if (JSON.stringify(entry).length > LARGEST_ENTRY) throw unfitFile('This entry exceeds the 16 MiB file limit.')
+  return entry
+}
+
+function isWhole({ '@type': type, uid, recurrenceId, method }: JsonObject): boolean {
+  const isNamed = text(uid, LONGEST_ID) && !CONTROL.test(uid)
+  const isNew = !method || ['publish', 'request'].includes(String(method).toLowerCase())
+  return (type === 'Event' || type === 'Task') && isNamed && !recurrenceId && isNew
+}
+
+function checkBlobs(value: unknown): void {
+  if (Array.isArray(value)) value.forEach(checkBlobs)
+  if (!object(value)) return
+  if (value.blobId)
+    throw unfitFile(
+      'This file contains server-specific attachment references. Export a portable file with embedded attachments first.',
+    )
+  Object.values(value).forEach(checkBlobs)
+}
+
+/** An entry in the names of the mail server, without its exceptions. */
+function stored(source: JsonObject, { reminders, legacy }: ImportOptions): JsonObject {
+  const { recurrenceRules, replyTo, useDefaultAlerts: _, ...given } = source
+  const members = Object.entries(given).filter(([name]) => !LEFT_OUT.includes(name))
+  const entry: JsonObject = {
+    ...Object.fromEntries(members),
+    ...(recurrenceRules ? { recurrenceRule: onlyRule(given.recurrenceRule, recurrenceRules) } : {}),
+    ...(replyTo ? { organizerCalendarAddress: onlyAddress(given.organizerCalendarAddress, replyTo, ORGANIZER) } : {}),
+    ...(given.participants ? { participants: participantsFrom(given.participants) } : {}),
+    isDraft: given.isDraft ?? false,
+    showWithoutTime: given.showWithoutTime ?? false,
+    alerts: reminders ? shownAlerts(given.alerts) : null,
+    ...(!legacy && { useDefaultAlerts: false }),
+  }
+  checkRules(entry)
+  checkTimes(entry)
+  return entry
+}
+
+const ORGANIZER = 'The organizer addresses cannot be represented unambiguously.'
+
+function onlyRule(rule: unknown, rules: unknown): unknown {
+  const isOne = Array.isArray(rules) && rules.length <= 1
+  if (!isOne || (rule && canonicalJson(rule) !== canonicalJson(rules[0])))
+    throw unfitFile('This server cannot represent multiple or conflicting recurrence rules.')
+  return rules[0] ?? null
+}
+
+function onlyAddress(known: unknown, methods: unknown, complaint: string): unknown {
+  const [address, ...others] = new Set(object(methods) ? Object.values(methods) : [])
+  if (!address || others.length > 0 || (known && known !== address)) throw unfitFile(complaint)
+  return address
+}
+
+function participantsFrom(participants: unknown): JsonObject {
+  const places = Object.entries(object(participants) ? participants : {}).map(([id, place]) => {
+    if (!object(place)) throw unfitFile('A participant is invalid.')
+    const { sendTo, ...kept } = place
+    if (!sendTo) return [id, kept]
+    const address = onlyAddress(kept.calendarAddress, sendTo, 'A participant has conflicting addresses.')
+    return [id, { ...kept, calendarAddress: address }]
+  })
+  return Object.fromEntries(places)
+}
+
+function shownAlerts(alerts: unknown): JsonObject | null {
+  const shown = Object.entries(object(alerts) ? alerts : {}).filter(
+    ([, alert]) => object(alert) && alert.action === 'display',
+  )
+  return shown.length > 0 ? Object.fromEntries(shown) : null
+}
+
+function checkRules({ recurrenceRule, excludedRecurrenceRules }: JsonObject): void {
+  try {
+    if (recurrenceRule) checkRecurrenceRules([recurrenceRule])
+    if (excludedRecurrenceRules) checkRecurrenceRules(excludedRecurrenceRules)
+  } catch {
+    throw unfitFile('An entry contains an invalid repeat rule.')
+  }
+}
+
+function checkTimes({ '@type': type, start, due, timeZone, duration }: JsonObject): void {
+  const isTime = (time: unknown) => isLocalTime(time) && time >= '0001' && time < '9999'
+  const times = [start, due].filter((time) => time !== undefined && time !== null)
+  const isPlaced = times.every(isTime) && (type === 'Task' || Boolean(start)) && (!timeZone || isZone(timeZone))
+  if (!isPlaced || !isLength(duration ?? 'PT0S'))
+    throw unfitFile('An entry has an unreadable date, time zone or duration.')
+}
+
+function isLength(duration: unknown): boolean {
+  try {
+    return Temporal.Duration.from(String(duration)).sign >= 0
+  } catch {
+    return false
+  }
+}
+
+/** One exception: the patch may be written in the names of RFC 8984, so it is applied before these are changed. */
+function exception(
+  { series, entry, date, patch }: { series: JsonObject; entry: JsonObject; date: string; patch: JsonObject },
+  options: ImportOptions,
+): JsonObject {
+  if (Object.keys(patch).some((pointer) => [...LEFT_OUT, ...IDENTITY].includes(rootOf(pointer))))
+    throw unfitFile('A repeat exception cannot change the entry identity or calendar membership.')
+  if (patch.excluded === true) return { excluded: true }
+  const { start, ...changed } = dateOfSeries(series, date, patch, options.parsed === true)
+  // A task that is only due has no start on any date.
+  const own = series.start || patch.start ? { ...changed, start } : changed
+  checkTree(own, { strict: true })
+  checkBlobs(own)
+  const after = stored(own, options)
+  const before: JsonObject = { ...entry, ...(series.start ? { start: date } : {}) }
+  const names = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
+    (name) => !same(before[name], after[name]),
+  )
+  if (names.length > 0 && options.legacy) return wholeException(entry, after)
+  return Object.fromEntries(names.map((name) => [name, after[name] ?? null]))
+}
