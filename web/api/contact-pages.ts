@@ -1,5 +1,6 @@
 import type { ContactPage, ContactSummary } from '../../shared/contacts.ts'
 import { type Clock, pageClock, pause } from '../lib/clock.ts'
+import { LARGEST_DIRECTORY } from './contact-directory.ts'
 import type { ContactQuery, ContactsSource } from './contacts-source.ts'
 
 const BUILDING_PAUSE = 100
@@ -40,4 +41,29 @@ export async function contactByAddress(
   const { items } = await readyPage(contacts, accountId, { query: wanted }, signal)
   const contact = items.find(({ emails }) => emails.some((email) => email.address.toLowerCase() === wanted))
   return contact && { accountId, contact }
+}
+
+/** All contacts of one prepared list, in its order: the server refuses to go on when they change meanwhile. */
+export async function allContacts(
+  contacts: Pick<ContactsSource, 'list'>,
+  accountId: string,
+  query: ContactQuery,
+  signal: AbortSignal,
+  show: (done: number, total?: number | null) => void = () => {},
+  clock?: Clock,
+): Promise<ContactSummary[]> {
+  const found = new Map<string, ContactSummary>()
+  const progress = ({ scanned = 0, sourceTotal }: ContactPage) => show(scanned, sourceTotal)
+  let place: ContactQuery = {}
+  for (;;) {
+    const page = await readyPage(contacts, accountId, { ...query, ...place }, signal, { clock, progress })
+    for (const item of page.items) found.set(item.id, item)
+    const { nextPosition, state, queryState, viewId, total } = page
+    if (Math.max(total ?? 0, found.size) > LARGEST_DIRECTORY)
+      throw new Error('Scan up to 10,000 contacts at once. Choose a smaller address book.')
+    show(found.size, total)
+    if (nextPosition === null) return [...found.values()]
+    if (nextPosition <= (place.position ?? 0)) throw new Error('Contacts paging did not advance.')
+    place = { position: nextPosition, state, queryState, viewId }
+  }
 }

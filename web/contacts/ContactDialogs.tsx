@@ -28,6 +28,20 @@ const ShareContactDialog = lazyPart(
   { seldom: true },
 )
 
+const BulkDialog = lazyPart(() => import('./bulk/BulkDialog.tsx').then((part) => part.BulkDialog), 'Opening...', {
+  seldom: true,
+})
+const DuplicatesDialog = lazyPart(
+  () => import('./duplicates/DuplicatesDialog.tsx').then((part) => part.DuplicatesDialog),
+  'Opening...',
+  { seldom: true },
+)
+const RelatedMailDialog = lazyPart(
+  () => import('./related/RelatedMailDialog.tsx').then((part) => part.RelatedMailDialog),
+  'Opening...',
+  { seldom: true },
+)
+
 /** What was opened about contacts, in whatever section. */
 export function ContactDialogs() {
   const contacts = useContacts()
@@ -43,6 +57,12 @@ export function ContactDialogs() {
       return <AddressBooksDialog onClose={close} />
     case 'transfer':
       return <TransferDialog selection={dialog.selection} onClose={close} />
+    case 'bulk':
+      return <BulkDialog selection={dialog.selection} onClose={close} />
+    case 'duplicates':
+      return <DuplicatesDialog onClose={close} />
+    case 'related-mail':
+      return <RelatedMailDialog contact={dialog.contact} onClose={close} />
     case 'share':
       return <ShareContactDialog contact={dialog.contact} onClose={close} />
   }

@@ -3,7 +3,7 @@ import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { Contacts } from './contacts-store.ts'
 
-type ContactActionId = 'write' | 'edit' | 'share' | 'export'
+type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail'
 
 const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
@@ -13,7 +13,7 @@ export function contactActions(
   contact: ContactSummary,
 ): Record<ContactActionId, Action<ContactActionId>> {
   const { id, kind } = contact
-  const { write } = contacts.workspace.handOvers.state
+  const { write, openMessage } = contacts.workspace.handOvers.state
   const address = contact.emails.find((email) => ADDRESS.test(email.address))?.address
   return {
     write: {
@@ -24,6 +24,14 @@ export function contactActions(
       allowed: address !== undefined && write !== undefined,
       blocked: write ? undefined : 'Draft writing is not enabled for this connection',
       run: () => write?.({ to: address }),
+    },
+    mail: {
+      id: 'mail',
+      label: 'Related mail',
+      icon: 'mail',
+      group: 'view',
+      allowed: contact.emails.length > 0 && contacts.source?.relatedMail !== undefined && openMessage !== undefined,
+      run: () => contacts.set({ dialog: { name: 'related-mail', contact } }),
     },
     edit: {
       id: 'edit',
@@ -52,6 +60,29 @@ export function contactActions(
   }
 }
 
+/** What can be done with several contacts. */
+export function selectionActions(contacts: Contacts, selection: ContactSummary[]): Action[] {
+  const some = selection.length > 0
+  return [
+    {
+      id: 'change',
+      label: 'Change selected',
+      icon: 'pen-line',
+      group: 'edit',
+      allowed: some && contacts.writable,
+      run: () => contacts.set({ dialog: { name: 'bulk', selection } }),
+    },
+    {
+      id: 'export',
+      label: 'Export selected',
+      icon: 'download',
+      group: 'share',
+      allowed: some,
+      run: () => contacts.set({ dialog: { name: 'transfer', selection } }),
+    },
+  ]
+}
+
 /** What is done with contacts as a whole. */
 export function contactTools(contacts: Contacts): Action[] {
   return [
@@ -78,6 +109,14 @@ export function contactTools(contacts: Contacts): Action[] {
       group: 'other',
       allowed: true,
       run: () => contacts.set({ dialog: { name: 'transfer' } }),
+    },
+    {
+      id: 'duplicates',
+      label: 'Find duplicates',
+      icon: 'files',
+      group: 'other',
+      allowed: true,
+      run: () => contacts.set({ dialog: { name: 'duplicates' } }),
     },
   ]
 }

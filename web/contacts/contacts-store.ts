@@ -22,6 +22,8 @@ interface ContactsState {
   booksError: string
   /** The contact beside the list. */
   open: ContactSummary | null
+  /** Several contacts are being picked; in their order. */
+  selection: ContactSummary[] | null
   /** One that was asked for by its id, until it is there. */
   opening: Wanted | null
   openingError: string
@@ -37,6 +39,9 @@ export type ContactDialog =
   | { name: 'books' }
   | { name: 'transfer'; selection?: ContactSummary[] }
   | { name: 'share'; contact: ContactSummary }
+  | { name: 'bulk'; selection: ContactSummary[] }
+  | { name: 'duplicates' }
+  | { name: 'related-mail'; contact: ContactSummary }
   /** Without an id it makes a new contact. */
   | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }
 
@@ -52,6 +57,7 @@ interface Remembered extends Pick<ContactsState, 'view' | 'grouped'> {
 }
 
 const TYPING_PAUSE = 250
+export const MOST_SELECTED = 200
 
 /** The contacts of the sign-in: which are listed, and the open one. */
 export class Contacts extends Store<ContactsState> {
@@ -71,6 +77,7 @@ export class Contacts extends Store<ContactsState> {
         booksLoaded: false,
         booksError: '',
         open: null,
+        selection: null,
         opening,
         openingError: '',
         preparing: null,
@@ -154,7 +161,8 @@ export class Contacts extends Store<ContactsState> {
 
   /** Shows other contacts. What is open closes, unless it is shown for itself. */
   show(changes: Partial<ContactsView>): void {
-    this.set({ view: { ...this.state.view, ...changes }, open: null, opening: null, openingError: '' })
+    const view = { ...this.state.view, ...changes }
+    this.set({ view, open: null, selection: null, opening: null, openingError: '' })
   }
 
   /** In another account there are other books and categories. */
@@ -198,6 +206,22 @@ export class Contacts extends Store<ContactsState> {
     this.refresh()
     this.workspace.notices.notify('Contact deleted.', 'nav')
   }
+
+  bulkChanged(): void {
+    this.set({ selection: null })
+    this.refresh()
+  }
+
+  /** Picks a contact, or lets it go. */
+  pick(contact: ContactSummary): void {
+    const { selection } = this.state
+    if (!selection) return
+    const others = selection.filter(({ id }) => id !== contact.id)
+    const picked = others.length < selection.length ? others : [...others, contact].slice(0, MOST_SELECTED)
+    this.set({ selection: picked })
+  }
+
+  pickLoaded = (): void => this.set({ selection: this.list.state.rows.slice(0, MOST_SELECTED) })
 
   /** What is in a book that is gone, or new, is seen in the whole list. */
   booksChanged = (): void => {

@@ -15,6 +15,8 @@ export interface HandOvers {
   answer(answer: Answer): void
   /** Goes on with a saved draft. With a source, the id is the one that this account knows. */
   editDraft(id: string, source?: LiveSource): Promise<void>
+  /** Shows a message of the account that new things are made in. */
+  openMessage(id: string): void
   /** Shows a contact. With a uid it must still be the card that has it. */
   openContact(accountId: string, id: string, uid?: string): void
   /** Begins a contact for somebody, or shows the one that is there already. */

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
@@ -9,17 +9,18 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
-import type { Contacts } from '../contacts-store.ts'
+import { type Contacts, MOST_SELECTED } from '../contacts-store.ts'
 import { useContacts } from '../use-contacts.ts'
 import { CONTACT_SORT_LABELS, headingOf } from '../view.ts'
 import { ContactRow } from './ContactRow.tsx'
+import { SelectionBar } from './SelectionBar.tsx'
 import '../../ui/list-footer.css'
 import '../../ui/list-header.css'
 import './contact-list.css'
 
 export function ContactList() {
   const contacts = useContacts()
-  const { view, books } = useStore(contacts, (state) => state)
+  const { view, books, selection } = useStore(contacts, (state) => state)
   const { rows, total } = useStore(contacts.list, (state) => state)
   const book = books.find(({ id }) => id === view.bookId)?.name
   return (
@@ -29,6 +30,12 @@ export function ContactList() {
         <div className="list-tools">
           <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
           <IconButton
+            name="check"
+            label="Select contacts"
+            aria-pressed={selection !== null}
+            onClick={() => contacts.set({ selection: selection ? null : [] })}
+          />
+          <IconButton
             name="list-filter"
             label="Sort & filter"
             onClick={() => contacts.set({ dialog: { name: 'options' } })}
@@ -36,7 +43,7 @@ export function ContactList() {
         </div>
       </header>
       <ContactRows />
-      <ListFooter />
+      {selection ? <SelectionBar selection={selection} /> : <ListFooter />}
     </section>
   )
 }
@@ -44,7 +51,7 @@ export function ContactList() {
 function ContactRows() {
   const contacts = useContacts()
   const { list } = contacts
-  const { view, open, grouped, preparing, booksError } = useStore(contacts, (state) => state)
+  const { view, open, grouped, selection, preparing, booksError } = useStore(contacts, (state) => state)
   const { rows, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
   const scroller = useRef<HTMLDivElement>(null)
   const hasMore = position !== null && position.nextPosition !== null
@@ -57,6 +64,7 @@ function ContactRows() {
     loadMore: list.more,
   })
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
+  const picked = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
   const failure = error || booksError
   const isHeaded = grouped && view.sort !== 'updated'
   return (
@@ -86,9 +94,14 @@ function ContactRows() {
       )}
       <ul>
         {rows.map((contact, index) => (
-          <li key={contact.id}>
+          <li key={contact.id} className={picked ? 'picking' : undefined}>
             {isHeaded && (index === 0 || heading(index) !== heading(index - 1)) && <h2>{heading(index)}</h2>}
-            <ContactRow contact={contact} open={contact.id === open?.id} />
+            <ContactRow
+              contact={contact}
+              open={contact.id === open?.id}
+              picked={picked?.has(contact.id)}
+              full={picked?.size === MOST_SELECTED}
+            />
           </li>
         ))}
       </ul>

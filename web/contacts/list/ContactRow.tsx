@@ -9,23 +9,39 @@ import { secondLine } from '../view.ts'
 interface ContactRowProps {
   contact: ContactSummary
   open: boolean
+  /** Whether it is picked, while contacts are being picked. */
+  picked?: boolean
+  /** No more can be picked. */
+  full: boolean
 }
 
-export const ContactRow = memo(function ContactRow({ contact, open }: ContactRowProps) {
+export const ContactRow = memo(function ContactRow({ contact, open, picked, full }: ContactRowProps) {
   const contacts = useContacts()
   const { id, name } = contact
   return (
-    <button
-      type="button"
-      className="contact-row"
-      data-scroll-id={id}
-      aria-current={open || undefined}
-      onClick={() => contacts.open(contact)}
-      onContextMenu={(event) => openContextMenu(event, menuOf(contactActions(contacts, contact)))}
-    >
-      <ContactThumbnail key={id} id={id} name={name} />
-      <strong dir="auto">{name}</strong>
-      <small>{secondLine(contact)}</small>
-    </button>
+    <>
+      {picked !== undefined && (
+        <input
+          type="checkbox"
+          className="contact-check"
+          aria-label={`Select ${name}`}
+          checked={picked}
+          disabled={full && !picked}
+          onChange={() => contacts.pick(contact)}
+        />
+      )}
+      <button
+        type="button"
+        className="contact-row"
+        data-scroll-id={id}
+        aria-current={open || undefined}
+        onClick={() => contacts.open(contact)}
+        onContextMenu={(event) => openContextMenu(event, menuOf(contactActions(contacts, contact)))}
+      >
+        <ContactThumbnail key={id} id={id} name={name} />
+        <strong dir="auto">{name}</strong>
+        <small>{secondLine(contact)}</small>
+      </button>
+    </>
   )
 })

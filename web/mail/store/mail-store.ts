@@ -46,6 +46,7 @@ export function createMailStore(workspace: Workspace, page: StorePage): MailStor
       return undefined
     },
   )
+  reading.offerMessages(core)
   keepSelection(core)
   // Asks how the mail stands before the list is asked for, so that nothing comes unseen between the two.
   pollMailState(core)

@@ -31,6 +31,24 @@ export function keepOpened(core: StoreCore): void {
   )
 }
 
+/** Shows a message that another workspace names, whether the list has it or not. */
+export function offerMessages(core: StoreCore): void {
+  const { handOvers, navigation } = core.workspace
+  core.effect(
+    () => [core.source.mode],
+    () => {
+      if (core.source.mode !== 'live') return undefined
+      const openMessage = (id: string) => {
+        const { source } = core
+        navigation.show('mail')
+        select(core, source.mode === 'live' && source.unified ? source.unified.defaultMessageId(id) : id)
+      }
+      handOvers.set({ openMessage })
+      return () => handOvers.set({ openMessage: undefined })
+    },
+  )
+}
+
 /** The open message learns from the list what happens to it elsewhere. */
 function followRow(core: StoreCore): void {
   let last: MailMessage | undefined

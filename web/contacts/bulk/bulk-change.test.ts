@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { ContactAction, ContactEditorView, ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import { ApiError } from '../../api/request.ts'
+import { applyBulkChange, type BulkReview, reviewBulkChange } from './bulk-change.ts'
+
+const { signal } = new AbortController()
+const selection = ['a', 'b', 'c'].map((id) => ({ id, name: id }) as ContactSummary)
+
+/** "b" lies in a book that only can be read; "g" is a group with "b" in it. */
+function address(fails: string[] = []) {
+  const saved: ContactAction[] = []
+  const source = {
+    books: async () => [
+      { id: 'mine', myRights: { mayWrite: true } },
+      { id: 'theirs', myRights: { mayWrite: false } },
+    ],
+    editor: async (_account: string, id: string) =>
+      ({
+        id,
+        uid: `u${id}`,
+        name: id,
+        revision: 'r',
+        contactKind: id === 'g' ? 'group' : 'individual',
+        members: id === 'g' ? ['ub'] : undefined,
+        categories: id === 'a' ? ['Crew'] : [],
+        addressBookIds: [id === 'b' ? 'theirs' : 'mine'],
+      }) as ContactEditorView,
+    save: async (_account: string, action: ContactAction) => {
+      saved.push(action)
+      const failure = fails.shift()
+      if (failure) throw new ApiError(409, failure, 'Not confirmed')
+      return { id: action.id ?? '' }
+    },
+  } as unknown as ContactsSource
+  return { source, saved }
+}
+
+async function apply(source: ContactsSource, review: BulkReview): Promise<BulkReview> {
+  let last = review
+  await applyBulkChange(source, 'a', review, signal, (now) => {
+    last = now
+  })
+  return last
+}
+
+test('a category is written for each contact that allows it, and again only where that failed', async () => {
+  const { source, saved } = address(['CONTACT_UNCERTAIN'])
+  const review = await reviewBulkChange(source, 'a', selection, 'add-category', ' Crew ', signal)
+  expect(review.rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready'])
+  const first = await apply(source, review)
+  expect(first.rows.map(({ status }) => status)).toEqual(['failed', 'blocked', 'done'])
+  const second = await apply(source, first)
+  expect(second.rows.map(({ status }) => status)).toEqual(['done', 'blocked', 'done'])
+  expect(saved.map(({ id }) => id)).toEqual(['a', 'c', 'a'])
+  expect(saved[0]).toEqual(saved[2])
+})
+
+test('a group is written once, whatever books its members lie in', async () => {
+  const { source, saved } = address()
+  const group = [...selection, { id: 'g', name: 'g' } as ContactSummary]
+  const review = await reviewBulkChange(source, 'a', group, 'add-group', 'g', signal)
+  expect(review.rows.at(-1)).toMatchObject({ status: 'blocked', error: 'A group cannot contain itself.' })
+  await apply(source, review)
+  expect(saved).toEqual([{ kind: 'members', id: 'g', revision: 'r', members: ['ub', 'ua', 'uc'] }])
+})

@@ -1,0 +1,104 @@
+import { useState } from 'react'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { allContacts } from '../../api/contact-pages.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useTask } from '../../ui/use-task.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
+import { secondLine } from '../view.ts'
+import { type DuplicateGroup, groupDuplicates } from './duplicates.ts'
+
+const REASONS = { email: 'Same email address', phone: 'Same phone number', name: 'Same name' }
+const SHOWN_AT_ONCE = 25
+
+/** Looks for contacts that may be the same. It changes nothing. */
+export function DuplicatesDialog({ onClose }: { onClose(): void }) {
+  const contacts = useContacts()
+  const { source, accountId } = useContactAccount()
+  const { books, view } = useStore(contacts, (state) => state)
+  const [result, setResult] = useState<{ groups: DuplicateGroup[]; count: number }>()
+  const [progress, setProgress] = useState('')
+  const [shown, setShown] = useState(SHOWN_AT_ONCE)
+  const { busy, error, run, cancel } = useTask()
+
+  const scan = () => {
+    setResult(undefined)
+    setProgress('')
+    setShown(SHOWN_AT_ONCE)
+    run(async (signal) => {
+      const show = (done: number, total?: number | null) => {
+        if (!signal.aborted) setProgress(`${done}${total ? ` of ${total}` : ''} contacts checked`)
+      }
+      const { clock } = contacts.workspace.surroundings
+      const all = await allContacts(source, accountId, { bookId: view.bookId, sort: 'name' }, signal, show, clock)
+      if (!signal.aborted) setResult({ groups: groupDuplicates(all), count: all.length })
+    }, 'The duplicate scan failed.')
+  }
+  const open = (contact: ContactSummary) => {
+    onClose()
+    contacts.open(contact)
+  }
+  const { groups = [], count = 0 } = result ?? {}
+  return (
+    <Dialog
+      title="Find duplicate contacts"
+      closeLabel="Close duplicate scan"
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" onClick={onClose}>
+            Done
+          </button>
+          {busy ? (
+            <button type="button" onClick={cancel}>
+              Cancel scan
+            </button>
+          ) : (
+            <button type="button" className="primary" onClick={scan}>
+              {result || error ? 'Scan again' : 'Scan contacts'}
+            </button>
+          )}
+        </>
+      }
+    >
+      <p>
+        <strong>{books.find(({ id }) => id === view.bookId)?.name ?? 'All address books'}</strong>
+      </p>
+      <p>
+        Find shared email addresses, phone numbers, or matching names. Matches are suggestions, not proof that two
+        records are the same person. Your current search and category filters do not limit this scan.
+      </p>
+      {busy && <StatusLine busy>{progress || 'Preparing contact scan...'}</StatusLine>}
+      {error && <Alert>{error}</Alert>}
+      {result && (
+        <>
+          <StatusLine>
+            {count} contacts checked · {groups.length} matching {groups.length === 1 ? 'group' : 'groups'}
+          </StatusLine>
+          {groups.length === 0 && <p>No matching email addresses, phone numbers or names were found.</p>}
+          {groups.slice(0, shown).map(({ key, reason, value, items }) => (
+            <details key={key}>
+              <summary>
+                {REASONS[reason]} · {items.length} contacts <strong>{value}</strong>
+              </summary>
+              {items.map((contact) => (
+                <button key={contact.id} type="button" className="button related-item" onClick={() => open(contact)}>
+                  <strong>{contact.name}</strong>
+                  <small>{secondLine(contact) || 'Open contact details'}</small>
+                </button>
+              ))}
+            </details>
+          ))}
+          {groups.length > shown && (
+            <button type="button" onClick={() => setShown(shown + SHOWN_AT_ONCE)}>
+              Show more matches
+            </button>
+          )}
+          <p className="note">Open a contact to inspect its details. The scan does not change or remove contacts.</p>
+        </>
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { groupDuplicates } from './duplicates.ts'
+
+let ids = 0
+const contact = (name: string, address = '', number = '', kind = 'individual') => {
+  const emails = address ? [{ address, label: '', pref: 1 }] : []
+  const phones = number ? [{ number, label: '' }] : []
+  return { id: String(ids++), kind, name, emails, phones } as unknown as ContactSummary
+}
+
+test.each([
+  ['an address in other letters', contact('A', 'Ann@x.test'), contact('B', 'ann@X.test '), ['email ann@x.test']],
+  ['an address of an organization', contact('A', 'ann@x.test'), contact('B', 'ann@x.test', '', 'org'), []],
+  [
+    'a number written otherwise',
+    contact('A', '', '+1 (555) 010-9999'),
+    contact('B', '', '+15550109999'),
+    ['phone +15550109999'],
+  ],
+  ['a number that is one only with its country', contact('A', '', '+15550109999'), contact('B', '', '15550109999'), []],
+  ['a number with letters', contact('A', '', '555 010 x9999'), contact('B', '', '555 010 x9999'), []],
+  ['a name with other spaces', contact(' Ann  Fox'), contact('ann fox'), ['name Ann  Fox']],
+  ['no name', contact('Unnamed contact'), contact('Unnamed contact'), []],
+])('%s', (_, one, other, groups) => {
+  expect(groupDuplicates([one, other]).map(({ reason, value }) => `${reason} ${value}`)).toEqual(groups)
+})

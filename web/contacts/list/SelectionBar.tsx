@@ -1,0 +1,25 @@
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { selectionActions } from '../contact-actions.ts'
+import { useContacts } from '../use-contacts.ts'
+
+/** What can be done with the picked contacts, below the list. */
+export function SelectionBar({ selection }: { selection: ContactSummary[] }) {
+  const contacts = useContacts()
+  const loaded = useStore(contacts.list, ({ rows }) => rows.length)
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
+    <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`} role="group" aria-label="Contact selection">
+      <span role="status">{selection.length} selected</span>
+      <button type="button" className="quiet" disabled={loaded === 0} onClick={contacts.pickLoaded}>
+        Select loaded
+      </button>
+      {selectionActions(contacts, selection).map(({ id, icon, label, allowed, run }) => (
+        <IconButton key={id} name={icon} label={label} disabled={!allowed} onClick={run} />
+      ))}
+      <IconButton name="x" label="Done" onClick={() => contacts.set({ selection: null })} />
+    </footer>
+  )
+}

@@ -1,0 +1,102 @@
+import { useRef } from 'react'
+import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { usePagedList } from '../../workspace/use-paged-list.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useContactAccount } from '../use-contacts.ts'
+
+interface RelatedMailDialogProps {
+  contact: ContactSummary
+  onClose(): void
+}
+
+type Item = RelatedMailPage['items'][number]
+type Page = RelatedMailPage & { queryState: string }
+
+const FAILURES = { first: 'Related mail could not load.', more: 'Related mail could not load.' }
+
+/** The mail from and to a contact. */
+export function RelatedMailDialog({ contact: { id, name }, onClose }: RelatedMailDialogProps) {
+  const { source, accountId } = useContactAccount()
+  const openMessage = useStore(useWorkspace().handOvers, (offered) => offered.openMessage)
+  const last = useRef<RelatedMailPage>(null)
+  const { relatedMail } = source
+  const list = usePagedList<Item, Page>(
+    {
+      name: JSON.stringify([accountId, id]),
+      async page({ position }, signal) {
+        if (!relatedMail) throw new Error(FAILURES.first)
+        // A later page is bound to the addresses that the contact had.
+        const { queryState, contactState } = (position ? last.current : undefined) ?? {}
+        const place = { position, queryState: queryState ?? undefined, contactState }
+        last.current = await relatedMail.page(accountId, id, place, signal)
+        return { ...last.current, queryState: last.current.queryState ?? '' }
+      },
+    },
+    FAILURES,
+  )
+  const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
+  const hasMore = position !== null && position.nextPosition !== null
+  const retry = () => (position ? list.more() : list.look())
+  const open = (messageId: string) => {
+    onClose()
+    openMessage?.(messageId)
+  }
+  return (
+    <Dialog
+      title="Related mail"
+      closeLabel="Close related mail"
+      onClose={onClose}
+      footer={
+        <button type="button" onClick={onClose}>
+          Done
+        </button>
+      }
+    >
+      <p>
+        <strong>{name}</strong> · Mailbox: {relatedMail?.mailboxName}
+      </p>
+      <div>
+        {rows.map((item) => (
+          <button key={item.id} type="button" className="button related-item" onClick={() => open(item.id)}>
+            <strong>{item.subject || 'No subject'}</strong>
+            <small>{describe(item)}</small>
+          </button>
+        ))}
+      </div>
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={retry}>
+              Try again
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {loading && <StatusLine busy>Loading related mail...</StatusLine>}
+      {!loading && !error && rows.length === 0 && (
+        <p>
+          {hasMore
+            ? 'No exact matches in this batch. Continue checking older mail.'
+            : 'No related mail found in this mailbox.'}
+        </p>
+      )}
+      {hasMore && !error && (
+        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.more}>
+          Load older mail
+        </button>
+      )}
+    </Dialog>
+  )
+}
+
+function describe({ from, receivedAt, hasAttachment }: Item): string {
+  const senders = from.map(({ name, email }) => name || email).join(', ') || 'Unknown sender'
+  const date = receivedAt ? new Date(receivedAt).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' }) : ''
+  return [senders, date || 'Unknown date', hasAttachment && 'Attachment'].filter(Boolean).join(' · ')
+}
