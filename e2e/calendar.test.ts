@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar.ts'
+import type { CalendarList, EventAction, EventDetail, EventEditorView, EventPage } from '../shared/calendar.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
@@ -48,4 +48,25 @@ test('the page makes, finds, opens and moves an event', async () => {
 
   const refused = await client.post('api/calendar-event-action', { accountId, action }, { 'x-tavro-csrf': 'x' })
   expect(refused).toMatchObject({ status: 403, body: { message: 'Reconnect before changing the calendar.' } })
+})
+
+test('a file is attached to an event and downloaded', async () => {
+  mail.faults.switches.keepsEventFiles = true
+  const client = new Client(tavro.url)
+  const { primaryCalendarAccountId } = await client.signIn(ann.login, ann.password)
+  const accountId = primaryCalendarAccountId!
+  const range = { accountId, after: '2032-05-12T00:00:00', before: '2032-05-13T00:00:00', timeZone: 'Europe/Berlin' }
+  const [event] = (await client.get<EventPage>('api/calendar-events', range)).body.items
+  const address = new URLSearchParams({ accountId, id: event!.id })
+  const headers = { 'content-type': 'text/plain', 'x-tavro-filename': encodeURIComponent('Weg.txt') }
+  const added = await client.request<EventDetail>(`api/calendar-attachment-add?${address}`, {
+    method: 'POST',
+    body: 'Left, then right',
+    headers,
+  })
+  expect(added).toMatchObject({ status: 200, body: { attachmentsWritable: true, attachments: [{ name: 'Weg.txt' }] } })
+  const [{ id: link } = { id: '' }] = added.body.attachments
+  const file = await client.get('api/calendar-attachment', { accountId, id: event!.id, link })
+  expect(file).toMatchObject({ status: 200, body: 'Left, then right' })
+  expect(file.headers.get('content-disposition')).toContain('Weg.txt')
 })

@@ -30,6 +30,9 @@ export interface CalendarAnswers {
   'task-action': EventActionResult
   'calendar-task': TaskView
   'calendar-task-status': EventActionResult
+  'calendar-attachment': undefined
+  'calendar-attachment-add': EventDetail & { attachmentsWritable: boolean }
+  'calendar-attachment-remove': EventDetail & { attachmentsWritable: boolean }
   'calendar-alerts': undefined
   'calendar-alerts-connections': undefined
   'calendar-alert-detail': AlertDetail
@@ -43,5 +46,6 @@ export interface CalendarRequests {
   'calendar-manage': { accountId: string; action: CalendarChange }
   'task-action': { accountId: string; action: TaskAction }
   'calendar-task-status': { accountId: string; action: TaskStatusAction }
+  'calendar-attachment-remove': { accountId: string; id: string; linkId: string }
   'calendar-alert-action': { accountId: string; action: AlertAction }
 }

@@ -1,5 +1,6 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { CalendarAttachments } from './attachments/calendar-attachments.ts'
 import { CalendarAvailability } from './calendar-availability.ts'
 import { CalendarManagement } from './calendar-management.ts'
 import { CalendarReminders } from './calendar-reminders.ts'
@@ -34,7 +35,11 @@ export const calendarRoutes: Route[] = [
   read('api/calendar-event', [], async (exchange) => {
     const { query } = exchange
     const expected = { uid: query.get('uid') ?? undefined, recurrenceId: query.get('recurrenceId') ?? undefined }
-    return { ...(await calendars(exchange).event(query.get('id'), expected)), attachmentsWritable: false }
+    const [event, attachmentsWritable] = await Promise.all([
+      calendars(exchange).event(query.get('id'), expected),
+      new CalendarAttachments(exchange.mailServer, query.get('accountId')).writable(),
+    ])
+    return { ...event, attachmentsWritable }
   }),
   read('api/calendar-editor', [], ({ mailServer, query }) =>
     new EventEditor(mailServer, query.get('accountId')).editor(query.get('id'), {

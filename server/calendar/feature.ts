@@ -1,4 +1,5 @@
 import type { AppContext, Feature } from '../app-context.ts'
+import { attachmentRoutes } from './attachments/attachment-routes.ts'
 import { availabilityAccounts } from './calendar-availability.ts'
 import { calendarRoutes } from './calendar-routes.ts'
 import { calendarMailRoutes } from './mail/calendar-mail-routes.ts'
@@ -12,7 +13,14 @@ export function calendar({ now }: AppContext): Feature {
   const notices = noticeRoutes(streams)
   return {
     publicRoutes: notices.publicRoutes,
-    routes: [...calendarRoutes, ...taskRoutes, ...calendarTransferRoutes, ...calendarMailRoutes, ...notices.routes],
+    routes: [
+      ...calendarRoutes,
+      ...taskRoutes,
+      ...calendarTransferRoutes,
+      ...calendarMailRoutes,
+      ...notices.routes,
+      ...attachmentRoutes,
+    ],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
       calendarSchedulingAvailable: server.mailActions === true && server.sending === true,

@@ -160,7 +160,7 @@ async function asksTooMuchAtOnce(response: Response): Promise<boolean> {
   }
 }
 
-async function readBody(response: Response, limit: number): Promise<Buffer> {
+export async function readBody(response: Response, limit: number): Promise<Buffer> {
   if (!response.body) throw new Failure(502, 'EMPTY_RESPONSE', 'The server returned no data.')
   const chunks: Uint8Array[] = []
   let size = 0
@@ -178,11 +178,11 @@ async function readBody(response: Response, limit: number): Promise<Buffer> {
 }
 
 function refusal({ status, headers }: Response): Failure {
-  // By 402, Stalwart asks for a second factor: an app password needs none.
-  if (status === 401 || status === 402 || status === 403)
-    return new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
   if (status === 429) return tooMany('RATE_LIMITED', BUSY, headers)
-  const failure = new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
+  // By 402, Stalwart asks for a second factor: an app password needs none.
+  const failure = [401, 402, 403].includes(status)
+    ? new Failure(401, 'AUTH_REQUIRED', 'Sign-in was rejected or has expired.')
+    : new Failure(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
   failure.upstreamStatus = status
   return failure
 }

@@ -1,0 +1,41 @@
+import type { IncomingMessage } from 'node:http'
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { readFileBody } from '../../http/body.ts'
+import { body, csrf, downloadGate, noIdleLimit, originCheck, uploadGate } from '../../http/guards.ts'
+import { type Route, read, write } from '../../http/route.ts'
+import { sendFile } from '../../http/send-download.ts'
+import { CalendarAttachments, tooLarge } from './calendar-attachments.ts'
+
+export const attachmentRoutes: Route[] = [
+  write(
+    'api/calendar-attachment-add',
+    [originCheck, csrf('Reconnect before attaching a file.'), uploadGate('UPLOAD_BUSY'), noIdleLimit],
+    async ({ mailServer, query, request }) => {
+      const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
+      const bytes = await readFileBody(request, ATTACHMENT_LIMIT, tooLarge)
+      const file = { name: sentName(request), type: request.headers['content-type'] ?? '', bytes }
+      return { ...(await attachments.add(query.get('id'), file)), attachmentsWritable: true }
+    },
+  ),
+  write(
+    'api/calendar-attachment-remove',
+    [originCheck, csrf('Reconnect before removing an attachment.'), body(8192)],
+    async ({ mailServer, body: { accountId, id, linkId } }) => ({
+      ...(await new CalendarAttachments(mailServer, accountId).remove(id, linkId)),
+      attachmentsWritable: true,
+    }),
+  ),
+  read('api/calendar-attachment', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
+    const { mailServer, query, response } = exchange
+    const attachments = new CalendarAttachments(mailServer, query.get('accountId'))
+    await sendFile(response, 'Attachment', await attachments.download(query.get('id'), query.get('link')))
+  }),
+]
+
+function sentName({ headers }: IncomingMessage): string {
+  try {
+    return decodeURIComponent(String(headers['x-tavro-filename'] ?? 'attachment'))
+  } catch {
+    return 'attachment'
+  }
+}

@@ -1,0 +1,93 @@
+import type { PublicAccount } from '../../../shared/session.ts'
+import { transferTimeout } from '../../../shared/transfer-time.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { REQUEST_TIMEOUT, readBody, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
+import { parseIcalendar, unescaped, valueIn } from '../conversion/icalendar-text.ts'
+import { type DavEntry, davEntries, escapeXml } from './dav-answers.ts'
+
+const LARGEST_ANSWER = 10_485_760
+/** Nobody waits long for the details of an event only to learn whether it can have files. */
+const PATIENCE = 3000
+const XML = '<?xml version="1.0" encoding="utf-8"?>'
+const COLLECTIONS = `${XML}<D:propfind xmlns:D="DAV:"><D:prop><D:resourcetype/></D:prop></D:propfind>`
+
+/** The server compares parts of a text only, so it has to tell whose uid it found. */
+const searchFor = (uid: string) =>
+  `${XML}<C:calendar-query xmlns:D="DAV:" xmlns:C="urn:ietf:params:xml:ns:caldav"><D:prop><D:getetag/>` +
+  '<C:calendar-data><C:comp name="VCALENDAR"><C:comp name="VEVENT"><C:prop name="UID"/></C:comp></C:comp></C:calendar-data>' +
+  '</D:prop><C:filter><C:comp-filter name="VCALENDAR"><C:comp-filter name="VEVENT"><C:prop-filter name="UID">' +
+  `<C:text-match collation="i;octet">${escapeXml(uid)}</C:text-match>` +
+  '</C:prop-filter></C:comp-filter></C:comp-filter></C:filter></C:calendar-query>'
+
+interface DavRequest {
+  headers?: Record<string, string>
+  body?: string | Buffer<ArrayBuffer>
+  /** In milliseconds. */
+  timeout?: number
+}
+
+/** The calendars of an account over CalDAV, by which alone events can have files. */
+export class CalendarDav {
+  readonly #connection: JmapConnection
+  readonly #home: string
+
+  constructor(connection: JmapConnection, { name }: PublicAccount) {
+    this.#connection = connection
+    const owner = name.includes('@') ? name : connection.session.username
+    this.#home = `/dav/cal/${encodeURIComponent(owner)}/`
+  }
+
+  async request(method: string, path: string, { headers, body, timeout }: DavRequest = {}): Promise<Response> {
+    const { server, authorization, fetcher } = this.#connection
+    const url = trustedUrl(server, path, new URL(server.sessionUrl).origin)
+    const sent = { authorization: await authorization(), 'user-agent': USER_AGENT, ...headers }
+    const signal = AbortSignal.timeout(timeout ?? transferTimeout(body?.length ?? 0, REQUEST_TIMEOUT))
+    try {
+      return await fetcher(url, { method, headers: sent, body, redirect: 'manual', signal })
+    } catch {
+      throw new Failure(502, 'ATTACHMENT_UNREACHABLE', 'The calendar server could not be reached.')
+    }
+  }
+
+  /** Whether events can have files here (RFC 8607). */
+  async keepsFiles(): Promise<boolean> {
+    const response = await this.request('OPTIONS', this.#home, { timeout: PATIENCE })
+    discard(response)
+    const offered = (response.headers.get('dav') ?? '').split(',').map((token) => token.trim().toLowerCase())
+    return response.status < 400 && offered.includes('calendar-managed-attachments')
+  }
+
+  /** Where an event lies: the ids of one protocol say nothing in the other. */
+  async resource(uid: string): Promise<string> {
+    const listing = await this.#list('PROPFIND', this.#home, COLLECTIONS)
+    if (!listing) throw new Failure(502, 'ATTACHMENT_UNAVAILABLE', 'The calendar storage could not be read.')
+    for (const { href } of listing.filter(({ isCalendar }) => isCalendar)) {
+      const found = await this.#list('REPORT', href, searchFor(uid))
+      const event = found?.find(({ calendar }) => hasUid(calendar, uid))
+      if (event) return event.href
+    }
+    throw new Failure(404, 'EVENT_GONE', 'This event could not be found in calendar storage. Refresh the calendar.')
+  }
+
+  async #list(method: string, path: string, body: string): Promise<DavEntry[] | undefined> {
+    const headers = { depth: '1', 'content-type': 'application/xml; charset=utf-8' }
+    const response = await this.request(method, path, { headers, body })
+    if (response.status === 207) return davEntries(String(await readBody(response, LARGEST_ANSWER)))
+    discard(response)
+    if (response.status === 401) throw new Failure(401, 'SESSION_EXPIRED', 'Your sign-in expired. Connect again.')
+    return undefined
+  }
+}
+
+function hasUid(calendar: string, uid: string): boolean {
+  try {
+    return parseIcalendar(calendar).entries.some((entry) => unescaped(valueIn(entry, 'UID') ?? '') === uid)
+  } catch {
+    return false
+  }
+}
+
+export function discard({ body }: Response): void {
+  body?.cancel().catch(() => {})
+}
