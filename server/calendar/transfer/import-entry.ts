@@ -1,20 +1,20 @@
 import { rootOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { type JsonObject, line, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { same } from '../event-changes.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { dateOfSeries } from '../series-dates.ts'
 import { wholeException } from '../series-exceptions.ts'
+import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
 import { checkTree } from './calendar-tree.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
 
 const LONGEST_ID = 2048
-const LARGEST_ENTRY = 16_777_216
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f\u007f]/
 /** What an entry never brings along: the calendar says it, or the message that it came in. */
-const LEFT_OUT = [...['id', 'baseEventId', 'calendarIds', 'isOrigin', 'method', 'utcStart', 'utcEnd', 'iCalComponent']]
+export const LEFT_OUT = [
+  ...['id', 'baseEventId', 'calendarIds', 'isOrigin', 'method', 'utcStart', 'utcEnd', 'iCalComponent'],
+]
 /** What a date of a series cannot have for itself. */
 const IDENTITY = [
   ...['uid', '@type', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules'],
@@ -30,42 +30,43 @@ export interface ImportOptions {
   parsed?: boolean
 }
 
-export const unfitFile = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
+export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
 
 /** A whole event or task from outside, checked, as the mail server keeps it. */
-export function calendarImportEntry(input: unknown, options: ImportOptions = {}): JsonObject {
+export function calendarImportEntry(input: unknown, options: ImportOptions = {}): JsonObject & { uid: string } {
   checkTree(input, { strict: true })
   if (!object(input) || !isWhole(input))
-    throw unfitFile(
+    throw invalidImport(
       'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
     )
   checkBlobs(input)
   const { recurrenceOverrides, ...series } = input
   const entry = stored(series, options)
   if (recurrenceOverrides) {
-    if (!object(recurrenceOverrides)) throw unfitFile('The repeat exceptions are invalid.')
+    if (!object(recurrenceOverrides)) throw invalidImport('The repeat exceptions are invalid.')
     const dates = Object.entries(recurrenceOverrides).map(([date, patch]) => {
-      if (!isLocalTime(date)) throw unfitFile('A repeat exception has an invalid date.')
-      if (!object(patch)) throw unfitFile('A repeat exception is invalid.')
+      if (!isLocalTime(date)) throw invalidImport('A repeat exception has an invalid date.')
+      if (!object(patch)) throw invalidImport('A repeat exception is invalid.')
       return [date, exception({ series, entry, date, patch }, options)]
     })
     entry.recurrenceOverrides = Object.fromEntries(dates)
   }
-  if (JSON.stringify(entry).length > LARGEST_ENTRY) throw unfitFile('This entry exceeds the 16 MiB file limit.')
-  return entry
+  if (Buffer.byteLength(JSON.stringify(entry)) > CALENDAR_EXPORT_LIMIT)
+    throw invalidImport('This entry exceeds the 16 MiB file limit.')
+  return { ...entry, uid: input.uid }
 }
 
-function isWhole({ '@type': type, uid, recurrenceId, method }: JsonObject): boolean {
-  const isNamed = text(uid, LONGEST_ID) && !CONTROL.test(uid)
+function isWhole(entry: JsonObject): entry is JsonObject & { uid: string } {
+  const { '@type': type, uid, recurrenceId, method } = entry
   const isNew = !method || ['publish', 'request'].includes(String(method).toLowerCase())
-  return (type === 'Event' || type === 'Task') && isNamed && !recurrenceId && isNew
+  return (type === 'Event' || type === 'Task') && line(uid, LONGEST_ID) && !recurrenceId && isNew
 }
 
 function checkBlobs(value: unknown): void {
   if (Array.isArray(value)) value.forEach(checkBlobs)
   if (!object(value)) return
   if (value.blobId)
-    throw unfitFile(
+    throw invalidImport(
       'This file contains server-specific attachment references. Export a portable file with embedded attachments first.',
     )
   Object.values(value).forEach(checkBlobs)
@@ -95,19 +96,19 @@ const ORGANIZER = 'The organizer addresses cannot be represented unambiguously.'
 function onlyRule(rule: unknown, rules: unknown): unknown {
   const isOne = Array.isArray(rules) && rules.length <= 1
   if (!isOne || (rule && canonicalJson(rule) !== canonicalJson(rules[0])))
-    throw unfitFile('This server cannot represent multiple or conflicting recurrence rules.')
+    throw invalidImport('This server cannot represent multiple or conflicting recurrence rules.')
   return rules[0] ?? null
 }
 
 function onlyAddress(known: unknown, methods: unknown, complaint: string): unknown {
   const [address, ...others] = new Set(object(methods) ? Object.values(methods) : [])
-  if (!address || others.length > 0 || (known && known !== address)) throw unfitFile(complaint)
+  if (!address || others.length > 0 || (known && known !== address)) throw invalidImport(complaint)
   return address
 }
 
 function participantsFrom(participants: unknown): JsonObject {
   const places = Object.entries(object(participants) ? participants : {}).map(([id, place]) => {
-    if (!object(place)) throw unfitFile('A participant is invalid.')
+    if (!object(place)) throw invalidImport('A participant is invalid.')
     const { sendTo, ...kept } = place
     if (!sendTo) return [id, kept]
     const address = onlyAddress(kept.calendarAddress, sendTo, 'A participant has conflicting addresses.')
@@ -128,7 +129,7 @@ function checkRules({ recurrenceRule, excludedRecurrenceRules }: JsonObject): vo
     if (recurrenceRule) checkRecurrenceRules([recurrenceRule])
     if (excludedRecurrenceRules) checkRecurrenceRules(excludedRecurrenceRules)
   } catch {
-    throw unfitFile('An entry contains an invalid repeat rule.')
+    throw invalidImport('An entry contains an invalid repeat rule.')
   }
 }
 
@@ -137,7 +138,7 @@ function checkTimes({ '@type': type, start, due, timeZone, duration }: JsonObjec
   const times = [start, due].filter((time) => time !== undefined && time !== null)
   const isPlaced = times.every(isTime) && (type === 'Task' || Boolean(start)) && (!timeZone || isZone(timeZone))
   if (!isPlaced || !isLength(duration ?? 'PT0S'))
-    throw unfitFile('An entry has an unreadable date, time zone or duration.')
+    throw invalidImport('An entry has an unreadable date, time zone or duration.')
 }
 
 function isLength(duration: unknown): boolean {
@@ -154,7 +155,7 @@ function exception(
   options: ImportOptions,
 ): JsonObject {
   if (Object.keys(patch).some((pointer) => [...LEFT_OUT, ...IDENTITY].includes(rootOf(pointer))))
-    throw unfitFile('A repeat exception cannot change the entry identity or calendar membership.')
+    throw invalidImport('A repeat exception cannot change the entry identity or calendar membership.')
   if (patch.excluded === true) return { excluded: true }
   const { start, ...changed } = dateOfSeries(series, date, patch, options.parsed === true)
   // A task that is only due has no start on any date.
