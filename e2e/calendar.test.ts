@@ -70,3 +70,11 @@ test('a file is attached to an event and downloaded', async () => {
   expect(file).toMatchObject({ status: 200, body: 'Left, then right' })
   expect(file.headers.get('content-disposition')).toContain('Weg.txt')
 })
+
+test('a sign-in asks for the weather ten times a minute, however badly', async () => {
+  const client = new Client(tavro.url)
+  await client.signIn(ann.login, ann.password)
+  const ask = async () => (await client.post('api/calendar-weather', { latitude: 91, longitude: 0 })).body.code
+  for (let count = 0; count < 10; count++) expect(await ask()).toBe('WEATHER_LOCATION')
+  expect(await ask()).toBe('WEATHER_LIMIT')
+})

@@ -13,6 +13,7 @@ import type {
 } from './calendar.ts'
 import type { AlertAction, AlertActionResult, AlertDetail, AlertOptions } from './reminders.ts'
 import type { TaskAction, TaskEditorView, TaskPage, TaskStatusAction, TaskView } from './tasks.ts'
+import type { WeatherPlace, WeatherReport } from './weather.ts'
 
 export interface CalendarAnswers {
   calendars: CalendarList
@@ -31,6 +32,7 @@ export interface CalendarAnswers {
   'calendar-task': TaskView
   'calendar-task-status': EventActionResult
   'calendar-attachment': undefined
+  'calendar-weather': WeatherReport
   'calendar-attachment-add': EventDetail & { attachmentsWritable: boolean }
   'calendar-attachment-remove': EventDetail & { attachmentsWritable: boolean }
   'calendar-alerts': undefined
@@ -46,6 +48,7 @@ export interface CalendarRequests {
   'calendar-manage': { accountId: string; action: CalendarChange }
   'task-action': { accountId: string; action: TaskAction }
   'calendar-task-status': { accountId: string; action: TaskStatusAction }
+  'calendar-weather': WeatherPlace
   'calendar-attachment-remove': { accountId: string; id: string; linkId: string }
   'calendar-alert-action': { accountId: string; action: AlertAction }
 }

@@ -7,9 +7,10 @@ import { noticeRoutes } from './notices/notice-routes.ts'
 import { OpenStreams } from './notices/open-streams.ts'
 import { taskRoutes } from './task-routes.ts'
 import { calendarTransferRoutes } from './transfer/transfer-routes.ts'
+import { weatherRoutes } from './weather/weather-routes.ts'
 
-export function calendar({ now }: AppContext): Feature {
-  const streams = new OpenStreams(now)
+export function calendar(app: AppContext): Feature {
+  const streams = new OpenStreams(app.now)
   const notices = noticeRoutes(streams)
   return {
     publicRoutes: notices.publicRoutes,
@@ -20,6 +21,7 @@ export function calendar({ now }: AppContext): Feature {
       ...calendarMailRoutes,
       ...notices.routes,
       ...attachmentRoutes,
+      ...weatherRoutes(app),
     ],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
