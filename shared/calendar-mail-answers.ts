@@ -9,11 +9,16 @@ import type {
   MailCalendarSelection,
   MailEventAddAction,
   MailEventAddResult,
+  MeetingUpdatePreview,
+  MeetingUpdateResult,
+  MeetingUpdateReview,
 } from './calendar-mail.ts'
 
 export interface CalendarMailAnswers {
   'calendar-mail': MailCalendarPreview
   'calendar-mail-add': MailEventAddResult
+  'calendar-mail-update-preview': MeetingUpdatePreview
+  'calendar-mail-update': MeetingUpdateResult
   'calendar-mail-cancellation': CancellationPreview
   'calendar-mail-cancel': CancellationResult
   'calendar-invitation': InvitationView
@@ -22,6 +27,12 @@ export interface CalendarMailAnswers {
 
 export interface CalendarMailRequests {
   'calendar-mail-add': { accountId: string; calendarAccountId: string; action: MailEventAddAction }
+  'calendar-mail-update': {
+    accountId: string
+    calendarAccountId: string
+    selection: MailCalendarSelection
+    targets: MeetingUpdateReview[]
+  }
   'calendar-mail-cancel': {
     accountId: string
     calendarAccountId: string

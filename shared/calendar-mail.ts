@@ -111,3 +111,27 @@ export interface CancellationResult {
   removed: number
   unchanged: boolean
 }
+
+export interface MeetingUpdateReview {
+  id: string
+  revision: string
+}
+
+export interface MeetingUpdatePreview {
+  /** The calendar already says all that the message does. */
+  unchanged: boolean
+  targets: (MeetingUpdateReview & {
+    unchanged: boolean
+    recurrenceId: string | null
+    before: EventSummary
+    after: EventSummary
+    /** The names of the members that change. */
+    changes: string[]
+    responseRequested: boolean
+  })[]
+}
+
+export interface MeetingUpdateResult {
+  updated: number
+  unchanged: boolean
+}

@@ -5,6 +5,7 @@ import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { CalendarMailCancel } from './calendar-mail-cancel.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
+import { CalendarMailUpdate } from './calendar-mail-update.ts'
 
 /** A hundred reviewed entries. */
 const REVIEW_LIMIT = 65_536
@@ -31,6 +32,17 @@ export const calendarMailRoutes: Route[] = [
   ),
   write('api/calendar-mail-add', changing('Reconnect before adding this calendar event.'), ({ mailServer, body }) =>
     addFromMail(mailServer, body.accountId, body.calendarAccountId, body.action),
+  ),
+  read('api/calendar-mail-update-preview', [], ({ mailServer, query }) =>
+    new CalendarMailUpdate(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(
+      selection(query),
+    ),
+  ),
+  write(
+    'api/calendar-mail-update',
+    changing('Reconnect before updating this meeting.', REVIEW_LIMIT),
+    ({ mailServer, body }) =>
+      new CalendarMailUpdate(mailServer, body.accountId, body.calendarAccountId).apply(body.selection, body.targets),
   ),
   read('api/calendar-mail-cancellation', [], ({ mailServer, query }) =>
     new CalendarMailCancel(mailServer, query.get('accountId'), query.get('calendarAccountId')).preview(

@@ -130,8 +130,15 @@ export function hasUnreadDate({ iCalendar }: JsonObject): boolean {
 export function isWholeEvent(entry: JsonObject, entries: JsonObject[], legacy: boolean): boolean {
   const isNew = ['publish', 'request'].includes(methodOf(entry)) && entry.status !== 'cancelled'
   if (entry['@type'] !== 'Event' || !isNew || entry.recurrenceId || hasUnreadDate(entry)) return false
-  // Such a server would show a changed day in place of the whole series.
-  return !legacy || !entries.some((other) => other.uid === entry.uid && (hasUnreadDate(other) || hasChangedDays(other)))
+  return !legacy || !losesDays(entry, entries)
+}
+
+/**
+ * Whether an entry comes with a changed day, of an all-day series or as one. The main peer would show that day in place of
+ * the whole series.
+ */
+export function losesDays({ uid }: JsonObject, entries: JsonObject[]): boolean {
+  return entries.some((other) => other.uid === uid && (hasUnreadDate(other) || hasChangedDays(other)))
 }
 
 function hasChangedDays(series: JsonObject): boolean {

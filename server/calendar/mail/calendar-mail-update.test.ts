@@ -1,0 +1,137 @@
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import type { MeetingUpdatePreview } from '../../../shared/calendar-mail.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { anna, families } from '../testing.ts'
+import { addFromMail } from './calendar-mail-add.ts'
+import { calendarMailPreview } from './calendar-mail-preview.ts'
+import { CalendarMailUpdate } from './calendar-mail-update.ts'
+import { receiveFiles, vevent } from './testing.ts'
+
+const servers = await families()
+beforeEach(() => {
+  for (const { mail } of servers) mail.faults.clear()
+})
+afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
+
+const weekly = 'RRULE:FREQ=WEEKLY;COUNT=4'
+const reminder = (minutes: number) => ({
+  k1: { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: `-PT${minutes}M` } },
+})
+/** The second date of the series, moved by an hour. */
+const moved = (uid: string, ...lines: string[]) =>
+  vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000', ...lines], '2032-05-10T11:00:00')
+const second = '2032-05-10T10:00:00'
+
+describe.each(servers)('$name', (family) => {
+  const { name, mail, connection, accountId, change } = family
+  const isMainPeer = name === 'the main peer'
+  const calendarId = mail.account(anna.login).calendars.defaultId
+  const service = () => new CalendarMailUpdate(connection, accountId, accountId)
+  const reviewed = ({ targets }: MeetingUpdatePreview) => targets.map(({ id, revision }) => ({ id, revision }))
+
+  async function request(...lines: string[]) {
+    const messageId = receiveFiles(family, 'REQUEST', lines)
+    const { items } = await calendarMailPreview(connection, accountId, { messageId, partId: '', calendarAccountId: '' })
+    return { messageId, partId: '', sourceRevision: items[0]!.sourceRevision }
+  }
+  /** Puts an invitation into the calendar, with what the user has changed there since. */
+  async function accepted(lines: string[], own: JsonObject = {}): Promise<string> {
+    const { event } = await addFromMail(connection, accountId, accountId, { ...(await request(...lines)), calendarId })
+    await change(event.id, own)
+    return event.id
+  }
+  const content = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
+
+  test("a moved meeting keeps the user's own settings and loses what the organizer has taken away", async () => {
+    const uid = crypto.randomUUID()
+    const own = { alerts: reminder(45), color: 'teal', freeBusyStatus: 'free' }
+    const id = await accepted(vevent(uid, ['SEQUENCE:1', 'LOCATION:Kitchen']), own)
+    const selection = await request(...vevent(uid, ['SEQUENCE:2', 'TRANSP:OPAQUE'], '2032-05-04T12:00:00'))
+    const preview = await service().preview(selection)
+    expect(preview).toMatchObject({
+      unchanged: false,
+      targets: [{ before: { start: '2032-05-03T10:00:00' }, after: { start: '2032-05-04T12:00:00', location: '' } }],
+    })
+    expect(preview.targets[0]!.changes.sort()).toEqual(['locations', 'start'])
+    expect(preview.targets[0]!.responseRequested).toBe(true)
+
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    const apply = () => service().apply(selection, reviewed(preview))
+    await expect(apply()).rejects.toMatchObject({ code: 'MEETING_UPDATE_UNVERIFIED' })
+    expect(await apply()).toEqual({ updated: 0, unchanged: true })
+    expect(content(id)).toMatchObject({ start: '2032-05-04T12:00:00', ...own })
+    expect(content(id).locations ?? null).toBeNull()
+    expect(mail.sent()).toEqual([])
+
+    const older = await request(...vevent(uid, ['SEQUENCE:1'], '2032-05-05T12:00:00'))
+    await expect(service().preview(older)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
+  })
+
+  test('dates that the organizer changes keep their reminder', async () => {
+    const uid = crypto.randomUUID()
+    const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
+    const series = vevent(uid, ['SEQUENCE:1', weekly])
+    const selection = await request(...series, ...moved(uid, 'SEQUENCE:1'))
+    const preview = await service().preview(selection)
+    expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
+    expect(await service().preview(selection)).toMatchObject({ unchanged: true })
+
+    const calendars = new CalendarsJmap(connection, accountId)
+    const filter = { uid, after: '2032-05-01T00:00:00', before: '2032-06-01T00:00:00' }
+    const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
+    const { list } = await calendars.readEvents(ids)
+    expect(list.map(({ start }) => String(start).slice(5, 13)).sort()).toEqual([
+      '05-03T10',
+      '05-10T11',
+      '05-17T10',
+      '05-24T10',
+    ])
+    expect(list.map(({ alerts }) => alerts)).toMatchObject(Array(4).fill(reminder(45)))
+    expect(content(id)).toMatchObject({ sequence: 1 })
+  })
+
+  test("a date with the user's own reminder is not given up", async () => {
+    const uid = crypto.randomUUID()
+    const id = await accepted([...vevent(uid, [weekly]), ...moved(uid)])
+    const { recurrenceOverrides } = content(id) as { recurrenceOverrides: Record<string, JsonObject> }
+    const own = { ...recurrenceOverrides[second], alerts: reminder(5) }
+    await change(id, { recurrenceOverrides: { [second]: own } })
+    const all = await request(...vevent(uid, ['SEQUENCE:1', weekly]))
+    await expect(service().preview(all)).rejects.toMatchObject({ code: 'MEETING_UPDATE_LOCAL_EXCEPTION' })
+
+    const renamed = await request(...vevent(uid, ['SEQUENCE:1', weekly]), ...moved(uid, 'SEQUENCE:1', 'SUMMARY:Talk'))
+    await service().apply(renamed, reviewed(await service().preview(renamed)))
+    expect(content(id).recurrenceOverrides).toMatchObject({ [second]: { title: 'Talk', alerts: reminder(5) } })
+  })
+
+  test('an update of one date changes that date alone, where the server can do that', async () => {
+    const uid = crypto.randomUUID()
+    const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
+    const selection = await request(...moved(uid, 'SEQUENCE:1', 'SUMMARY:Talk'))
+    if (isMainPeer)
+      return expect(service().preview(selection)).rejects.toMatchObject({
+        code: 'MEETING_UPDATE_OCCURRENCE_UNSUPPORTED',
+      })
+    const preview = await service().preview(selection)
+    expect(preview.targets).toMatchObject([
+      { recurrenceId: second, changes: expect.arrayContaining(['title', 'start']) },
+    ])
+    expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
+    expect(content(id)).toMatchObject({
+      ...{ title: 'Plans', alerts: reminder(45) },
+      recurrenceOverrides: { [second]: { title: 'Talk', start: '2032-05-10T11:00:00' } },
+    })
+    expect(await service().preview(selection)).toMatchObject({ unchanged: true })
+  })
+
+  test.each([
+    ['a range of dates', (uid: string) => moved(uid).map((line) => line.replace('-ID;', '-ID;RANGE=THISANDFUTURE;'))],
+    ['a whole day', (uid: string) => vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320510'])],
+  ])('an update of %s changes nothing', async (_, lines) => {
+    const uid = crypto.randomUUID()
+    await accepted(vevent(uid, [weekly]))
+    const selection = await request(...lines(uid))
+    await expect(service().preview(selection)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OCCURRENCE' })
+  })
+})

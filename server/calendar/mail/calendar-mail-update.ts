@@ -1,0 +1,186 @@
+import type { MeetingUpdatePreview, MeetingUpdateResult, MeetingUpdateReview } from '../../../shared/calendar-mail.ts'
+import { applyOverride, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { exactRecord, listOf } from '../../../shared/record.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { CalendarActions, memberIds } from '../calendar-actions.ts'
+import { eventSummary, participantsOf } from '../calendar-records.ts'
+import { isCalendarId } from '../calendars.ts'
+import { eventFingerprint } from '../event-changes.ts'
+import { organizerOf } from './calendar-address.ts'
+import { cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
+import { hasUnreadDate, isSelection, losesDays, methodOf, selectedEntry } from './mailed-entries.ts'
+import {
+  changedMembers,
+  instantOf,
+  isUpdated,
+  type MeetingChange,
+  occurrenceRefused,
+  occurrenceUpdate,
+  sequenceOf,
+  seriesUpdate,
+} from './meeting-update.ts'
+import { storedCopies } from './stored-copies.ts'
+
+const MOST_COPIES = 100
+
+/** One stored meeting, and what the update makes of it. */
+interface Target extends MeetingUpdateReview, MeetingChange {
+  recurrenceId: string | null
+  unchanged: boolean
+}
+
+const isReview = exactRecord<MeetingUpdateReview>({ id: isCalendarId, revision: isRevision })
+
+const invalid = (status: 400 | 422, message: string) => new Failure(status, 'INVALID_MEETING_UPDATE', message)
+const missing = (message: string) => new Failure(404, 'MEETING_UPDATE_MISSING', message)
+const older = (message: string) => new Failure(409, 'MEETING_UPDATE_OLDER', message)
+const changed = () =>
+  new Failure(
+    409,
+    'MEETING_UPDATE_CHANGED',
+    'The message or calendar changed. Review the update again before applying it.',
+  )
+const unverified = () =>
+  new Failure(
+    409,
+    'MEETING_UPDATE_UNVERIFIED',
+    'The update could not be verified. Retry the same update to check what was saved. No reply was sent.',
+  )
+const WORDS: WriteWords = { changed: unverified, lost: unverified, rejected: unverified }
+
+/** Brings a meeting in the calendar to what its organizer has mailed since. That answers nothing. */
+export class CalendarMailUpdate {
+  readonly #actions: CalendarActions
+  readonly #mail: ReadOnlyJmap
+
+  constructor(connection: JmapConnection, mailAccountId: unknown, calendarAccountId: unknown) {
+    this.#actions = new CalendarActions(connection, calendarAccountId)
+    this.#mail = new ReadOnlyJmap(connection, mailAccountId)
+  }
+
+  async preview(selection: unknown): Promise<MeetingUpdatePreview> {
+    const { targets } = await this.#load(selection)
+    const { legacy } = this.#actions.calendars
+    return {
+      unchanged: targets.every(({ unchanged }) => unchanged),
+      targets: targets.map(({ id, revision, unchanged, recurrenceId, before, after }) => ({
+        ...{ id, revision, unchanged, recurrenceId },
+        before: eventSummary(before),
+        after: eventSummary(after),
+        changes: changedMembers(before, after, legacy).filter((name) => name !== 'sequence'),
+        responseRequested: participantsOf(after).some(({ expectReply }) => expectReply === true),
+      })),
+    }
+  }
+
+  /** Writes what was reviewed; the same request again does what an interrupted one has left. */
+  async apply(selection: unknown, reviewed: unknown): Promise<MeetingUpdateResult> {
+    const isReviewed = listOf(isReview, MOST_COPIES)(reviewed) && reviewed.length > 0
+    if (!isReviewed || new Set(reviewed.map(({ id }) => id)).size < reviewed.length)
+      throw invalid(400, 'Review each affected calendar entry before applying this update.')
+    const loaded = await this.#load(selection)
+    const isExpected = ({ id, revision, unchanged }: Target) =>
+      reviewed.some((review) => review.id === id && (unchanged || review.revision === revision))
+    if (loaded.targets.length !== reviewed.length || !loaded.targets.every(isExpected)) throw changed()
+    const open = loaded.targets.filter(({ unchanged }) => !unchanged)
+    let { state } = loaded
+    for (const target of open) state = await this.#write(target, state)
+    return { updated: open.length, unchanged: open.length === 0 }
+  }
+
+  async #load(selection: unknown): Promise<{ targets: Target[]; state: string }> {
+    const entry = await this.#source(selection)
+    const { list, state } = await storedCopies(this.#actions, entry.uid, MOST_COPIES, changed)
+    if (list.length === 0)
+      throw missing('This event is no longer in the selected calendar account. Reload the invitation.')
+    const targets: Target[] = []
+    for (const series of list) targets.push(await this.#target(entry, series, state))
+    if ((await this.#actions.snapshot()).state !== state) throw changed()
+    return { targets, state }
+  }
+
+  /** The request in the message, if it says exactly which dates it is about. */
+  async #source(selection: unknown): Promise<JsonObject> {
+    if (!isSelection(selection)) throw invalid(400, 'Choose a previewed meeting request.')
+    const { entry, entries } = await selectedEntry(this.#mail, selection, changed)
+    const isRequest = entry['@type'] === 'Event' && methodOf(entry) === 'request' && entry.status !== 'cancelled'
+    if (!isRequest || !organizerOf(entry))
+      throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')
+    const { legacy } = this.#actions.calendars
+    const isUnclearDay = entry.showWithoutTime === true && (legacy || Boolean(entry.recurrenceId))
+    if (hasUnreadDate(entry) || rangeOf(entry) || isUnclearDay || (legacy && losesDays(entry, entries)))
+      throw occurrenceRefused(
+        'The request does not identify one verified timed occurrence. No calendar entry was changed.',
+      )
+    sequenceOf(entry)
+    return entry
+  }
+
+  async #target(entry: JsonObject, series: JsonObject, state: string): Promise<Target> {
+    const { legacy } = this.#actions.calendars
+    if (series['@type'] !== 'Event' || series.recurrenceId) throw changed()
+    if (series.isOrigin !== false || organizerOf(series) !== organizerOf(entry))
+      throw new Failure(
+        403,
+        'MEETING_UPDATE_ORGANIZER',
+        'The stored event does not match this organizer. It has not been changed.',
+      )
+    await this.#actions.rights(series, memberIds(series), true)
+    const recurrenceId = cancellationRecurrenceId(entry, series, legacy)
+    if (recurrenceId) await this.#checkDate(series, recurrenceId, state)
+    else checkExceptions(entry, series)
+    const change = recurrenceId ? occurrenceUpdate(entry, series, recurrenceId) : seriesUpdate(entry, series, legacy)
+    const unchanged = isUpdated(series, change, recurrenceId, legacy)
+    checkNewer(entry, change.before, unchanged)
+    return { id: String(series.id), revision: eventFingerprint(series), recurrenceId, unchanged, ...change }
+  }
+
+  async #checkDate(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
+    if (this.#actions.calendars.legacy)
+      throw new Failure(
+        422,
+        'MEETING_UPDATE_OCCURRENCE_UNSUPPORTED',
+        'This calendar server changes meeting ownership when saving one occurrence. Use the calendar server to review this request. No update was made.',
+      )
+    const { recurrenceRule, recurrenceRules } = series
+    const hasRules = recurrenceRule || (Array.isArray(recurrenceRules) && recurrenceRules.length > 0)
+    const exception = overrideAt(series, recurrenceId)
+    if (!hasRules && !exception)
+      throw occurrenceRefused('This calendar entry has no matching repeat pattern. No change was made.')
+    // An excluded date is not listed; it is refused in words of its own.
+    if (exception?.excluded !== true && !(await findOccurrence(this.#actions, series, recurrenceId, state)))
+      throw missing('This occurrence is no longer in the selected calendar account.')
+  }
+
+  /** Writes one change and makes sure that it is there; gives the state after it. */
+  async #write(target: Target, before: string): Promise<string> {
+    const { connection, legacy } = this.#actions.calendars
+    const { id, patch, recurrenceId } = target
+    const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
+    const confirmed = await updateObject(connection, written, id, patch, WORDS)
+    const { list, state } = await this.#actions.snapshot(id).catch(() => {
+      throw unverified()
+    })
+    const saved = list.find((event) => event.id === id)
+    if (!saved || state !== confirmed.state || !isUpdated(saved, target, recurrenceId, legacy)) throw unverified()
+    return state
+  }
+}
+
+function checkExceptions(entry: JsonObject, series: JsonObject): void {
+  const dates = Object.entries(overridesOf(series)).map(([start, patch]) => applyOverride({ ...series, start }, patch))
+  if (dates.some((date) => sequenceOf(date) > sequenceOf(entry)))
+    throw older('An occurrence has a newer update than this series request. No changes were made.')
+}
+
+function checkNewer(entry: JsonObject, stored: JsonObject, unchanged: boolean): void {
+  const [sequence, known] = [sequenceOf(entry), sequenceOf(stored)]
+  const isLater = sequence > known || unchanged || instantOf(entry) > instantOf(stored)
+  if (sequence < known || !isLater)
+    throw older('This request is not newer than your current calendar entry. No changes were made.')
+}

@@ -1,0 +1,182 @@
+import {
+  applyOverride,
+  mergeOverride,
+  type OverridePatch,
+  overrideAt,
+  overridesOf,
+  rootOf,
+} from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, whole } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { differences, same } from '../event-changes.ts'
+import { dateOfSeries, isOfSeries } from '../series-dates.ts'
+import { calendarImportEntry } from '../transfer/import-entry.ts'
+import { organizerOf } from './calendar-address.ts'
+import { datesOf, withoutMembers } from './stored-copies.ts'
+
+/** What the organizer decides for each date. */
+const OF_DATES = [
+  ...['title', 'description', 'descriptionContentType', 'start', 'duration', 'timeZone', 'showWithoutTime'],
+  ...['locations', 'virtualLocations', 'links', 'status', 'participants', 'locale', 'priority', 'relatedTo'],
+]
+const OF_ORGANIZER = [...OF_DATES, ...['recurrenceRule', 'recurrenceOverrides', 'excludedRecurrenceRules', 'iCalendar']]
+/** What everybody decides for themselves. */
+const PERSONAL = [
+  ...['calendarIds', 'alerts', 'useDefaultAlerts', 'privacy', 'freeBusyStatus', 'color', 'keywords', 'isDraft'],
+]
+const METADATA = [
+  ...['id', 'uid', '@type', 'created', 'updated', 'baseEventId', 'isOrigin', 'utcStart', 'utcEnd', 'method'],
+  'iCalComponent',
+]
+const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']
+
+/** What an update makes of a stored meeting. */
+export interface MeetingChange {
+  patch: JsonObject
+  /** The whole series with the patch in place. */
+  desired: JsonObject
+  /** The series, or the one date that the update is about. */
+  before: JsonObject
+  after: JsonObject
+}
+
+export function sequenceOf({ sequence }: JsonObject): number {
+  if (sequence === undefined || sequence === null) return 0
+  if (!whole(sequence))
+    throw new Failure(422, 'MEETING_UPDATE_VERSION', 'This meeting has an unreadable revision number.')
+  return sequence
+}
+
+/** An update of all dates: the organizer's details as they are now, and the user's own as they were. */
+export function seriesUpdate(incoming: JsonObject, series: JsonObject, legacy: boolean): MeetingChange {
+  const patch = meetingUpdateFields(incoming, series, legacy)
+  const desired = { ...series, ...patch }
+  return { patch, desired, before: series, after: desired }
+}
+
+function meetingUpdateFields(incoming: JsonObject, series: JsonObject, legacy: boolean): JsonObject {
+  const { recurrenceOverrides, ...mapped } = calendarImportEntry(incoming, { legacy, parsed: legacy })
+  const given = Object.entries(mapped).filter(([name]) => !PERSONAL.includes(name) && !METADATA.includes(name))
+  const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, legacy)
+  return {
+    ...clearedMembers(OF_ORGANIZER, series, mapped),
+    ...Object.fromEntries(given),
+    sequence: sequenceOf(incoming),
+    organizerCalendarAddress: series.organizerCalendarAddress || organizerOf(series),
+    ...(!legacy && !Number.isNaN(instantOf(incoming)) && { updated: incoming.updated }),
+    ...(Boolean(recurrenceOverrides || series.recurrenceOverrides) && {
+      recurrenceOverrides: Object.keys(exceptions).length > 0 ? exceptions : null,
+    }),
+  }
+}
+
+export function instantOf({ updated }: JsonObject): number {
+  return typeof updated === 'string' ? Date.parse(updated) : Number.NaN
+}
+
+/** What the organizer has taken away. */
+function clearedMembers(names: string[], stored: JsonObject, given: JsonObject): JsonObject {
+  const gone = names.filter((name) => !Object.hasOwn(given, name) && (stored[name] ?? null) !== null)
+  const cleared = (value: unknown) => (typeof value === 'boolean' ? false : typeof value === 'number' ? 0 : null)
+  return Object.fromEntries(gone.map((name) => [name, cleared(stored[name])]))
+}
+
+/** The organizer's exceptions, each with what the user has set for its date. */
+function exceptionsFrom(given: Record<string, OverridePatch>, series: JsonObject, legacy: boolean): JsonObject {
+  for (const [date, patch] of Object.entries(overridesOf(series))) {
+    const isLost = !given[date] || given[date].excluded === true
+    // A date is never added only to keep an old reminder.
+    if (isLost && personalNames(patch, series, legacy).length > 0)
+      throw new Failure(
+        422,
+        'MEETING_UPDATE_LOCAL_EXCEPTION',
+        'This update changes dates with personal occurrence settings. Review those exceptions in Calendar before replacing the series.',
+      )
+  }
+  const dates = Object.entries(given).map(([date, patch]) => {
+    if (patch.excluded === true) return [date, patch]
+    const shared = Object.entries(patch).filter(([pointer]) => !PERSONAL.includes(rootOf(pointer)))
+    return [date, mergeOverride(Object.fromEntries(shared), personalMembers(date, patch, series, legacy))]
+  })
+  return Object.fromEntries(dates)
+}
+
+/** What an exception says of the user's own settings. One that stands alone also repeats those of the series. */
+function personalNames(patch: OverridePatch, series: JsonObject, legacy: boolean): string[] {
+  const roots = new Set(Object.keys(patch).map(rootOf))
+  return PERSONAL.filter((name) => roots.has(name) && !(legacy && same(patch[name], series[name])))
+}
+
+function personalMembers(date: string, patch: OverridePatch, series: JsonObject, legacy: boolean): JsonObject {
+  const stored = overrideAt(series, date)
+  const settings = dateOfSeries(series, date, stored?.excluded === true ? undefined : stored, legacy)
+  if (!legacy) return pick(settings, personalNames(stored ?? {}, series, false))
+  // Nothing comes from the series here: without its reminders the date would have none.
+  const isChanged = Object.keys(patch).length > 0
+  const names = PERSONAL.filter((name) => !isOfSeries(name) && (settings[name] ?? null) !== null)
+  return isChanged ? pick(settings, names) : {}
+}
+
+const pick = (event: JsonObject, names: string[]): JsonObject =>
+  Object.fromEntries(names.map((name) => [name, event[name] ?? null]))
+
+/** An update of one date, which leaves all others and the series as they are. */
+export function occurrenceUpdate(incoming: JsonObject, series: JsonObject, recurrenceId: string): MeetingChange {
+  const {
+    recurrenceId: _,
+    recurrenceIdTimeZone: __,
+    recurrenceRule: ___,
+    recurrenceRules: ____,
+    recurrenceOverrides: _____,
+    excludedRecurrenceRules: ______,
+    ...single
+  } = incoming
+  const mapped = calendarImportEntry(single)
+  const exception = overrideAt(series, recurrenceId)
+  if (exception?.excluded === true)
+    throw occurrenceRefused('This occurrence is excluded from the series. Review it in Calendar before updating.')
+  const before = effectiveDate(series, recurrenceId)
+  const fields = {
+    ...pick(
+      mapped,
+      OF_DATES.filter((name) => Object.hasOwn(mapped, name)),
+    ),
+    ...clearedMembers(OF_DATES, before, mapped),
+    sequence: sequenceOf(incoming),
+  }
+  const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: mergeOverride(exception, fields) }
+  const desired = { ...series, recurrenceOverrides }
+  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId) }
+}
+
+export const occurrenceRefused = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
+
+function effectiveDate(series: JsonObject, recurrenceId: string): JsonObject {
+  const { recurrenceOverrides: _, ...single } = series
+  return applyOverride({ ...single, start: recurrenceId, recurrenceId }, overrideAt(series, recurrenceId))
+}
+
+/** The members of an event that are not as an update wants them. */
+export function changedMembers(saved: JsonObject, desired: JsonObject, legacy: boolean): string[] {
+  const cleared = Object.keys(desired).filter((name) => desired[name] === null && !OF_SERVER.includes(name))
+  const expected = { ...withoutMembers(desired, OF_SERVER), ...pick({}, cleared) }
+  return Object.keys(differences(withoutMembers(saved, OF_SERVER), expected, legacy))
+}
+
+/** Whether a stored series is as an update of all its dates, or of one, wants it. */
+export function isUpdated(
+  saved: JsonObject,
+  { desired, after }: MeetingChange,
+  recurrenceId: string | null,
+  legacy: boolean,
+): boolean {
+  if (!same(datesOf(saved), datesOf(desired))) return false
+  if (!recurrenceId)
+    return sequenceOf(saved) === sequenceOf(desired) && changedMembers(saved, desired, legacy).length === 0
+  const rest = (series: JsonObject) => {
+    const { [recurrenceId]: _, ...others } = overridesOf(series)
+    return { ...series, recurrenceOverrides: others }
+  }
+  const isKept = changedMembers(rest(saved), rest(desired), legacy).length === 0
+  return isKept && changedMembers(effectiveDate(saved, recurrenceId), after, legacy).length === 0
+}
