@@ -2,13 +2,14 @@ import { type JsonObject, object } from '../../shared/json.ts'
 import { CORE } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
-import { fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
+import { type ByteLimits, fetchJson, REQUEST_TIMEOUT } from './protocol.ts'
 import { inServerTurn } from './turns.ts'
 
 /** Several calls may take longer than one, but nobody waits for more than 25 seconds. */
 const LONG_REQUEST = 24_000
 
-export interface MethodCall {
+/** Its limits are for an answer that is not worth the usual wait, or larger than usual. */
+export interface MethodCall extends ByteLimits {
   method: string
   accountId: string
   args?: JsonObject
@@ -16,8 +17,6 @@ export interface MethodCall {
   using: string[]
   /** Names the caller, so that an answer to something else is never taken for its own. */
   callId: string
-  /** Milliseconds, where the answer is not worth the usual wait. */
-  timeout?: number
 }
 
 export type MethodOutcome =
@@ -31,7 +30,7 @@ export async function postMethods(
   connection: JmapConnection,
   using: string[],
   methodCalls: [string, JsonObject, string][],
-  timeout = methodCalls.length > 1 ? LONG_REQUEST : REQUEST_TIMEOUT,
+  { limit, timeout = methodCalls.length > 1 ? LONG_REQUEST : REQUEST_TIMEOUT }: ByteLimits = {},
 ): Promise<unknown[]> {
   const { server, session, fetcher } = connection
   const reply = await inServerTurn(connection, (authorization) =>
@@ -44,7 +43,7 @@ export async function postMethods(
         body: JSON.stringify({ using: [CORE, ...using], methodCalls }),
       },
       fetcher,
-      { timeout },
+      { limit, timeout },
     ),
   )
   return object(reply) && Array.isArray(reply.methodResponses) ? reply.methodResponses : []
@@ -52,8 +51,8 @@ export async function postMethods(
 
 /** One method call. What goes wrong on the way is thrown; what the server answered is told apart. */
 export async function callMethod(connection: JmapConnection, call: MethodCall): Promise<MethodOutcome> {
-  const { method, accountId, args, using, callId, timeout } = call
-  const responses = await postMethods(connection, using, [[method, { ...args, accountId }, callId]], timeout)
+  const { method, accountId, args, using, callId, limit, timeout } = call
+  const responses = await postMethods(connection, using, [[method, { ...args, accountId }, callId]], { limit, timeout })
   return methodOutcome(responses, method, accountId, callId)
 }
 

@@ -16,6 +16,7 @@ import { taskSourceCalendar } from '../task-source.ts'
 import { CALENDAR_EXPORT_LIMIT, portableEntry } from './calendar-file.ts'
 import { EmbeddedFiles } from './embedded-files.ts'
 import { prepareCalendarFile } from './prepare-file.ts'
+import { withWholeDates } from './whole-dates.ts'
 
 const PAGE = 50
 const MOST_ENTRIES = 5000
@@ -146,7 +147,7 @@ export class CalendarExport {
 
   /** Entries with all there is of them, also what only the file said from which the mail server has them. */
   async #entries(ids: string[]): Promise<Snapshot> {
-    const { call } = this.#actions.calendars
+    const { call, legacy } = this.#actions.calendars
     const properties = ['id', 'uid', 'iCalendar']
     const [kept, snapshot] = await Promise.all([
       call('CalendarEvent/get', { ids, properties, timeZone: 'UTC' }),
@@ -158,7 +159,7 @@ export class CalendarExport {
       const isKnown = entry.iCalendar !== undefined || taskSourceCalendar in entry
       return isKnown || !object(iCalendar) ? entry : { ...entry, iCalendar }
     })
-    return { state: snapshot.state, list }
+    return { state: snapshot.state, list: legacy ? list.map(withWholeDates) : list }
   }
 
   /** Each entry once, with its files in it. */

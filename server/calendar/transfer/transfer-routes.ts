@@ -1,8 +1,12 @@
 import { body, csrf, noIdleLimit, originCheck } from '../../http/guards.ts'
 import { type Route, write } from '../../http/route.ts'
 import { CalendarExport } from './calendar-export.ts'
+import { CalendarImport } from './calendar-import.ts'
 
 const EXPORT_LIMIT = 8192
+/** A file of 16 MiB as JSON text, in which many characters are written longer. */
+const FILE_LIMIT = 33_554_432
+const importing = [originCheck, csrf('Reconnect before importing a calendar.'), body(FILE_LIMIT)]
 
 export const calendarTransferRoutes: Route[] = [
   // Thousands of entries take many calls in a row before the first byte of the reply.
@@ -10,5 +14,14 @@ export const calendarTransferRoutes: Route[] = [
     'api/calendar-export',
     [originCheck, csrf('Reconnect before downloading a calendar.'), body(EXPORT_LIMIT), noIdleLimit],
     ({ mailServer, body }) => new CalendarExport(mailServer, body.accountId).download(body.options),
+  ),
+  write('api/calendar-import-file', importing, ({ mailServer, body }) =>
+    new CalendarImport(mailServer, body.accountId).prepare(body.format, body.text),
+  ),
+  write('api/calendar-import-preview', importing, ({ mailServer, body }) =>
+    new CalendarImport(mailServer, body.accountId).preview(body.entries),
+  ),
+  write('api/calendar-import', importing, ({ mailServer, body }) =>
+    new CalendarImport(mailServer, body.accountId).importEntry(body.action),
   ),
 ]

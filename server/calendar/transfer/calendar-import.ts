@@ -1,0 +1,199 @@
+import type { EventActionResult } from '../../../shared/calendar.ts'
+import type {
+  CalendarImportAction,
+  CalendarImportRecord,
+  CalendarImportReview,
+  ExistingEntry,
+} from '../../../shared/calendar-files.ts'
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/record.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { CalendarActions, eventChanged } from '../calendar-actions.ts'
+import { isCalendarId } from '../calendars.ts'
+import { differences, eventFingerprint, same } from '../event-changes.ts'
+import { storedCopies, withoutMembers } from '../mail/stored-copies.ts'
+import { CalendarExport } from './calendar-export.ts'
+import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
+import { holdsBlob } from './embedded-files.ts'
+import { calendarImportEntry, invalidImport, LEFT_OUT } from './import-entry.ts'
+import { icalendarEntries, jsonEntries } from './read-file.ts'
+import { withSingleDays } from './single-days.ts'
+
+const MOST_ENTRIES = 5000
+const MOST_REVIEWED = 10
+const LONGEST_TITLE = 1000
+/** What the mail server writes itself, or keeps in another way. */
+const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated', 'sequence']
+/** Members that stay when a file replaces an entry without having them. */
+const KEPT = [...LEFT_OUT, 'uid', 'created', 'updated', 'version', 'sequence']
+
+const isAction = record<CalendarImportAction>({
+  entry: object,
+  calendarId: isCalendarId,
+  mode: oneOf('create', 'replace'),
+  reminders: isBoolean,
+  existing: optional(
+    nullable(record<Pick<ExistingEntry, 'id' | 'revision'>>({ id: isCalendarId, revision: isRevision })),
+  ),
+})
+
+const changed = () =>
+  new Failure(
+    409,
+    'CALENDAR_IMPORT_CHANGED',
+    'This entry changed after review. Preview the file again before replacing it.',
+  )
+const uncertain = (then = '') =>
+  new Failure(409, 'CALENDAR_IMPORT_UNCERTAIN', `Import status is uncertain. Retry this entry to check it${then}.`)
+
+const WORDS: WriteWords = {
+  changed: eventChanged,
+  lost: () => uncertain(' before making another change'),
+  rejected: () => invalidImport('The server rejected this entry. Its import was not confirmed.'),
+  unnamed: uncertain,
+}
+
+/** Brings the events and tasks of a file into an account, one by one. Nobody is sent an invitation. */
+export class CalendarImport {
+  readonly #actions: CalendarActions
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    this.#actions = new CalendarActions(connection, accountId)
+  }
+
+  /** Reads a file. An entry that cannot be imported keeps no other back. */
+  async prepare(format: unknown, file: unknown): Promise<{ records: CalendarImportRecord[] }> {
+    const isFile = text(file) && file.trim() !== '' && Buffer.byteLength(file) <= CALENDAR_EXPORT_LIMIT
+    if (!isFile || (format !== 'ics' && format !== 'json'))
+      throw invalidImport('Choose a calendar (.ics) or JSON file up to 16 MiB.')
+    const { calendars } = this.#actions
+    const found = format === 'json' ? jsonEntries(file) : await icalendarEntries(calendars, file)
+    if (!Array.isArray(found) || found.length === 0 || found.length > MOST_ENTRIES)
+      throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
+    const entries: unknown[] = calendars.legacy && found.every(object) ? withSingleDays(found) : found
+    const counts = Map.groupBy(entries, (entry) => (object(entry) ? entry.uid : undefined))
+    return { records: entries.map((entry) => this.#record(entry, counts)) }
+  }
+
+  /** Tells which entries the account has already. */
+  async preview(entries: unknown): Promise<{ items: CalendarImportReview[] }> {
+    if (!Array.isArray(entries) || entries.length === 0 || entries.length > MOST_REVIEWED)
+      throw invalidImport('Review up to ten entries at a time.')
+    const items: CalendarImportReview[] = []
+    for (const entry of entries) items.push(await this.#review(entry))
+    return { items }
+  }
+
+  async importEntry(action: unknown): Promise<EventActionResult> {
+    if (!isAction(action) || (action.mode === 'replace' && !action.existing))
+      throw invalidImport('Review this entry and choose a destination before importing it.')
+    const { legacy } = this.#actions.calendars
+    const { entry, calendarId, mode, existing, reminders } = action
+    const source = calendarImportEntry(entry, { reminders, legacy })
+    const copies = await storedCopies(this.#actions, source.uid, 1, changed)
+    const [stored] = copies.list
+    const desired = replacing(source, calendarId, stored)
+    await this.#actions.rights({ ...desired, isOrigin: true })
+    if (stored && (await this.#matches(stored, desired))) return { id: String(stored.id), unchanged: true }
+    const isReviewed = stored && stored.id === existing?.id && eventFingerprint(stored) === existing?.revision
+    if (mode === 'create' ? stored : !isReviewed) throw changed()
+
+    const { connection } = this.#actions.calendars
+    const written = this.#actions.written(copies, { sendSchedulingMessages: false })
+    const { uid: _, ...patch } = desired
+    const { id } = stored
+      ? await updateObject(connection, written, String(stored.id), patch, WORDS)
+      : await createObject(connection, written, withoutNulls(desired), WORDS)
+    const { list } = await this.#actions.snapshot(id)
+    const saved = list.find((each) => each.id === id)
+    if (!saved || !(await this.#matches(saved, desired)))
+      throw new Failure(
+        409,
+        'CALENDAR_IMPORT_UNVERIFIED',
+        'The entry was saved but its contents could not be fully verified. Keep the original file and review the calendar before retrying.',
+      )
+    return { id }
+  }
+
+  #record(entry: unknown, counts: Map<unknown, unknown[]>): CalendarImportRecord {
+    const told = object(entry) && text(entry.title) ? entry.title.slice(0, LONGEST_TITLE) : undefined
+    try {
+      const checked = calendarImportEntry(entry, { reminders: true, legacy: this.#actions.calendars.legacy })
+      if (counts.get(checked.uid)!.length > 1)
+        throw invalidImport('More than one entry has this identity. Resolve duplicate entries in the file first.')
+      const kind = checked['@type'] === 'Task' ? 'Task' : 'Event'
+      return {
+        entry: entry as JsonObject,
+        title: told ?? `Untitled ${kind.toLowerCase()}`,
+        kind,
+        start: String(checked.start ?? checked.due ?? ''),
+        recurring: Boolean(checked.recurrenceRule) || Object.keys(overridesOf(checked)).length > 0,
+      }
+    } catch (error) {
+      const complaint = error instanceof Failure ? error.message : 'This entry could not be read.'
+      return { title: told ?? 'Unreadable entry', error: complaint }
+    }
+  }
+
+  async #review(entry: unknown): Promise<CalendarImportReview> {
+    try {
+      const { uid } = calendarImportEntry(entry, { reminders: true, legacy: this.#actions.calendars.legacy })
+      const [stored] = (await storedCopies(this.#actions, uid, 1, changed)).list
+      if (!stored) return { existing: null }
+      const title = text(stored.title) ? stored.title : ''
+      return { existing: { id: String(stored.id), title, revision: eventFingerprint(stored) } }
+    } catch (error) {
+      // A lost sign-in is about all entries.
+      if (error instanceof Failure && error.status === 401) throw error
+      return { error: error instanceof Failure ? error.message : 'This entry could not be reviewed.' }
+    }
+  }
+
+  /** Whether a stored entry says what the import would write. */
+  async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
+    const { legacy } = this.#actions.calendars
+    const stored = holdsBlob(saved) ? await this.#withFiles(saved) : saved
+    const dates = [stored, desired].map((entry) => Object.keys(overridesOf(entry)).sort())
+    if (stored.uid !== desired.uid || !same(dates[0], dates[1])) return false
+    const names = Object.keys(desired).filter((name) => !OF_SERVER.includes(name))
+    const [actual, expected] = [stored, desired].map((entry) =>
+      Object.fromEntries(
+        names.map((name) => [name, comparable(entry[name]) ?? (desired[name] === false ? false : null)]),
+      ),
+    )
+    return Object.keys(differences(actual!, expected!, legacy)).length === 0
+  }
+
+  /** The mail server may keep embedded files as its own: what counts is what is in them. */
+  async #withFiles({ id, uid, calendarIds }: JsonObject): Promise<JsonObject> {
+    const { connection, accountId } = this.#actions.calendars
+    const options = { format: 'json', id, uid }
+    const backup = await new CalendarExport(connection, accountId).download(options)
+    const { entries } = JSON.parse(backup.text) as { entries: [JsonObject] }
+    return { ...entries[0], calendarIds }
+  }
+}
+
+/** The entry with the places of the one that it replaces, and without what only that one has. */
+function replacing(source: JsonObject, calendarId: string, stored?: JsonObject): JsonObject {
+  const gone = Object.entries(stored ?? {}).filter(([name]) => !(name in source) && !KEPT.includes(name))
+  const empty = (value: unknown) => (typeof value === 'boolean' ? false : typeof value === 'number' ? 0 : null)
+  const calendarIds = { ...(object(stored?.calendarIds) ? stored.calendarIds : {}), [calendarId]: true }
+  return { ...source, ...Object.fromEntries(gone.map(([name, value]) => [name, empty(value)])), calendarIds }
+}
+
+const withoutNulls = (entry: JsonObject) =>
+  Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== null))
+
+function comparable(value: unknown): unknown {
+  const plain = withoutMembers(value, OF_SERVER)
+  if (Array.isArray(plain)) return plain.map(comparable)
+  if (!object(plain)) return plain
+  const isLink = object(value) && (value['@type'] === 'Link' || 'href' in value)
+  const members = Object.entries(plain).filter(([name]) => !isLink || name !== 'size')
+  return Object.fromEntries(members.map(([name, member]) => [name, comparable(member)]))
+}

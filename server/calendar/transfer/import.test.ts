@@ -1,0 +1,138 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar-files.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { CalendarActions } from '../calendar-actions.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { storedCopies } from '../mail/stored-copies.ts'
+import { type Family, families } from '../testing.ts'
+import { CalendarExport } from './calendar-export.ts'
+import { CalendarImport } from './calendar-import.ts'
+
+let both: Family[]
+
+beforeAll(async () => {
+  both = await families()
+})
+
+afterAll(() => Promise.all(both.map(({ mail }) => mail.close())))
+
+const file = (...components: string[]) =>
+  ['BEGIN:VCALENDAR', 'VERSION:2.0', ...components, 'END:VCALENDAR', ''].join('\r\n')
+const event = (...lines: string[]) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n')
+const serviceOf = ({ connection, accountId }: Family) => new CalendarImport(connection, accountId)
+
+async function imported(family: Family, text: string): Promise<CalendarImportAction[]> {
+  const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
+  const calendarId = items.find(({ isDefault }) => isDefault)!.id
+  const { records } = await serviceOf(family).prepare('ics', text)
+  const actions = records.map((record): CalendarImportAction => {
+    if ('error' in record) throw new Error(record.error)
+    return { entry: record.entry, calendarId, mode: 'create', reminders: true }
+  })
+  for (const action of actions) expect(await serviceOf(family).importEntry(action)).not.toHaveProperty('unchanged')
+  return actions
+}
+
+async function stored({ connection, accountId }: Family, uid: string): Promise<JsonObject | undefined> {
+  const actions = new CalendarActions(connection, accountId)
+  return (await storedCopies(actions, uid, 1, () => new Error('More than one') as never)).list[0]
+}
+
+test('a series comes back from its own file, is found when it is imported again, and replaces only what was reviewed', async () => {
+  for (const family of both) {
+    const series = event(
+      'UID:team',
+      'SUMMARY:Team',
+      'DTSTART;TZID=W. Europe Standard Time:20310303T090000',
+      'DTEND;TZID=W. Europe Standard Time:20310303T100000',
+      'RRULE:FREQ=DAILY;COUNT=5',
+      'EXDATE;TZID=W. Europe Standard Time:20310304T090000',
+      'X-ALT-DESC;FMTTYPE=text/html:<p>One</p>\\n<p>Two</p>',
+      'BEGIN:VALARM\r\nACTION:DISPLAY\r\nDESCRIPTION:Soon\r\nTRIGGER:-PT10M\r\nEND:VALARM',
+    )
+    const moved = event(
+      'UID:team',
+      'SUMMARY:Late',
+      'RECURRENCE-ID:20310305T080000Z',
+      'DTSTART:20310305T130000Z',
+      'DURATION:PT1H',
+    )
+    const [action] = await imported(family, file(series, moved))
+    const service = serviceOf(family)
+    expect(await service.importEntry(action)).toHaveProperty('unchanged', true)
+    const saved = (await stored(family, 'team'))!
+    expect(saved).toMatchObject({
+      timeZone: 'Europe/Berlin',
+      recurrenceOverrides: {
+        '2031-03-04T09:00:00': { excluded: true },
+        '2031-03-05T09:00:00': { title: 'Late', start: '2031-03-05T14:00:00' },
+      },
+    })
+
+    const { connection, accountId } = family
+    const options = { format: 'ics', id: saved.id, uid: 'team' }
+    const { text } = await new CalendarExport(connection, accountId).download(options)
+    const { records } = await service.prepare('ics', text)
+    const [again] = records as [CalendarImportRecord & { entry: JsonObject }]
+    expect(await service.importEntry({ ...action, entry: again.entry })).toHaveProperty('unchanged', true)
+
+    const other = { ...action!.entry, title: 'Renamed' }
+    await expect(service.importEntry({ ...action, entry: other })).rejects.toMatchObject({
+      code: 'CALENDAR_IMPORT_CHANGED',
+    })
+    const { items } = await service.preview([other])
+    const [review] = items
+    const replace = { ...action, entry: other, mode: 'replace', ...review }
+    expect(await service.importEntry(replace)).toEqual({ id: saved.id })
+    expect(await stored(family, 'team')).toHaveProperty('title', 'Renamed')
+    await family.change(String(saved.id), { title: 'Changed elsewhere' })
+    await expect(service.importEntry(replace)).rejects.toMatchObject({ code: 'CALENDAR_IMPORT_CHANGED' })
+  }
+})
+
+test('a changed day of an all-day series stays readable where the server keeps no such exceptions', async () => {
+  const [main] = both as [Family]
+  const days = event('UID:days', 'SUMMARY:Fair', 'DTSTART;VALUE=DATE:20310303', 'RRULE:FREQ=DAILY;COUNT=3')
+  const day = event('UID:days', 'SUMMARY:Opening', 'RECURRENCE-ID;VALUE=DATE:20310304', 'DTSTART;VALUE=DATE:20310304')
+  const [action] = await imported(main, file(days, day))
+  expect(await stored(main, 'days')).toMatchObject({
+    recurrenceOverrides: { '2031-03-04T00:00:00': { excluded: true } },
+  })
+  expect(await stored(main, 'days-2031-03-04')).toMatchObject({ title: 'Opening', start: '2031-03-04T00:00:00' })
+  expect(await serviceOf(main).importEntry(action)).toHaveProperty('unchanged', true)
+})
+
+const plain = event('UID:a', 'DTSTART:20310303T090000Z')
+test.each([
+  ['two calendars', file(plain) + file(plain), 'Use one VCALENDAR file'],
+  ['an answer to an invitation', file('METHOD:REPLY', plain), 'Replies and cancellations'],
+  ['a journal', file(plain, 'BEGIN:VJOURNAL\r\nEND:VJOURNAL'), 'unsupported calendar components'],
+  [
+    'a rule that nobody understands',
+    file(event('UID:a', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=OFTEN')),
+    'unreadable calendar',
+  ],
+  ['an open component', 'BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nEND:VCALENDAR', 'invalid structure'],
+  ['no entry', file(), 'stable identities'],
+])('a file with %s is refused whole', async (_, text, complaint) => {
+  await expect(serviceOf(both[0]!).prepare('ics', text)).rejects.toThrow(complaint)
+})
+
+test('one bad entry of a backup keeps no other back', async () => {
+  const good = { '@type': 'Event', uid: 'good', start: '2031-03-03T09:00:00' }
+  const alerts = { a: { action: 'display' }, b: { action: 'email' } }
+  const entries = [
+    { ...good, title: 'Good', alerts },
+    { ...good, uid: 'twice' },
+    { ...good, uid: 'twice' },
+    { ...good, uid: 'date', recurrenceId: '2031-03-03T09:00:00' },
+    { ...good, uid: 'file', links: { a: { blobId: 'b1' } } },
+    { ...good, uid: 'rules', recurrenceRules: [{ frequency: 'daily' }, { frequency: 'weekly' }] },
+    'text',
+  ]
+  const group = JSON.stringify({ '@type': 'Group', entries })
+  const { records } = await serviceOf(both[1]!).prepare('json', group)
+  expect(records.map((record) => ('error' in record ? record.error.split(/[.\s]/)[0] : record.title))).toEqual([
+    ...['Good', 'More', 'More', 'Import', 'This', 'This', 'Import'],
+  ])
+})

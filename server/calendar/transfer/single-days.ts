@@ -1,0 +1,51 @@
+import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { startingAt } from '../conversion/to-icalendar.ts'
+
+/**
+ * For the main peer, which would show one changed day of a series in place of the whole series: each such day becomes an
+ * entry of its own, under the same name each time, and the series leaves it out.
+ */
+export function withSingleDays(entries: JsonObject[]): JsonObject[] {
+  const days = entries.filter((entry) => unreadDay(entry) !== undefined)
+  const others = entries.filter((entry) => !days.includes(entry))
+  return others.flatMap((entry) => {
+    const { recurrenceRule: _, recurrenceRules: __, excludedRecurrenceRules: ___, ...rest } = entry
+    const { recurrenceOverrides: ____, ...single } = rest
+    const changed = Object.entries(overridesOf(entry)).filter(
+      ([, { excluded, ...patch }]) =>
+        excluded !== true &&
+        Object.keys(patch).length > 0 &&
+        (entry.showWithoutTime === true || patch.showWithoutTime === true),
+    )
+    // The server's reading of a file gives a day that is named without a time as a second entry.
+    const own = days.filter(({ uid }) => uid === entry.uid)
+    if (changed.length + own.length === 0) return [entry]
+    const dayOf = (day: JsonObject) => `${unreadDay(day)}${String(entry.start ?? entry.due).slice(10)}`
+    const left = [...changed.map(([date]) => date), ...own.map(dayOf)].map((date) => [date, { excluded: true }])
+    return [
+      { ...entry, recurrenceOverrides: { ...overridesOf(entry), ...Object.fromEntries(left) } },
+      ...changed.map(([date, patch]) => alone(applyOverride(startingAt(single, date), patch), date)),
+      ...own.map((day) => alone(withoutDay(day), dayOf(day))),
+    ]
+  })
+}
+
+const alone = (day: JsonObject, date: string) => ({ ...day, uid: `${day.uid}-${date.slice(0, 10)}` })
+
+const rowsOf = ({ iCalendar }: JsonObject): unknown[] =>
+  object(iCalendar) && Array.isArray(iCalendar.properties) ? iCalendar.properties : []
+const isIdentity = (row: unknown): row is unknown[] =>
+  Array.isArray(row) && String(row[0]).toLowerCase() === 'recurrence-id'
+
+/** The day of its series that an entry stands for, "2031-03-03". */
+function unreadDay(entry: JsonObject): string | undefined {
+  const value = rowsOf(entry).find(isIdentity)?.[3]
+  const [, year, month, day] = /^(\d{4})-?(\d\d)-?(\d\d)/.exec(String(value)) ?? []
+  return year && `${year}-${month}-${day}`
+}
+
+function withoutDay(entry: JsonObject): JsonObject {
+  const properties = rowsOf(entry).filter((row) => !isIdentity(row))
+  return { ...entry, iCalendar: { ...(entry.iCalendar as JsonObject), properties } }
+}

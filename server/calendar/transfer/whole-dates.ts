@@ -1,0 +1,19 @@
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { dateOfSeries, isOfSeries } from '../series-dates.ts'
+
+/**
+ * A series as everybody else understands it. The main peer keeps each changed date as an event of its own: what that lacks,
+ * such as a reminder, the date lacks, while others would take it from the series.
+ */
+export function withWholeDates(entry: JsonObject): JsonObject {
+  if (!entry.recurrenceOverrides) return entry
+  const { recurrenceOverrides: _, ...series } = entry
+  const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => {
+    if (patch.excluded === true || Object.keys(patch).length === 0) return [date, patch]
+    const whole = dateOfSeries(series, date, patch, true)
+    const lacking = Object.keys(series).filter((name) => !isOfSeries(name) && !(name in whole))
+    return [date, { ...Object.fromEntries(lacking.map((name) => [name, null])), ...patch }]
+  })
+  return { ...entry, recurrenceOverrides: Object.fromEntries(dates) }
+}
