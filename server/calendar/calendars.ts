@@ -9,7 +9,7 @@ import { mostObjects } from '../jmap/limits.ts'
 import { type ReadArea, type ReadCall, readCall } from '../jmap/read-call.ts'
 import { calendarItem, eventDetail } from './calendar-records.ts'
 import { repairedDates } from './listed-events.ts'
-import { needsTaskSource, restoreTaskSource } from './task-source.ts'
+import { needsTaskSource, restoreTaskSource } from './tasks/task-source.ts'
 
 const MOST_CALENDARS = 2500
 const LONGEST_ID = 2048

@@ -5,7 +5,7 @@ import { calendarRoutes } from './calendar-routes.ts'
 import { calendarMailRoutes } from './mail/calendar-mail-routes.ts'
 import { noticeRoutes } from './notices/notice-routes.ts'
 import { OpenStreams } from './notices/open-streams.ts'
-import { taskRoutes } from './task-routes.ts'
+import { taskRoutes } from './tasks/task-routes.ts'
 import { calendarTransferRoutes } from './transfer/transfer-routes.ts'
 import { weatherRoutes } from './weather/weather-routes.ts'
 

@@ -5,7 +5,7 @@ import { repeats } from './calendar-records.ts'
 import { same } from './event-changes.ts'
 import { inZone, placed } from './local-time.ts'
 import { dateOfSeries } from './series-dates.ts'
-import { taskOccurrence, unverifiedOccurrence } from './task-occurrences.ts'
+import { taskOccurrence, unverifiedOccurrence } from './tasks/task-occurrences.ts'
 
 export interface ListedDates {
   /** What the mail server lists, dates of series among it. */

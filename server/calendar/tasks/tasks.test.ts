@@ -1,13 +1,13 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import type { TaskSummary } from '../../shared/calendar.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import type { TaskEditorView } from '../../shared/tasks.ts'
+import type { TaskSummary } from '../../../shared/calendar.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { TaskEditorView } from '../../../shared/tasks.ts'
+import { CalendarsJmap } from '../calendars.ts'
+import { listEvents } from '../event-range.ts'
+import { anna, type Family, families, zone } from '../testing.ts'
 import { CalendarTasks } from './calendar-tasks.ts'
-import { CalendarsJmap } from './calendars.ts'
-import { listEvents } from './event-range.ts'
 import { TaskEditor } from './task-editor.ts'
 import { TaskOccurrenceEditor } from './task-occurrence-editor.ts'
-import { anna, type Family, families, zone } from './testing.ts'
 
 const servers = await families()
 beforeEach(() => {

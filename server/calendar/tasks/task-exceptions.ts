@@ -1,7 +1,7 @@
-import { overridesOf } from '../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import type { CalendarActions } from './calendar-actions.ts'
-import { exceptionWith } from './series-exceptions.ts'
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import type { CalendarActions } from '../calendar-actions.ts'
+import { exceptionWith } from '../series-exceptions.ts'
 import { alertsCountedFrom } from './task-fields.ts'
 import { taskOccurrence } from './task-occurrences.ts'
 
