@@ -8,6 +8,8 @@ import { isId } from '../../jmap/ids.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
+import { contactStructure } from '../cards/card-details.ts'
+import { entryOf } from '../cards/card-rows.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
@@ -143,16 +145,14 @@ function desiredPatch(action: CheckedAction, card: StoredCard): JsonObject {
   return { members: desiredMembers(action.members, card, complaint) }
 }
 
-/** The same for a card that has changed: the places from which parts of names came are no longer the same. */
+/** The same for a card that has changed: the parts of its name and addresses may stand at other places now. */
 function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
-  const anew = (structure: unknown) =>
-    object(structure) && Array.isArray(structure.components)
-      ? { ...structure, components: structure.components.map((part) => ({ ...part, sourceIndex: null })) }
-      : structure
   const { structuredName, addresses } = action
+  const found = (address: unknown) =>
+    object(address) ? foundAgain(address, entryOf(card.addresses, String(address.id))) : address
   const parts = {
-    ...(structuredName === undefined ? {} : { structuredName: anew(structuredName) }),
-    ...(Array.isArray(addresses) ? { addresses: addresses.map(anew) } : {}),
+    ...(object(structuredName) ? { structuredName: foundAgain(structuredName, card.name) } : {}),
+    ...(Array.isArray(addresses) ? { addresses: addresses.map(found) } : {}),
   }
   try {
     return desiredPatch({ ...action, ...parts }, card)
@@ -160,6 +160,17 @@ function repeatedPatch(action: CheckedAction, card: StoredCard): JsonObject {
     // It was made for another card.
     throw error instanceof Failure ? changed() : error
   }
+}
+
+function foundAgain(edited: JsonObject, stored: unknown): JsonObject {
+  if (!Array.isArray(edited.components)) return edited
+  const left = contactStructure(stored).components
+  const components = edited.components.filter(object).map((part) => {
+    const place = left.findIndex(({ kind, value }) => kind === part.kind && value === part.value)
+    const [source] = place < 0 ? [] : left.splice(place, 1)
+    return { ...part, sourceIndex: source?.sourceIndex ?? null }
+  })
+  return { ...edited, components }
 }
 
 function checkedAction(input: unknown): CheckedAction {

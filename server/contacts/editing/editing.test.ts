@@ -73,7 +73,9 @@ describe('a lost answer', () => {
   })
 
   test('to a changed one as well, and another change is not overwritten', async () => {
-    const view = await opened(person('Bo Lund', emails('bo@x.org')))
+    // Phones leave parts empty.
+    const components = ['Lake Road', ''].map((value) => ({ kind: 'name', value }))
+    const view = await opened(person('Bo Lund', { ...emails('bo@x.org'), addresses: { k1: { components } } }))
     const [, surname] = view.structuredName.components
     const shorter = { structuredName: { ...view.structuredName, components: [surname] }, name: 'Lund' }
     mail.faults.add({ at: 'ContactCard/set', effect: 'apply-then-drop' })
