@@ -92,6 +92,13 @@ describe.each(servers)('$name', (family) => {
     expect(events.all().filter(({ content }) => content.uid === create.uid)).toHaveLength(1)
   })
 
+  test('an event is saved as it was without a write, also one whose place nobody described', async () => {
+    await put({ title: 'Pond', start: '2032-07-08T10:00:00', locations: { l: { '@type': 'Location', name: 'Pond' } } })
+    const [listed] = await dates('2032-07-08', 1)
+    const view = await open(listed!, 'series')
+    expect(await save(edited(view, {}))).toEqual({ id: view.id, unchanged: true })
+  })
+
   test('the second of two editors is refused, and nothing is sent', async () => {
     await put({ title: 'Shared', start: '2032-07-01T10:00:00' })
     const [listed] = await dates('2032-07-01', 1)

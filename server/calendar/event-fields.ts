@@ -171,8 +171,11 @@ function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObj
   if (locations.length === 0) return { locations: null }
   const before = new Map(object(stored.locations) ? Object.entries(stored.locations) : [])
   const places = locations.map(({ id, name, description }) => {
-    const place = before.get(id)
-    return [id, { ...(object(place) ? place : { '@type': 'Location' }), name: name.trim(), description }]
+    const found = before.get(id)
+    const place: JsonObject = object(found) ? found : { '@type': 'Location' }
+    // Without this an event whose place nobody described would change with every save.
+    const isDescribed = description !== '' || 'description' in place
+    return [id, { ...place, name: name.trim(), ...(isDescribed && { description }) }]
   })
   return { locations: Object.fromEntries(places) }
 }
