@@ -1,6 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { loseAnswer, signIn, test } from './page.ts'
+import { startTavro, testServer } from './tavro.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -169,4 +172,48 @@ test('several contacts get a category together, and the mail with one of them is
     .first()
     .click()
   await expect(page.getByLabel('Reading pane').getByRole('heading', { name: /Willow Park/ })).toBeVisible()
+})
+
+test.describe('with a place for the originals', () => {
+  test.use({
+    tavro: async ({ samples }, use) => {
+      const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+      const tavro = await startTavro([testServer(samples.jmapUrl)], { sessionDirectory })
+      await use(tavro)
+      await tavro.close()
+      rmSync(sessionDirectory, { recursive: true })
+    },
+  })
+
+  test('two contacts become one, and their group names it once', async ({ page }) => {
+    await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+    await page.getByRole('button', { name: 'Find duplicates' }).click()
+    const scan = page.getByRole('dialog', { name: 'Find duplicate contacts' })
+    await scan.getByRole('button', { name: 'Scan contacts' }).click()
+    const group = scan.locator('details', { hasText: 'samira@fernhill.example' }).first()
+    await group.locator('summary').click()
+    await group.getByRole('button', { name: 'Review merge' }).click()
+
+    const merge = page.locator('dialog.merge-dialog')
+    // The one that the group does not know.
+    await merge
+      .getByLabel('Contact identity to keep')
+      .selectOption({ label: 'Samira Haddad · Samira@Fernhill.example' })
+    await merge.getByRole('button', { name: 'Review selected contacts' }).click()
+    await merge.getByLabel(/^Use value for/).selectOption({ index: 1 })
+    await merge.getByRole('button', { name: 'Update review' }).click()
+    await expect(merge).toContainText('Studio (group)')
+    await merge.getByRole('button', { name: 'Apply contact updates' }).click()
+    await merge.getByRole('button', { name: 'Review duplicate removal' }).click()
+    await merge.getByLabel(/^I reviewed these contacts/).check()
+    await merge.getByRole('button', { name: 'Remove reviewed duplicates' }).click()
+    await expect(merge).toContainText('Merge complete')
+    await merge.getByRole('button', { name: 'Done' }).click()
+
+    await page.getByLabel('Search contacts').fill('haddad')
+    await expect(page.locator('.contact-row')).toHaveCount(1)
+    await page.getByLabel('Search contacts').fill('studio')
+    await page.locator('.contact-row', { hasText: 'Contact group' }).click()
+    await expect(page.getByLabel('Group members').getByText('Samira Haddad')).toHaveCount(1)
+  })
 })

@@ -1,5 +1,6 @@
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { ContactExportOptions, ContactFileFormat, ContactImportRecord } from '../../shared/contact-files.ts'
+import type { MergeSelection, MergeView, RemovalReview } from '../../shared/contact-merges.ts'
 import type { ContactSort } from '../../shared/contacts.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { connectionApi, type Parameters, withParameters } from './request.ts'
@@ -30,12 +31,20 @@ type ActionRoute = {
   [Route in keyof Requests]: Requests[Route] extends { accountId: string; action: unknown } ? Route : never
 }[keyof Requests]
 
+/** Whole address books are read for it, with their pictures. */
+const MERGE_TIMEOUT = 300_000
+const STEP_TIMEOUT = 60_000
+
 export function contactsSource(session: PublicSession, mailAccountId: string) {
   const connection = connectionApi(session.connectionId, session.connectionVersion)
   const get = <Route extends keyof Answers>(route: Route, parameters: Parameters, signal?: AbortSignal) =>
     connection.api<Route>(withParameters(route, parameters), { signal })
-  const post = <Route extends keyof Requests>(route: Route, body: Requests[Route], signal?: AbortSignal) =>
-    connection.post<Route>(route, body, session.csrf, signal)
+  const post = <Route extends keyof Requests>(
+    route: Route,
+    body: Requests[Route],
+    signal?: AbortSignal,
+    timeoutMs?: number,
+  ) => connection.post<Route>(route, body, session.csrf, signal, timeoutMs)
   const action = <Route extends ActionRoute>(route: Route) => {
     return (accountId: string, wanted: Requests[Route]['action']) =>
       post(route, { accountId, action: wanted } as Requests[Route])
@@ -103,6 +112,29 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
           ) => get('contact-related-events', { accountId, id, calendarAccountId, ...wanted }, signal),
         },
       }),
+    ...(session.contactMergesAvailable && {
+      merge: {
+        review: (accountId: string, selection: MergeSelection, signal?: AbortSignal) =>
+          post('contact-merge-review', { accountId, ...selection }, signal, MERGE_TIMEOUT),
+        prepare: (accountId: string, selection: MergeSelection, reviewHash: string) =>
+          post('contact-merge-prepare', { accountId, ...selection, reviewHash }, undefined, MERGE_TIMEOUT),
+        step: (accountId: string, { id, revision }: MergeView) =>
+          post('contact-merge-step', { accountId, id, revision }, undefined, STEP_TIMEOUT),
+        check: (accountId: string, id: string) =>
+          post('contact-merge-check', { accountId, id }, undefined, STEP_TIMEOUT),
+        removalReview: (accountId: string, id: string, signal?: AbortSignal) =>
+          post('contact-merge-removal-review', { accountId, id }, signal, MERGE_TIMEOUT),
+        approveRemoval: (accountId: string, { id, revision, reviewHash }: RemovalReview) =>
+          post('contact-merge-removal-approve', { accountId, id, revision, reviewHash }, undefined, MERGE_TIMEOUT),
+        history: async (accountId: string, signal?: AbortSignal) =>
+          (await get('contact-merge-history', { accountId }, signal)).items,
+        backup: (accountId: string, id: string) => get('contact-merge-backup', { accountId, id }),
+        abandon: (accountId: string, { id, revision }: MergeView) =>
+          post('contact-merge-abandon', { accountId, id, revision }),
+        forget: (accountId: string, { id, revision }: MergeView) =>
+          post('contact-merge-forget', { accountId, id, revision }),
+      },
+    }),
     ...(session.contactMailAvailable && {
       relatedMail: {
         mailboxName: session.accounts.find(({ id }) => id === mailAccountId)?.name ?? session.username,

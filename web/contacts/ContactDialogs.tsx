@@ -42,6 +42,10 @@ const RelatedMailDialog = lazyPart(
   { seldom: true },
 )
 
+const MergeDialog = lazyPart(() => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog), 'Opening...', {
+  seldom: true,
+})
+
 /** What was opened about contacts, in whatever section. */
 export function ContactDialogs() {
   const contacts = useContacts()
@@ -63,6 +67,8 @@ export function ContactDialogs() {
       return <DuplicatesDialog onClose={close} />
     case 'related-mail':
       return <RelatedMailDialog contact={dialog.contact} onClose={close} />
+    case 'merge':
+      return <MergeDialog selection={dialog.selection} onClose={close} />
     case 'share':
       return <ShareContactDialog contact={dialog.contact} onClose={close} />
   }

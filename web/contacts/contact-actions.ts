@@ -5,6 +5,7 @@ import type { Contacts } from './contacts-store.ts'
 
 type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail'
 
+const MOST_MERGED = 10
 const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
 /** What can be done with a contact: its pane and its row offer the same. */
@@ -80,7 +81,22 @@ export function selectionActions(contacts: Contacts, selection: ContactSummary[]
       allowed: some,
       run: () => contacts.set({ dialog: { name: 'transfer', selection } }),
     },
+    {
+      id: 'merge',
+      label: 'Merge selected',
+      icon: 'merge',
+      group: 'edit',
+      allowed: mayMerge(contacts, selection),
+      run: () => contacts.set({ dialog: { name: 'merge', selection } }),
+    },
   ]
+}
+
+/** Only people and organizations, and not too many. */
+export function mayMerge(contacts: Contacts, selection: ContactSummary[]): boolean {
+  const isOne = ({ kind }: ContactSummary) => kind === 'individual' || kind === 'org'
+  const fits = selection.length >= 2 && selection.length <= MOST_MERGED && selection.every(isOne)
+  return fits && contacts.writable && contacts.source?.merge !== undefined
 }
 
 /** What is done with contacts as a whole. */
@@ -117,6 +133,14 @@ export function contactTools(contacts: Contacts): Action[] {
       group: 'other',
       allowed: true,
       run: () => contacts.set({ dialog: { name: 'duplicates' } }),
+    },
+    {
+      id: 'merges',
+      label: 'Merge history',
+      icon: 'clock-3',
+      group: 'other',
+      allowed: contacts.source?.merge !== undefined,
+      run: () => contacts.set({ dialog: { name: 'merge' } }),
     },
   ]
 }

@@ -41,6 +41,7 @@ export type ContactDialog =
   | { name: 'share'; contact: ContactSummary }
   | { name: 'bulk'; selection: ContactSummary[] }
   | { name: 'duplicates' }
+  | { name: 'merge'; selection?: ContactSummary[] }
   | { name: 'related-mail'; contact: ContactSummary }
   /** Without an id it makes a new contact. */
   | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }

@@ -6,6 +6,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
+import { mayMerge } from '../contact-actions.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { secondLine } from '../view.ts'
 import { type DuplicateGroup, groupDuplicates } from './duplicates.ts'
@@ -89,6 +90,15 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
                   <small>{secondLine(contact) || 'Open contact details'}</small>
                 </button>
               ))}
+              {mayMerge(contacts, items) && (
+                <button
+                  type="button"
+                  className="button related-item"
+                  onClick={() => contacts.set({ dialog: { name: 'merge', selection: items } })}
+                >
+                  Review merge
+                </button>
+              )}
             </details>
           ))}
           {groups.length > shown && (

@@ -1,0 +1,139 @@
+import type { MergeConflict, MergeReview } from '../../../shared/contact-merges.ts'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Field } from '../../ui/Field.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { secondLine } from '../view.ts'
+import type { MergeRun, mergeOptions } from './merge-run.ts'
+
+interface MergeReviewFormProps {
+  run: MergeRun
+  selection: ContactSummary[]
+  options: ReturnType<typeof mergeOptions>
+  busy: boolean
+}
+
+const SHORT = 100
+
+/** Which contact stays, and whose values where they differ. */
+export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFormProps) {
+  const { keeperId, review, choicesChanged, uncertain } = useStore(run, (state) => state)
+  return (
+    <>
+      <p>
+        Combine 2 to 10 contacts. First save the combined record and update visible group memberships and relationships.
+        Removing the duplicates is a separate review.
+      </p>
+      <Field label="Contact identity to keep">
+        <select value={keeperId} disabled={busy || !options.review} onChange={(event) => run.keep(event.target.value)}>
+          {selection.map((contact) => (
+            <option key={contact.id} value={contact.id}>
+              {[contact.name, secondLine(contact)].filter(Boolean).join(' · ')}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {review && <Reviewed run={run} review={review} disabled={busy || !options.review} />}
+      {choicesChanged && <StatusLine>Choices changed. Update the review before applying.</StatusLine>}
+      {uncertain && <p>A saved merge may exist. Open recovery history before starting another merge.</p>}
+      <div className="button-row">
+        <button
+          type="button"
+          className={review && !choicesChanged ? undefined : 'primary'}
+          disabled={busy || !options.review}
+          onClick={run.review}
+        >
+          {review ? 'Update review' : 'Review selected contacts'}
+        </button>
+        <button type="button" className="primary" disabled={busy || !options.apply} onClick={run.apply}>
+          Apply contact updates
+        </button>
+      </div>
+    </>
+  )
+}
+
+interface ReviewedProps {
+  run: MergeRun
+  review: MergeReview
+  disabled: boolean
+}
+
+function Reviewed({ run, review, disabled }: ReviewedProps) {
+  const { conflicts, references, referenceCount, combined } = review
+  return (
+    <>
+      <h3>Resolve differences</h3>
+      {conflicts.length === 0 && (
+        <p>No conflicting fields. Distinct emails, numbers and other collection entries will be combined.</p>
+      )}
+      {conflicts.map((conflict) => (
+        <Conflict key={conflict.key} run={run} conflict={conflict} contacts={review.contacts} disabled={disabled} />
+      ))}
+      <h3>
+        {referenceCount} related {referenceCount === 1 ? 'record' : 'records'} to update
+      </h3>
+      <ul>
+        {references.map(({ id, name, kind }) => (
+          <li key={id}>
+            {name} ({kind === 'group' ? 'group' : 'relationship'})
+          </li>
+        ))}
+      </ul>
+      <details>
+        <summary>Combined record preview</summary>
+        <pre className="merge-value">{displayValue(combined)}</pre>
+      </details>
+    </>
+  )
+}
+
+interface ConflictProps {
+  run: MergeRun
+  conflict: MergeConflict
+  contacts: ContactSummary[]
+  disabled: boolean
+}
+
+function Conflict({ run, conflict: { key, label, selected, options }, contacts, disabled }: ConflictProps) {
+  const chosen = useStore(run, ({ choices }) => choices[key]) ?? selected ?? ''
+  const nameOf = (id: string) => contacts.find((contact) => contact.id === id)?.name ?? 'Contact'
+  return (
+    <div className="contact-card">
+      <Field label={label}>
+        <select
+          aria-label={`Use value for ${label}`}
+          value={chosen}
+          disabled={disabled}
+          onChange={(event) => run.choose(key, event.target.value)}
+        >
+          <option value="" disabled>
+            Choose a value
+          </option>
+          {options.map(({ contactId, value }) => (
+            <option key={contactId} value={contactId}>
+              {nameOf(contactId)} · {displayValue(value).replace(/\s+/g, ' ').slice(0, SHORT)}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <details>
+        <summary>Full values</summary>
+        {options.map(({ contactId, value }) => (
+          <div key={contactId}>
+            <strong>{nameOf(contactId)}</strong>
+            <pre className="merge-value">{displayValue(value)}</pre>
+          </div>
+        ))}
+      </details>
+    </div>
+  )
+}
+
+function displayValue(value: unknown): string {
+  return typeof value === 'string'
+    ? value
+    : value === null
+      ? 'No value'
+      : (JSON.stringify(value, null, 2) ?? 'No value')
+}

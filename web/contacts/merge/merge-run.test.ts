@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import type { MergePhase, MergeReview, MergeView } from '../../../shared/contact-merges.ts'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import { MergeRun, mergeOptions } from './merge-run.ts'
+
+type Members = NonNullable<ContactsSource['merge']>
+
+const selection = ['a', 'b'].map((id) => ({ id, name: id }) as ContactSummary)
+
+/** Answers with one phase after the other; an error loses the answer. */
+function merging(...answers: (MergePhase | Error)[]) {
+  let revision = 0
+  const sent: string[] = []
+  const answer = (call: string) => async () => {
+    sent.push(call)
+    const next = answers.shift() ?? 'complete'
+    if (next instanceof Error) throw next
+    return { id: 'm', revision: String(revision++), phase: next, notice: '' } as MergeView
+  }
+  const members = {
+    review: async () => ({ reviewHash: 'h', complete: true }) as MergeReview,
+    prepare: answer('prepare'),
+    step: answer('step'),
+    check: answer('check'),
+    removalReview: async () => ({ id: 'm', revision: '0', reviewHash: 'h' }),
+    approveRemoval: answer('remove'),
+  } as unknown as Members
+  const run = new MergeRun(members, 'a', selection)
+  const offered = () => {
+    const options = mergeOptions(run.state, true)
+    return (Object.keys(options) as (keyof typeof options)[]).filter((key) => options[key])
+  }
+  return { run, sent, offered }
+}
+
+test('a merge goes on by itself up to the removal, which is looked at first', async () => {
+  const { run, sent, offered } = merging('reviewed', 'reviewed', 'updates-confirmed', 'removing', 'complete')
+  expect(offered()).toEqual(['review'])
+  await run.review()
+  run.choose('name', 'b')
+  expect(offered()).toEqual(['review'])
+  await run.review()
+  expect(offered()).toEqual(['review', 'apply'])
+  await run.apply()
+  expect(sent).toEqual(['prepare', 'step', 'step'])
+  expect(offered()).toEqual(['reviewRemoval', 'abandon'])
+  await run.reviewRemoval()
+  expect(offered()).toEqual(['remove', 'abandon'])
+  await run.remove()
+  expect(offered()).toEqual(['forget'])
+})
+
+test.each([
+  ['a lost answer', new Error('Lost')],
+  ['an unconfirmed write', 'pending'],
+] as const)('after %s nothing is sent before the merge was read', async (_, outcome) => {
+  const { run, sent, offered } = merging('reviewed', outcome, 'reviewed')
+  await run.review()
+  await run.apply()
+  expect(offered()).toEqual([])
+  await run.check('m')
+  expect(sent).toEqual(['prepare', 'step', 'check'])
+  expect(offered()).toEqual(['continue', 'abandon'])
+})

@@ -1,0 +1,165 @@
+import type { MergeChoices, MergePhase, MergeReview, MergeView, RemovalReview } from '../../../shared/contact-merges.ts'
+import type { ContactSummary } from '../../../shared/contacts.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import { downloadBlob } from '../../lib/start-download.ts'
+import { Store } from '../../lib/store.ts'
+import { Task } from '../../lib/task.ts'
+
+interface MergeState {
+  /** The contact whose identity stays. */
+  keeperId: string
+  choices: MergeChoices
+  review?: MergeReview
+  /** The review is not about these choices. */
+  choicesChanged: boolean
+  merge?: MergeView
+  history?: MergeView[]
+  removal?: RemovalReview
+  /** The answer to a change was lost: how the merge stands has to be read before anything else. */
+  uncertain: boolean
+  status: string
+}
+
+type Members = NonNullable<ContactsSource['merge']>
+
+/** What may be asked for now. Only a merge whose last write is settled goes on: nothing is ever sent twice. */
+export function mergeOptions(
+  { review, choicesChanged, merge, removal, uncertain }: MergeState,
+  writable: boolean,
+): Record<'review' | 'apply' | 'continue' | 'reviewRemoval' | 'remove' | 'abandon' | 'forget', boolean> {
+  const settled = !uncertain && merge?.phase !== 'pending'
+  const able = writable && settled
+  const isIn = (...phases: MergePhase[]) => merge !== undefined && phases.includes(merge.phase)
+  const isOver = isIn('complete', 'abandoned')
+  return {
+    review: able && !merge,
+    apply: able && !merge && review?.complete === true && !choicesChanged,
+    continue: able && isIn('reviewed'),
+    reviewRemoval: able && isIn('updates-confirmed', 'removing') && !removal,
+    remove: able && isIn('updates-confirmed', 'removing') && removal !== undefined,
+    abandon: able && merge !== undefined && !isOver,
+    forget: able && isOver,
+  }
+}
+
+/** Combines contacts into one, a confirmed step at a time. The server's journal is the only memory of it. */
+export class MergeRun extends Store<MergeState> {
+  readonly task = new Task()
+  /** Contacts may have changed since the dialog opened. */
+  changed = false
+  readonly #members: Members
+  readonly #accountId: string
+  readonly #ids: string[]
+
+  constructor(members: Members, accountId: string, selection: ContactSummary[]) {
+    super({ keeperId: selection[0]?.id ?? '', choices: {}, choicesChanged: false, uncertain: false, status: '' })
+    this.#members = members
+    this.#accountId = accountId
+    this.#ids = selection.map(({ id }) => id)
+  }
+
+  keep(keeperId: string): void {
+    this.set({ keeperId, choices: {}, review: undefined, choicesChanged: false })
+  }
+
+  choose(key: string, contactId: string): void {
+    this.set({ choices: { ...this.state.choices, [key]: contactId }, choicesChanged: true })
+  }
+
+  openHistory = () =>
+    this.#read(async (signal) => {
+      const history = await this.#members.history(this.#accountId, signal)
+      this.set({ history, merge: undefined, review: undefined, removal: undefined, uncertain: false, status: '' })
+    })
+
+  review = () =>
+    this.#read(async (signal) => {
+      const review = await this.#members.review(this.#accountId, this.#selection(), signal)
+      this.set({ review, choicesChanged: false, history: undefined })
+    })
+
+  apply = () =>
+    this.#write(async (stop) => {
+      const { review } = this.state
+      if (!review) return
+      const merge = await this.#members.prepare(this.#accountId, this.#selection(), review.reviewHash)
+      this.set({ merge, review: undefined, status: '' })
+      await this.#steps(merge, 'reviewed', stop)
+    })
+
+  /** Reads what became of a merge. */
+  check = (id: string) =>
+    this.#read(async () => {
+      const merge = await this.#members.check(this.#accountId, id)
+      this.changed = true
+      this.set({ merge, history: undefined, removal: undefined, uncertain: false, status: '' })
+    })
+
+  continue = () => this.#write((stop) => this.#steps(this.state.merge, 'reviewed', stop))
+
+  reviewRemoval = () =>
+    this.#read(async (signal) => {
+      const removal = await this.#members.removalReview(this.#accountId, this.state.merge!.id, signal)
+      this.set({ removal, status: '' })
+    })
+
+  remove = () =>
+    this.#write(async (stop) => {
+      const { removal } = this.state
+      if (!removal) return
+      const merge = await this.#members.approveRemoval(this.#accountId, removal)
+      this.set({ merge, removal: undefined })
+      await this.#steps(merge, 'removing', stop)
+    })
+
+  abandon = () =>
+    this.#write(async () => this.set({ merge: await this.#members.abandon(this.#accountId, this.state.merge!) }))
+
+  forget = () =>
+    this.#write(async () => {
+      await this.#members.forget(this.#accountId, this.state.merge!)
+      this.set({ merge: undefined, history: await this.#members.history(this.#accountId) })
+    })
+
+  download = () =>
+    this.#read(async () => {
+      const { name, text, count } = await this.#members.backup(this.#accountId, this.state.merge!.id)
+      downloadBlob(name, new Blob([text], { type: 'application/json' }))
+      const kept = 'Save the download to keep a recovery copy, including affected groups and related contacts.'
+      this.set({ status: `Prepared ${count} original records. ${kept}` })
+    })
+
+  /** Sends one step after the other, until the merge is in another phase or does not move. */
+  async #steps(from: MergeView | undefined, phase: MergePhase, stop: AbortSignal): Promise<void> {
+    let merge = from
+    while (merge?.phase === phase) {
+      if (stop.aborted) {
+        this.set({ status: 'Paused after the current request. Confirmed changes are saved in merge history.' })
+        return
+      }
+      const { revision } = merge
+      merge = await this.#members.step(this.#accountId, merge)
+      this.set({ merge })
+      if (merge.revision === revision) {
+        this.set({ status: merge.notice || 'Status refreshed. Review it before continuing.' })
+        return
+      }
+    }
+  }
+
+  #selection() {
+    const { keeperId, choices } = this.state
+    return { ids: this.#ids, keeperId, choices }
+  }
+
+  #read(work: (signal: AbortSignal) => Promise<void>): Promise<boolean> {
+    return this.task.run(work, 'This operation could not finish.')
+  }
+
+  async #write(work: (stop: AbortSignal) => Promise<void>): Promise<void> {
+    if (this.task.state.busy) return
+    this.changed = true
+    const done = await this.#read(work)
+    if (!done && this.task.state.error) this.set({ uncertain: true, removal: undefined })
+  }
+}
