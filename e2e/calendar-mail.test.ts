@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar.ts'
+import type { CancellationPreview, InvitationView, MailCalendarPreview } from '../shared/calendar-mail.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
+const ben = { login: 'ben@tavro.test', password: 'tavro', displayName: 'Ben' }
+let mail: MailServer
+let tavro: Tavro
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [ann, ben], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+const range = { after: '2032-05-12T00:00:00', before: '2032-05-13T00:00:00', timeZone: 'Europe/Berlin' }
+
+async function signIn({ login, password }: typeof ann) {
+  const client = new Client(tavro.url)
+  const { primaryCalendarAccountId } = await client.signIn(login, password)
+  const accountId = primaryCalendarAccountId!
+  const events = async () => (await client.get<EventPage>('api/calendar-events', { accountId, ...range })).body.items
+  return { client, accountId, events }
+}
+
+/** The newest message of a user, once a new one is there. */
+async function nextMessage(login: string, known: number): Promise<string> {
+  const messages = () => mail.account(login).messages.inOrder()
+  await expect.poll(() => messages().length, { timeout: 5000 }).toBeGreaterThan(known)
+  return messages().at(-1)!.id
+}
+
+test('a guest answers an invitation, sees its changes and removes what was cancelled', async () => {
+  const host = await signIn(ann)
+  const guest = await signIn(ben)
+  const { accountId } = guest
+  const [calendar] = (await host.client.get<CalendarList>('api/calendars', { accountId: host.accountId })).body.items
+  const change = async (action: object) => {
+    const reply = await host.client.post('api/calendar-event-action', { accountId: host.accountId, action })
+    expect(reply).toMatchObject({ status: 200 })
+  }
+  const action: EventAction = {
+    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Walk', allDay: false },
+    ...{ start: '2032-05-12T10:00:00', end: '2032-05-12T11:00:00', timeZone: 'Europe/Berlin', isDraft: false },
+    ...{ calendarIds: [calendar!.id], privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed' },
+    ...{ repeat: { mode: 'none' }, notifyParticipants: true },
+    attendees: [{ id: 'b', name: 'Ben', email: ben.login, optional: false, organizer: false }],
+  }
+  await change(action)
+  const messageId = await nextMessage(ben.login, 0)
+  const preview = async (id: string) => {
+    const query = { accountId, id, calendarAccountId: accountId }
+    return (await guest.client.get<MailCalendarPreview>('api/calendar-mail', query)).body.items
+  }
+  const [invitation] = await preview(messageId)
+  expect(invitation).toMatchObject({ method: 'request', match: { canRespond: true }, reason: '' })
+
+  const { id, uid } = invitation!.match!.event
+  const expected = { accountId, id, uid, scope: 'series' }
+  const { body: view } = await guest.client.get<InvitationView>('api/calendar-invitation', expected)
+  if (!view.available) throw new Error('No invitation')
+  const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...answer } = view
+  const accept = { ...answer, participantId: participants[0]!.participantId, status: 'accepted' }
+  const reply = await guest.client.post('api/calendar-respond', { accountId, action: accept })
+  expect(reply.body).toEqual({ id: view.id, notification: 'requested' })
+
+  const [meeting] = await host.events()
+  const open = { accountId: host.accountId, id: meeting!.id, uid: meeting!.uid, scope: 'series' }
+  const { body: editor } = await host.client.get<EventEditorView>('api/calendar-editor', open)
+  const target = { id: editor.id, uid, revision: editor.revision, scope: 'series', notifyParticipants: true }
+  await change({ ...action, ...target, attendees: editor.fields.attendees, title: 'Run' })
+  const updated = await nextMessage(ben.login, 1)
+  const [update] = await preview(updated)
+  expect(update).toMatchObject({ match: { event: { title: 'Run' }, canRespond: true }, reason: '' })
+  // The calendars of one mail server follow each other: the message brings nothing new.
+  const known = { messageId: updated, sourceRevision: update!.sourceRevision, calendarAccountId: accountId }
+  const difference = await guest.client.get('api/calendar-mail-update-preview', { accountId, ...known })
+  expect(difference).toMatchObject({ status: 409, body: { code: 'MEETING_UPDATE_OLDER' } })
+
+  const { body: last } = await host.client.get<EventEditorView>('api/calendar-editor', open)
+  await change({ ...target, kind: 'delete', revision: last.revision })
+  const cancelled = await nextMessage(ben.login, 2)
+  const [cancellation] = await preview(cancelled)
+  const chosen = { messageId: cancelled, partId: '', sourceRevision: cancellation!.sourceRevision }
+  const { body: removal } = await guest.client.get<CancellationPreview>('api/calendar-mail-cancellation', {
+    accountId,
+    calendarAccountId: accountId,
+    ...chosen,
+  })
+  expect(removal).toMatchObject({ scope: 'series', targets: [{ kind: 'destroy' }] })
+  const targets = removal.targets.map(({ event: _, ...review }) => review)
+  const remove = { accountId, calendarAccountId: accountId, selection: chosen, targets }
+  expect((await guest.client.post('api/calendar-mail-cancel', remove)).body).toEqual({ removed: 1, unchanged: false })
+  expect(await guest.events()).toEqual([])
+})
