@@ -9,7 +9,7 @@ import { CalendarActions, eventChanged } from '../calendar-actions.ts'
 import { eventSummary } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, same } from '../event-changes.ts'
-import { localTime, placed } from '../local-time.ts'
+import { isLocalTime, localTime, placed } from '../local-time.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
 import { datesOf, storedCopies, withoutMembers } from './stored-copies.ts'
 
@@ -95,12 +95,15 @@ function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonO
   }
 }
 
-function checkTimes({ start, duration = 'PT0S', timeZone, showWithoutTime }: JsonObject): void {
+function checkTimes(entry: JsonObject): void {
+  const { start, duration = 'PT0S', timeZone, showWithoutTime } = entry
   try {
+    const dates = Object.entries(overridesOf(entry)).flatMap(([date, patch]) => [date, patch.start ?? date])
     const { year } = localTime(start)
     const length = Temporal.Duration.from(String(duration))
     const end = placed(start, showWithoutTime === true || !timeZone ? 'UTC' : String(timeZone)).add(length)
-    if (year < 1 || year > 9998 || length.sign < 0 || end.year > 9999) throw new RangeError('Out of range.')
+    if (year < 1 || year > 9998 || length.sign < 0 || end.year > 9999 || !dates.every(isLocalTime))
+      throw new RangeError('No such time.')
   } catch {
     throw new Failure(422, 'CALENDAR_ADD_TIME', 'This calendar file has an unreadable date or duration.')
   }

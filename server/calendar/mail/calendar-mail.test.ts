@@ -73,6 +73,7 @@ describe.each(servers)('$name', (family) => {
     ['a cancellation', 'CANCEL', [], 'CALENDAR_ADD_UNAVAILABLE'],
     ['one date', 'REQUEST', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], 'CALENDAR_ADD_UNAVAILABLE'],
     ['one day', 'REQUEST', ['RECURRENCE-ID;VALUE=DATE:20320503'], 'CALENDAR_ADD_UNAVAILABLE'],
+    ['a date that is none', 'PUBLISH', ['RDATE;VALUE=TIME:083000'], 'CALENDAR_ADD_TIME'],
     ['the year 9999', 'REQUEST', ['DTSTART:99990101T100000Z'], 'CALENDAR_ADD_TIME'],
   ])('%s cannot be added', async (_, method, lines, code) => {
     const message = receive(method, vevent(crypto.randomUUID(), lines))
