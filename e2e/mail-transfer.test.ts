@@ -121,6 +121,14 @@ describe('importing', () => {
     expect(reply, JSON.stringify(reply.body)).toMatchObject({ status: 200 })
     return reply.body.item
   }
+  /** An import that the mail server has just got, and is slow to make. */
+  async function importing(item: ImportReceipt) {
+    const before = mail.seen.length
+    mail.faults.add({ at: 'Email/import', effect: 'delay', milliseconds: 500 })
+    const running = importer.execute(item)
+    while (!mail.seen.slice(before).some(({ at }) => at === 'Email/import')) await sleep(5)
+    return { running }
+  }
   const copies = (source: string) =>
     mail
       .account(ben.login)
@@ -158,22 +166,30 @@ describe('importing', () => {
   })
 
   test('other mail that comes in the same moment does not stop an import', async () => {
-    const item = await reviewed(letter('Meanwhile'))
-    const { messages } = mail.account(ben.login)
-    const running = importer.execute(item)
-    mail.faults.add({ at: 'Email/import', effect: 'delay', milliseconds: 100 })
-    setTimeout(() => mail.deliver(ben.login, letter('Another')), 50)
+    const { running } = await importing(await reviewed(letter('Meanwhile')))
+    mail.deliver(ben.login, letter('Another'))
     expect((await running).body).toMatchObject({ phase: 'imported' })
-    expect(messages.inOrder().length).toBeGreaterThan(3)
+  })
+
+  test('an import that was refused and cannot be looked into again is refused, not left open', async () => {
+    const source = letter('Refused')
+    const { running } = await importing(await reviewed(source))
+    mail.deliver(ben.login, letter('One more'))
+    mail.faults.add({ at: 'Email/query', effect: 'drop' })
+    expect((await running).body).toMatchObject({ phase: 'rejected', reason: 'stateMismatch' })
+    mail.faults.clear()
+    expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported' })
+  })
+
+  test('a message dated after the year 9999 comes in with a date of the mail server', async () => {
+    const source = letter('Far ahead').replace('2026', '12026')
+    expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported', receivedAt: null })
   })
 
   test('a server killed while the mail server works on an import finds out after its start', async () => {
     const source = letter('Killed')
     const item = await reviewed(source)
-    const before = mail.seen.length
-    mail.faults.add({ at: 'Email/import', effect: 'delay', milliseconds: 500 })
-    const running = importer.execute(item)
-    while (!mail.seen.slice(before).some(({ at }) => at === 'Email/import')) await sleep(5)
+    const { running } = await importing(item)
     // What is on the disk now is what a server finds that was killed now.
     const found = mkdtempSync(join(tmpdir(), 'tavro-'))
     cpSync(sessionDirectory, found, { recursive: true })

@@ -52,10 +52,11 @@ export function isUtcTime(value: unknown): value is string {
   )
 }
 
-/** Writes a moment so; nothing for one that cannot be written. */
+/** Writes a moment so; nothing for one that cannot be written, as those after the year 9999. */
 export function utcTime(milliseconds: number): string | undefined {
   const date = new Date(milliseconds)
-  return Number.isNaN(date.getTime()) ? undefined : `${date.toISOString().slice(0, -5)}Z`
+  const text = Number.isNaN(date.getTime()) ? '' : date.toISOString()
+  return /^\d/.test(text) ? `${text.slice(0, -5)}Z` : undefined
 }
 
 /** Whether a value is a keyword in small letters that every mail server takes. */

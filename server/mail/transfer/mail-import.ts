@@ -15,7 +15,7 @@ import {
   isRefusal,
   uncertain,
 } from './import-journal.ts'
-import { destination, importPlan } from './import-plan.ts'
+import { destination, type ImportPlan, importPlan } from './import-plan.ts'
 import { checkDestination, proveImport } from './import-proof.ts'
 import { type UploadedMessage, uploadLimit, uploadsOf } from './import-uploads.ts'
 import type { TransferMail } from './transfer-mail.ts'
@@ -150,7 +150,7 @@ export class MailImport {
   }
 
   /** A message of the account with exactly the bytes of a plan. */
-  async #find(plan: ImportAttempt['plan'], signal?: AbortSignal): Promise<string | undefined> {
+  async #find(plan: ImportPlan, signal?: AbortSignal): Promise<string | undefined> {
     // What was imported before is found even while the mail server's search does not know it yet.
     for (const { plan: earlier, emailId } of this.#journal.list(this.#mail.scope))
       if (emailId && earlier.fingerprint === plan.fingerprint)
@@ -205,14 +205,19 @@ export class MailImport {
           return finish({ phase: 'rejected', reason })
         }
         // Other mail came in that moment, and nothing was made. It may have been this very message.
-        const copy = await this.#find(pending.plan)
-        if (copy) return finish({ phase: 'present', emailId: copy })
-        state = await this.#state()
+        const now = await this.#lookAgain(pending.plan).catch(() => undefined)
+        if (!now) return finish({ phase: 'rejected', reason })
+        if (now.copy) return finish({ phase: 'present', emailId: now.copy })
+        state = now.state
       }
     } catch (error) {
       if (error instanceof Failure && error.code === 'IMPORT_STORAGE') throw error
       throw uncertain()
     }
+  }
+
+  async #lookAgain(plan: ImportPlan): Promise<{ copy?: string; state: string }> {
+    return { copy: await this.#find(plan), state: await this.#state() }
   }
 
   /** The one request that makes a message. */

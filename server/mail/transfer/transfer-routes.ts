@@ -14,7 +14,7 @@ import { MailImport } from './mail-import.ts'
 import { TransferMail } from './transfer-mail.ts'
 
 const SELECTION_BYTES = 1_048_576
-/** A message may come with so many folders and marks; their names are longest when every character is escaped. */
+/** A message may come with so many folders and marks, each name in quotes and with a comma. */
 const REVIEW_BYTES = 8192 + BACKUP_MAILBOX_LIMIT * 1027 + MOST_KEYWORDS * 258
 
 const storage = vault('IMPORT_UNAVAILABLE', 'Mail import requires persistent storage on this Tavro installation.')
