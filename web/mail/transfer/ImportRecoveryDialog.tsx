@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { ImportCandidate, ImportReceipt } from '../../../shared/mail-transfer.ts'
+import type { ImportCandidate, ImportCandidates, ImportReceipt } from '../../../shared/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -16,25 +16,28 @@ interface ImportRecoveryDialogProps {
   onClose(): void
 }
 
+interface Results {
+  query: string
+  /** Where the pages up to the shown one begin. */
+  pages: number[]
+  found: ImportCandidates
+}
+
 /** Lets the user find the message of an import whose answer was lost. */
 export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: ImportRecoveryDialogProps) {
   const { id, revision } = receipt
   const [words, setWords] = useState('')
-  /** Where the pages up to the shown one begin. */
-  const [pages, setPages] = useState([0])
-  const results = useLatestRequest<{ query: string; found: Awaited<ReturnType<MailImportMembers['candidates']>> }>(
-    'The messages could not load.',
-  )
+  const results = useLatestRequest<Results>('The messages could not load.')
   const verifying = useTask()
   const { answer } = results
   const busy = results.busy || verifying.busy
 
-  const load = (query: string, starts: number[]) => {
-    setPages(starts)
-    const position = starts.at(-1) ?? 0
+  const load = (query: string, pages: number[]) => {
+    const position = pages.at(-1) ?? 0
     const queryState = position ? answer?.found.queryState : undefined
     void results.run(async (signal) => ({
       query,
+      pages,
       found: await api.candidates({ id, revision, query, position, queryState }, signal),
     }))
   }
@@ -46,6 +49,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
       if (!signal.aborted) onResolved(resolved)
     }, 'The message could not be verified.')
 
+  const { pages = [0] } = answer ?? {}
   const { total = 0, items = [], nextPosition = null } = answer?.found ?? {}
   const error = verifying.error || results.error
   return (

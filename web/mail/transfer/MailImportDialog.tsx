@@ -301,11 +301,11 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
     return (
       <>
         <ProgressLine
-          status={jobStatus(target, progress)}
+          status={pausing ? pauseStatus(target) : jobStatus(target, progress)}
           progress={target === 'scan' ? progress : undefined}
           label="Reading progress"
         />
-        <button type="button" disabled={pausing} onClick={store.pause}>
+        <button type="button" disabled={pausing} onClick={store.task.pause}>
           Pause
         </button>
       </>
@@ -369,6 +369,10 @@ function jobStatus(job: string, progress?: { done: number; total: number }): str
   if (job !== 'scan') return 'Updating import history'
   if (!progress) return 'Reading archive contents'
   return `Reading ${formatImportSize(progress.done)} of ${formatImportSize(progress.total)}`
+}
+
+function pauseStatus(job: string): string {
+  return job === 'import' ? 'Pausing after the current message finishes.' : 'Pausing...'
 }
 
 function accountText({ accountName, username }: LiveSource): string {

@@ -23,7 +23,8 @@ const folder = { id: 'a', name: 'Inbox', role: 'inbox', parentId: null, maySetSe
 async function withFiles(answers: (ApiError | undefined)[]) {
   const uploaded: string[] = []
   const api = {
-    options: async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [] }),
+    options: async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [{ ...receipt, id: 'one' }] }),
+    release: async () => {},
     async upload({ name, size }: File) {
       const refusal = answers.shift()
       if (refusal) throw refusal
@@ -39,7 +40,7 @@ async function withFiles(answers: (ApiError | undefined)[]) {
   onTestFinished(store.start())
   await settled()
   await store.add(['1.eml', '2.eml', '3.eml'].map((name) => new File(['x'], name)))
-  return { store, clock, uploaded }
+  return { store, clock, uploaded, api }
 }
 
 test('a mail server that takes no more uploads is waited for, and what was reviewed is not sent again', async () => {
@@ -53,6 +54,21 @@ test('a mail server that takes no more uploads is waited for, and what was revie
   await clock.pass(200_000)
   await expect.poll(() => store.reviewed().length).toBe(3)
   expect(uploaded).toEqual(['1.eml', '2.eml', '3.eml'])
+})
+
+test('one fresh upload serves all rows that hold the same bytes', async () => {
+  const { store, uploaded, api } = await withFiles([])
+  api.review = async () => ({ item: { ...receipt, id: 'one' }, duplicate: false })
+  api.execute = async () => {
+    throw new ApiError(409, 'IMPORT_UPLOAD_EXPIRED', 'Expired.')
+  }
+  api.renew = async () => ({ item: { ...receipt, id: 'one' }, duplicate: false })
+  await store.review()
+  await store.importReviewed()
+  expect(store.state.rows.map(({ state }) => state)).toEqual(['expired', 'expired', 'expired'])
+  await store.review('expired')
+  await store.review('expired')
+  expect(uploaded).toHaveLength(4)
 })
 
 test.each([

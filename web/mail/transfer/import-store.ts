@@ -154,8 +154,8 @@ export class ImportStore extends Store<ImportState> {
   review = (wanted: 'all' | 'expired' = 'all'): Promise<boolean> => {
     const { rows, destinations, preparing, restoring } = this.state
     const isBlocked = preparing || (restoring && !destinations && rows.some(({ file }) => file.backup))
-    if (isBlocked) return Promise.resolve(false)
     this.set({ resumesAt: undefined })
+    if (isBlocked) return Promise.resolve(false)
     return this.#run('review', async (stop) => {
       const uploadBytes = this.state.options?.uploadBytes ?? 0
       const now = Date.now()
@@ -234,12 +234,6 @@ export class ImportStore extends Store<ImportState> {
     const { options, waiting } = this.state
     const rows = waiting.slice(0, BATCH).map((file) => importRow(file, options?.uploadBytes ?? 0))
     this.set({ rows, waiting: waiting.slice(BATCH), notice: '' })
-  }
-
-  pause = (): void => {
-    const importing = this.task.state.target === 'import'
-    this.set({ notice: importing ? 'Pausing after the current message finishes.' : 'Pausing...' })
-    this.task.pause()
   }
 
   async #run(job: ImportJob, work: Parameters<Task['run']>[0]): Promise<boolean> {
@@ -330,7 +324,8 @@ export class ImportStore extends Store<ImportState> {
         : await this.#api.review(this.#action(row, upload.uploadId), stop)
       const isTwin = !receipt && this.state.rows.some((other) => other.key !== key && other.receipt?.id === item.id)
       this.#update(isThis, { receipt: item, duplicate: duplicate || isTwin })
-      this.#update((other) => other.receipt?.id === item.id, { needsReview: false })
+      // The bytes are the same: one fresh upload serves all rows that share a receipt.
+      this.#update((other) => other.receipt?.id === item.id, { needsReview: false, ...(receipt && { upload }) })
       this.take(item)
       if (item.phase !== 'prepared') void this.#api.release(upload.uploadId).catch(() => {})
       return true
@@ -401,7 +396,7 @@ export class ImportStore extends Store<ImportState> {
   #waitUntil(moment: number | undefined): (() => void) | undefined {
     if (moment === undefined) return undefined
     return this.#clock.after(Math.max(0, moment - Date.now()), () => {
-      if (this.task.state.busy) this.set({ resumesAt: Date.now() + 1000 })
+      if (this.task.state.busy || this.state.preparing) this.set({ resumesAt: Date.now() + 1000 })
       else void this.review()
     })
   }
