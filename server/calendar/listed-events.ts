@@ -90,9 +90,13 @@ function movedTo(series: JsonObject, time: string): string | undefined {
   return moved.length === 1 && !overrideAt(series, time) ? moved[0]?.[0] : undefined
 }
 
-/** Which date of a series is meant by its new start; nothing when the series itself has a date then. */
-export function movedFrom(series: JsonObject, time: string): string | undefined {
-  return hasDate(series, time) ? undefined : movedTo(series, time)
+/** Which date of a series a time means: a moved date is named by its new start, and one that is only due in UTC. */
+export function dateMeant(series: JsonObject, time: string): string {
+  const isDate = (date: string) => hasDate(series, date) || overrideAt(series, date) !== undefined
+  if (isDate(time)) return time
+  const { '@type': type, start, timeZone } = series
+  const here = type === 'Task' && !start && timeZone ? inZone(time, 'UTC', String(timeZone)) : time
+  return isDate(here) ? here : (movedTo(series, time) ?? movedTo(series, here) ?? time)
 }
 
 function showsSeries(row: JsonObject, source: JsonObject): boolean {

@@ -7,7 +7,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { CalendarActions } from '../calendar-actions.ts'
 import { eventSummary, taskSummary } from '../calendar-records.ts'
-import { movedFrom } from '../listed-events.ts'
+import { dateMeant } from '../listed-events.ts'
 import { isZone } from '../local-time.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice } from './calendar-notices.ts'
@@ -75,15 +75,16 @@ export class CalendarNoticeDetail {
     const base = list.find((event) => event.id === told.id)
     if (base?.uid !== told.uid) throw gone()
 
-    // The mail server names a moved date by its new start.
-    const key = told.recurrenceId && calendars.legacy ? movedFrom(base, told.recurrenceId) : undefined
-    const notice = key === undefined ? told : { ...told, recurrenceId: key }
+    const { recurrenceId: named } = told
+    const notice = named !== null && calendars.legacy ? { ...told, recurrenceId: dateMeant(base, named) } : told
     const event = notice.recurrenceId ? await this.#date(base, notice.recurrenceId, zone, state) : base
     const holders = await this.#calendars(event, state)
     const subscribed = holders.filter(
       ({ myRights, isSubscribed }) => trueKeys(myRights).includes('mayReadItems') && isSubscribed !== false,
     )
-    const alerts = candidates(event, notice.alertId, subscribed, zone).filter((each) => isDue(event, each))
+    // This server counts in UTC what has no zone. West of there, its notice would come too early and then never again.
+    const holding = calendars.legacy ? subscribed.map((calendar) => ({ ...calendar, timeZone: 'UTC' })) : subscribed
+    const alerts = candidates(event, notice.alertId, holding, zone).filter((each) => isDue(event, each))
     const isOver = ['completed', 'cancelled'].includes(String(event.progress)) || event.status === 'cancelled'
     const active = !isOver && event.isDraft !== true && subscribed.length > 0 && alerts.length > 0
     return { base, event, notice, calendars: holders, state, alerts, active }

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../shared/json.ts'
 import type { CalendarAlertNotice } from '../../../shared/reminders.ts'
 import { changedConnection } from '../../jmap/testing.ts'
 import { exceptionsAfter } from '../series-exceptions.ts'
+import { TaskEditor } from '../tasks/task-editor.ts'
 import { anna, families, zone } from '../testing.ts'
 import { CalendarAlertActions } from './alert-actions.ts'
 import { alertInstant } from './alert-instant.ts'
@@ -139,6 +140,59 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
     expect(await detail.resolve(told, 'notify', zone)).toEqual({ item: null })
   })
 
+  test('what the server tells of a moved date and of a task that is only due leads back to them', async () => {
+    const day = Temporal.Now.plainDateISO().add({ days: 40 })
+    const at = (time: string, days = 0) => `${day.add({ days })}T${time}`
+    const early = alerts('-PT5M')
+    const series = await put({
+      ...{ title: 'Daily', start: at('10:00:00'), alerts: early, recurrenceRule: { frequency: 'daily', count: 3 } },
+      recurrenceOverrides: {
+        [at('10:00:00', 1)]: { start: at('15:00:00', 1), title: 'Moved', duration: 'PT1H', alerts: early },
+      },
+    })
+    const bins = await put({
+      ...{ '@type': 'Task', title: 'Bins', due: at('07:00:00'), duration: undefined, alerts: early },
+      recurrenceRule: { frequency: 'daily', count: 2 },
+    })
+    const editor = new TaskEditor(connection, accountId)
+    const task = await editor.saveTask({
+      ...{
+        kind: 'save',
+        uid: `urn:uuid:${crypto.randomUUID()}`,
+        title: 'Due',
+        allDay: false,
+        done: false,
+        priority: 0,
+      },
+      ...{ calendarIds: [mail.account(anna.login).calendars.defaultId], due: at('12:00:00', 1), timeZone: zone },
+      reminder: { mode: 'custom', minutes: [10] },
+    })
+    const stop = new AbortController()
+    const told: CalendarAlertNotice[] = []
+    const all = Promise.withResolvers<void>()
+    const streaming = streamCalendarNotices(connection, {
+      accounts: [accountId],
+      signal: stop.signal,
+      ready: () => mail.clock.advance(45 * 24 * 3_600_000),
+      receive: (notice) => {
+        if ([series, bins, task.id].includes(notice.id)) told.push(notice)
+        if (told.length === 6) all.resolve()
+      },
+    })
+    await all.promise
+    stop.abort()
+    await streaming
+    const found = await Promise.all(told.map((notice) => detail.resolve(notice, 'open', zone)))
+    expect(found.map(({ item }) => `${item?.title} ${item?.start.slice(11)}`).sort()).toEqual([
+      'Bins 07:00:00',
+      'Bins 07:00:00',
+      'Daily 10:00:00',
+      'Daily 10:00:00',
+      'Due 12:00:00',
+      'Moved 15:00:00',
+    ])
+  })
+
   test.each<[string, JsonObject]>([
     ['a draft', { isDraft: true }],
     ['a cancelled event', { status: 'cancelled' }],
@@ -147,6 +201,18 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
   ])('%s reminds of nothing', async (_, more) => {
     const id = await put({ title: 'Quiet', start: clock(3), alerts: alerts('-PT5M'), ...more })
     expect(await detail.resolve(noticeOf(id), 'notify', zone)).toEqual({ item: null })
+  })
+
+  test('what follows the clock of the reader is due when the server says so', async () => {
+    const start = Temporal.Now.zonedDateTimeISO('UTC').subtract({ minutes: 1 }).toPlainDateTime()
+    const id = await put({
+      title: 'Tea',
+      start: start.toString({ smallestUnit: 'second' }),
+      timeZone: null,
+      alerts: alerts('PT0S'),
+    })
+    const { item } = await detail.resolve(noticeOf(id), 'notify', 'America/New_York')
+    expect(item !== null).toBe(connection.session.legacyCalendarAlerts)
   })
 
   test('where nothing may be changed, a reminder is shown all the same', async () => {

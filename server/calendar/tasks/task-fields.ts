@@ -124,7 +124,11 @@ function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart:
   const relativeTo = countFromStart && !start ? 'start' : 'end'
   switch (mode) {
     case 'keep':
-      if (stored.due && due === null && (stored.useDefaultAlerts || object(stored.alerts)))
+      if (
+        stored.due &&
+        due === null &&
+        (stored.useDefaultAlerts || (object(stored.alerts) && Object.keys(stored.alerts).length > 0))
+      )
         throw new Failure(
           400,
           'TASK_REMINDER_WITHOUT_DUE',
