@@ -17,8 +17,8 @@ import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../cale
 import { isCalendarId } from '../calendars.ts'
 import { differences, eventFingerprint } from '../event-changes.ts'
 import { dateOfSeries } from '../series-dates.ts'
+import { withoutMembers } from '../stored-copies.ts'
 import { calendarAddress } from './calendar-address.ts'
-import { withoutMembers } from './stored-copies.ts'
 
 /** What is to be answered, as it was listed. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>

@@ -10,8 +10,9 @@ import { eventSummary } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, same } from '../event-changes.ts'
 import { isLocalTime, localTime, placed } from '../local-time.ts'
+import { datesOf, storedCopies, withoutMembers } from '../stored-copies.ts'
+import { holdsBlob } from '../transfer/embedded-files.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
-import { datesOf, storedCopies, withoutMembers } from './stored-copies.ts'
 
 /** What the calendar says of an event for itself, and what concerns the message alone. */
 const NOT_TAKEN = [
@@ -107,11 +108,6 @@ function checkTimes(entry: JsonObject): void {
   } catch {
     throw new Failure(422, 'CALENDAR_ADD_TIME', 'This calendar file has an unreadable date or duration.')
   }
-}
-
-function holdsBlob(value: unknown): boolean {
-  if (Array.isArray(value)) return value.some(holdsBlob)
-  return object(value) && (Boolean(value.blobId) || Object.values(value).some(holdsBlob))
 }
 
 async function savedEvent(actions: CalendarActions, id: string, event: JsonObject): Promise<JsonObject> {

@@ -17,11 +17,11 @@ import { eventSummary } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, eventFingerprint, same } from '../event-changes.ts'
 import { isLocalTime } from '../local-time.ts'
+import { datesOf, storedCopies } from '../stored-copies.ts'
 import { organizerOf } from './calendar-address.ts'
 import { planFutureCancellation } from './cancellation-range.ts'
 import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
 import { hasUnreadDate, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
-import { datesOf, storedCopies } from './stored-copies.ts'
 
 const MOST_COPIES = 100
 

@@ -11,6 +11,7 @@ import { CalendarActions, memberIds } from '../calendar-actions.ts'
 import { eventSummary, participantsOf } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { eventFingerprint } from '../event-changes.ts'
+import { storedCopies } from '../stored-copies.ts'
 import { organizerOf } from './calendar-address.ts'
 import { cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
 import { hasUnreadDate, isSelection, losesDays, methodOf, selectedEntry } from './mailed-entries.ts'
@@ -24,7 +25,6 @@ import {
   sequenceOf,
   seriesUpdate,
 } from './meeting-update.ts'
-import { storedCopies } from './stored-copies.ts'
 
 const MOST_COPIES = 100
 

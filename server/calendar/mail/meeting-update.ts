@@ -10,9 +10,10 @@ import { type JsonObject, whole } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { differences, same } from '../event-changes.ts'
 import { dateOfSeries, isOfSeries } from '../series-dates.ts'
+import { datesOf, withoutMembers } from '../stored-copies.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
+import { withWholeDates } from '../transfer/whole-dates.ts'
 import { organizerOf } from './calendar-address.ts'
-import { datesOf, withoutMembers } from './stored-copies.ts'
 
 /** What the organizer decides for each date. */
 const OF_DATES = [
@@ -55,7 +56,9 @@ export function seriesUpdate(incoming: JsonObject, series: JsonObject, legacy: b
 }
 
 function meetingUpdateFields(incoming: JsonObject, series: JsonObject, legacy: boolean): JsonObject {
-  const { recurrenceOverrides, ...mapped } = calendarImportEntry(incoming, { legacy, parsed: legacy })
+  const { recurrenceOverrides, ...mapped } = calendarImportEntry(legacy ? withWholeDates(incoming) : incoming, {
+    legacy,
+  })
   const given = Object.entries(mapped).filter(([name]) => !PERSONAL.includes(name) && !METADATA.includes(name))
   const exceptions = exceptionsFrom(overridesOf({ recurrenceOverrides }), series, legacy)
   return {

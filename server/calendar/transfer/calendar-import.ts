@@ -15,7 +15,7 @@ import { isRevision } from '../../jmap/revision.ts'
 import { CalendarActions, eventChanged } from '../calendar-actions.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, eventFingerprint, same } from '../event-changes.ts'
-import { storedCopies, withoutMembers } from '../mail/stored-copies.ts'
+import { datesOf, storedCopies, withoutMembers } from '../stored-copies.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
 import { holdsBlob } from './embedded-files.ts'
@@ -157,8 +157,7 @@ export class CalendarImport {
   async #matches(saved: JsonObject, desired: JsonObject): Promise<boolean> {
     const { legacy } = this.#actions.calendars
     const stored = holdsBlob(saved) ? await this.#withFiles(saved) : saved
-    const dates = [stored, desired].map((entry) => Object.keys(overridesOf(entry)).sort())
-    if (stored.uid !== desired.uid || !same(dates[0], dates[1])) return false
+    if (stored.uid !== desired.uid || !same(datesOf(stored), datesOf(desired))) return false
     const names = Object.keys(desired).filter((name) => !OF_SERVER.includes(name))
     const [actual, expected] = [stored, desired].map((entry) =>
       Object.fromEntries(

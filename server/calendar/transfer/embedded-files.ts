@@ -79,7 +79,7 @@ export function holdsBlob(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(holdsBlob)
   if (!object(value)) return false
   return Object.entries(value).some(
-    ([name, member]) => name === 'blobId' || name.endsWith('/blobId') || holdsBlob(member),
+    ([name, member]) => (/(^|\/)blobId$/.test(name) && Boolean(member)) || holdsBlob(member),
   )
 }
 

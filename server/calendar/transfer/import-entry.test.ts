@@ -40,7 +40,6 @@ test('an exception holds what differs, or all where it has to stand alone', () =
   expect(entry({ excluded: true, title: 'x' })).toEqual({ [date]: { excluded: true } })
   const whole = { title: 'Plans', start: '2032-05-10T12:00:00', duration: 'PT1H' }
   expect(entry({ start: whole.start }, { legacy: true })).toEqual({ [date]: { ...whole, locations: event.locations } })
-  expect(entry(whole, { legacy: true, parsed: true })).toEqual({ [date]: whole })
 })
 
 test.each([

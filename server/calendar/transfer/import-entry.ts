@@ -8,6 +8,7 @@ import { dateOfSeries } from '../series-dates.ts'
 import { wholeException } from '../series-exceptions.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
 import { checkTree } from './calendar-tree.ts'
+import { holdsBlob } from './embedded-files.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
 
 const LONGEST_ID = 2048
@@ -26,8 +27,6 @@ export interface ImportOptions {
   reminders?: boolean
   /** The mail server keeps each exception as an event of its own. */
   legacy?: boolean
-  /** Such a server has read the entry from a file: an exception says all that its date has. */
-  parsed?: boolean
 }
 
 export const invalidImport = (message: string) => new Failure(422, 'CALENDAR_IMPORT_FILE', message)
@@ -62,14 +61,11 @@ function isWhole(entry: JsonObject): entry is JsonObject & { uid: string } {
   return (type === 'Event' || type === 'Task') && line(uid, LONGEST_ID) && !recurrenceId && isNew
 }
 
-function checkBlobs(value: unknown): void {
-  if (Array.isArray(value)) value.forEach(checkBlobs)
-  if (!object(value)) return
-  if (value.blobId)
+function checkBlobs(entry: JsonObject): void {
+  if (holdsBlob(entry))
     throw invalidImport(
       'This file contains server-specific attachment references. Export a portable file with embedded attachments first.',
     )
-  Object.values(value).forEach(checkBlobs)
 }
 
 /** An entry in the names of the mail server, without its exceptions. */
@@ -157,7 +153,7 @@ function exception(
   if (Object.keys(patch).some((pointer) => [...LEFT_OUT, ...IDENTITY].includes(rootOf(pointer))))
     throw invalidImport('A repeat exception cannot change the entry identity or calendar membership.')
   if (patch.excluded === true) return { excluded: true }
-  const { start, ...changed } = dateOfSeries(series, date, patch, options.parsed === true)
+  const { start, ...changed } = dateOfSeries(series, date, patch, false)
   // A task that is only due has no start on any date.
   const own = series.start || patch.start ? { ...changed, start } : changed
   checkTree(own, { strict: true })

@@ -3,7 +3,7 @@ import type { CalendarImportAction, CalendarImportRecord } from '../../../shared
 import type { JsonObject } from '../../../shared/json.ts'
 import { CalendarActions } from '../calendar-actions.ts'
 import { CalendarsJmap } from '../calendars.ts'
-import { storedCopies } from '../mail/stored-copies.ts'
+import { storedCopies } from '../stored-copies.ts'
 import { type Family, families } from '../testing.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CalendarImport } from './calendar-import.ts'

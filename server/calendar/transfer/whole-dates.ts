@@ -1,6 +1,7 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { dateOfSeries, isOfSeries } from '../series-dates.ts'
+import { LEFT_OUT } from './import-entry.ts'
 
 /**
  * A series as everybody else understands it. The main peer keeps each changed date as an event of its own: what that lacks,
@@ -12,7 +13,9 @@ export function withWholeDates(entry: JsonObject): JsonObject {
   const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => {
     if (patch.excluded === true || Object.keys(patch).length === 0) return [date, patch]
     const whole = dateOfSeries(series, date, patch, true)
-    const lacking = Object.keys(series).filter((name) => !isOfSeries(name) && !(name in whole))
+    const lacking = Object.keys(series).filter(
+      (name) => !isOfSeries(name) && !LEFT_OUT.includes(name) && !(name in whole),
+    )
     return [date, { ...Object.fromEntries(lacking.map((name) => [name, null])), ...patch }]
   })
   return { ...entry, recurrenceOverrides: Object.fromEntries(dates) }
