@@ -26,6 +26,8 @@ export interface AppContext {
   transfers: Transfers
   /** Other ways out for one-click unsubscribing. */
   unsubscribeTransport?: Partial<OutsideTransport>
+  /** The same for subscribed calendars. */
+  feedTransport?: Partial<OutsideTransport>
   features: Feature[]
 }
 

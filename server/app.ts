@@ -26,6 +26,7 @@ export interface ApplicationOptions {
   /** The vault's 32-byte key, when somebody else keeps it. */
   sessionKey?: Buffer
   unsubscribeTransport?: AppContext['unsubscribeTransport']
+  feedTransport?: AppContext['feedTransport']
 }
 
 export interface Application {
@@ -55,6 +56,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     attempts: new Attempts(now),
     transfers: new Transfers(),
     unsubscribeTransport: options.unsubscribeTransport,
+    feedTransport: options.feedTransport,
     features: [],
   }
   for (const feature of features) app.features.push(feature(app))

@@ -1,5 +1,6 @@
 import type { AccountAnswers, AccountRequests } from './account-answers.ts'
 import type { CalendarAnswers, CalendarRequests } from './calendar-answers.ts'
+import type { CalendarFeedAnswers, CalendarFeedRequests } from './calendar-feeds.ts'
 import type { CalendarFileAnswers, CalendarFileRequests } from './calendar-files.ts'
 import type { CalendarMailAnswers, CalendarMailRequests } from './calendar-mail-answers.ts'
 import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
@@ -12,6 +13,7 @@ import type { MailAnswers, MailRequests } from './mail-answers.ts'
 export interface Answers
   extends AccountAnswers,
     CalendarAnswers,
+    CalendarFeedAnswers,
     CalendarFileAnswers,
     CalendarMailAnswers,
     ContactAnswers,
@@ -21,6 +23,7 @@ export interface Answers
 export interface Requests
   extends AccountRequests,
     CalendarRequests,
+    CalendarFeedRequests,
     CalendarFileRequests,
     CalendarMailRequests,
     ContactRequests,

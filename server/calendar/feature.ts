@@ -2,6 +2,9 @@ import type { AppContext, Feature } from '../app-context.ts'
 import { attachmentRoutes } from './attachments/attachment-routes.ts'
 import { availabilityAccounts } from './calendar-availability.ts'
 import { calendarRoutes } from './calendar-routes.ts'
+import { feedRoutes } from './feeds/feed-routes.ts'
+import { FeedService } from './feeds/feed-service.ts'
+import { FeedStore } from './feeds/feed-store.ts'
 import { calendarMailRoutes } from './mail/calendar-mail-routes.ts'
 import { noticeRoutes } from './notices/notice-routes.ts'
 import { OpenStreams } from './notices/open-streams.ts'
@@ -12,6 +15,8 @@ import { weatherRoutes } from './weather/weather-routes.ts'
 export function calendar(app: AppContext): Feature {
   const streams = new OpenStreams(app.now)
   const notices = noticeRoutes(streams)
+  const store = app.vault?.store('calendar-feeds', (directory, key) => new FeedStore(directory, key))
+  const feeds = store && new FeedService(store, app.now, app.feedTransport)
   return {
     publicRoutes: notices.publicRoutes,
     routes: [
@@ -21,11 +26,13 @@ export function calendar(app: AppContext): Feature {
       ...calendarMailRoutes,
       ...notices.routes,
       ...attachmentRoutes,
+      ...feedRoutes(feeds, streams),
       ...weatherRoutes(app),
     ],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
       calendarSchedulingAvailable: server.mailActions === true && server.sending === true,
+      calendarFeedsAvailable: feeds !== undefined && jmap.calendarAccounts.length > 0,
       calendarAlertsAvailable: jmap.eventSourceUrl !== null && jmap.calendarAccounts.length > 0,
     }),
     close: () => streams.close(),

@@ -1,4 +1,8 @@
+import { lookup } from 'node:dns/promises'
 import type { request } from 'node:https'
+import { isIP, type LookupFunction } from 'node:net'
+import { unlessAborted } from '../../shared/unless-aborted.ts'
+import { publicFeedAddress } from './public-address.ts'
 
 export interface HostAddress {
   address: string
@@ -11,4 +15,33 @@ export interface OutsideTransport {
   lookup: (name: string) => Promise<HostAddress[]>
   request: typeof request
   signal?: AbortSignal
+}
+
+function allAddresses(name: string): Promise<HostAddress[]> {
+  return lookup(name, { all: true, order: 'verbatim' })
+}
+
+/**
+ * Where a host that anybody may have named really is; nothing for one that may be in a private network. One private
+ * address among public ones is enough to refuse.
+ */
+export async function publicAddresses(
+  { hostname }: URL,
+  resolve: OutsideTransport['lookup'] = allAddresses,
+  signal: AbortSignal,
+): Promise<HostAddress[] | undefined> {
+  const host = hostname.replace(/^\[|\]$/g, '')
+  const family = isIP(host)
+  const addresses = family ? [{ address: host, family }] : await unlessAborted(signal, resolve(host))
+  const safe = (each: HostAddress) => publicFeedAddress(each.address) && isIP(each.address) === each.family
+  return addresses.length > 0 && addresses.every(safe) ? addresses : undefined
+}
+
+/** Resolves a name to the addresses that were checked, and never again. */
+export function pinnedTo(addresses: HostAddress[]): LookupFunction {
+  return (_, options, answer) => {
+    const [first] = addresses
+    if (options.all) answer(null, addresses)
+    else answer(null, first!.address, first!.family)
+  }
 }

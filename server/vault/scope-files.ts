@@ -67,6 +67,15 @@ export class ScopeFiles<Content> {
     }
   }
 
+  delete(scope: Scope): void {
+    const { file } = this.#locate(scope)
+    try {
+      file.delete()
+    } catch {
+      throw this.#rules.unreadable()
+    }
+  }
+
   #locate(scope: Scope): { path: string; file: VaultFile } {
     const valid = Array.isArray(scope) && scope.length === 3 && scope.every((name) => text(name, LONGEST_NAME))
     if (!valid) throw this.#rules.badScope()

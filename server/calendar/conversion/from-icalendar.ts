@@ -75,6 +75,8 @@ export function entryOf(component: Component, zones: FileZones, series?: JsonObj
     else if (each.name === 'RECURRENCE-ID') readRecurrenceId(reading, each, series)
     else if (!readProperty(reading, each)) rows.push(rowOf(each))
   }
+  // What happens on a day and tells no end takes that day.
+  if (reading.allDay && !isTask) reading.entry.duration ??= 'P1D'
   const inner = component.components.filter((each) => !readComponent(reading, each)).map(preserved)
   const iCalendar = {
     name: component.name.toLowerCase(),

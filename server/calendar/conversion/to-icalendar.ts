@@ -330,7 +330,9 @@ function extensionsOf(entry: JsonObject, component: Component): Property[] {
   const said = (all: JsonObject) =>
     meaning(Object.fromEntries(Object.entries(all).filter(([name]) => !NOT_SAID.includes(name)))) ?? {}
   const properties = component.properties.filter(({ name }) => !DATES.includes(name))
-  const read = said(entryOf({ ...component, properties }, new FileZones([])))
+  const { duration, ...rest } = entryOf({ ...component, properties }, new FileZones([]))
+  // One that was not said follows from the start.
+  const read = said(entry.duration ? { ...rest, duration } : rest)
   return missing(said(entry) as JsonObject, read as JsonObject).map(([pointer, value]) =>
     property('JSPROP', escaped(JSON.stringify(value)), { JSPTR: [pointer] }),
   )

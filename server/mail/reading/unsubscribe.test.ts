@@ -1,8 +1,7 @@
-import { createServer, type IncomingMessage, request, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { OutsideTransport } from '../../http/outside-transport.ts'
+import { outsideWays, PUBLIC } from '../../http/testing.ts'
 import { oneClickUnsubscribe, unsubscribeOptions } from './unsubscribe.ts'
 
 const ONE_CLICK = 'List-Unsubscribe=One-Click'
@@ -50,22 +49,7 @@ afterAll(() => {
   sender.close()
 })
 
-const PUBLIC = { address: '93.184.216.34', family: 4 }
-
-/** Plain http to the local sender, where the real road is TLS to the address that was looked up. */
-function transport(addresses = [PUBLIC], signal?: AbortSignal) {
-  const connected: unknown[] = []
-  const ways: Partial<OutsideTransport> = {
-    lookup: async () => addresses,
-    request: ((url: URL, { lookup, ...options }: Parameters<typeof request>[1], answer: never) => {
-      lookup!(url.hostname, { all: true }, (_, found) => connected.push(...(found as unknown[])))
-      const { port } = sender.address() as AddressInfo
-      return request(`http://127.0.0.1:${port}${url.pathname}`, options, answer)
-    }) as unknown as OutsideTransport['request'],
-    signal,
-  }
-  return { ways, connected }
-}
+const transport = (addresses = [PUBLIC], signal?: AbortSignal) => outsideWays(sender, addresses, signal)
 
 test('one click sends one request, to the address that was checked', async () => {
   const { ways, connected } = transport()

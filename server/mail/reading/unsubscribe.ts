@@ -1,11 +1,7 @@
-import { lookup } from 'node:dns/promises'
 import { request } from 'node:https'
-import { isIP, type LookupFunction } from 'node:net'
 import { text } from '../../../shared/json.ts'
-import { unlessAborted } from '../../../shared/unless-aborted.ts'
 import type { UnsubscribeOptions } from '../../../shared/unsubscribe.ts'
-import type { HostAddress, OutsideTransport } from '../../http/outside-transport.ts'
-import { publicFeedAddress } from '../../http/public-address.ts'
+import { type HostAddress, type OutsideTransport, pinnedTo, publicAddresses } from '../../http/outside-transport.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { USER_AGENT } from '../../jmap/protocol.ts'
 
@@ -39,7 +35,13 @@ export async function oneClickUnsubscribe(
     throw new Failure(422, 'UNSUBSCRIBE_UNAVAILABLE', 'This message does not offer one-click unsubscribe.')
   const signal = AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(transport.signal ? [transport.signal] : [])])
   try {
-    const addresses = await publicAddresses(web, transport.lookup ?? allAddresses, signal)
+    const addresses = await publicAddresses(web, transport.lookup, signal)
+    if (!addresses)
+      throw new Failure(
+        422,
+        'UNSUBSCRIBE_BLOCKED',
+        'The unsubscribe address is blocked or points to a private network.',
+      )
     const status = await post(web, addresses, transport.request ?? request, signal)
     if (status >= 200 && status <= 299) return { status: 'requested', host: web.hostname }
   } catch (error) {
@@ -89,25 +91,6 @@ function mailtoUrl(value: string): URL | undefined {
   }
 }
 
-function allAddresses(name: string): Promise<HostAddress[]> {
-  return lookup(name, { all: true, order: 'verbatim' })
-}
-
-/** One private address among public ones is enough to refuse: the message may aim at this network. */
-async function publicAddresses(
-  { hostname }: URL,
-  resolve: OutsideTransport['lookup'],
-  signal: AbortSignal,
-): Promise<HostAddress[]> {
-  const host = hostname.replace(/^\[|\]$/g, '')
-  const family = isIP(host)
-  const addresses = family ? [{ address: host, family }] : await unlessAborted(signal, resolve(host))
-  const safe = (each: HostAddress) => publicFeedAddress(each.address) && isIP(each.address) === each.family
-  if (addresses.length === 0 || !addresses.every(safe))
-    throw new Failure(422, 'UNSUBSCRIBE_BLOCKED', 'The unsubscribe address is blocked or points to a private network.')
-  return addresses
-}
-
 /** Gives the status as soon as it is there; the name is not resolved again, so the checked addresses hold. */
 function post(
   url: URL,
@@ -115,11 +98,6 @@ function post(
   send: OutsideTransport['request'],
   signal: AbortSignal,
 ): Promise<number> {
-  const pinned: LookupFunction = (_, options, answer) => {
-    const [first] = addresses
-    if (options.all) answer(null, addresses)
-    else answer(null, first!.address, first!.family)
-  }
   return new Promise((resolve, reject) => {
     const headers = {
       'content-type': 'application/x-www-form-urlencoded',
@@ -127,15 +105,19 @@ function post(
       'user-agent': USER_AGENT,
       'accept-encoding': 'identity',
     }
-    const outgoing = send(url, { method: 'POST', headers, lookup: pinned, agent: false, signal }, (answer) => {
-      let size = 0
-      answer.on('data', (chunk: Buffer) => {
-        size += chunk.length
-        if (size > MOST_ANSWER_BYTES) outgoing.destroy()
-      })
-      answer.on('error', () => {})
-      resolve(answer.statusCode ?? 0)
-    })
+    const outgoing = send(
+      url,
+      { method: 'POST', headers, lookup: pinnedTo(addresses), agent: false, signal },
+      (answer) => {
+        let size = 0
+        answer.on('data', (chunk: Buffer) => {
+          size += chunk.length
+          if (size > MOST_ANSWER_BYTES) outgoing.destroy()
+        })
+        answer.on('error', () => {})
+        resolve(answer.statusCode ?? 0)
+      },
+    )
     outgoing.on('error', reject)
     outgoing.end(ONE_CLICK)
   })

@@ -1,0 +1,83 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { outsideWays } from '../server/http/testing.ts'
+import type { FeedAction, FeedEvents, FeedSubscriptionList } from '../shared/calendar-feeds.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
+const MINUTE = 60_000
+const directory = mkdtempSync(join(tmpdir(), 'tavro-feeds-'))
+let mail: MailServer
+let host: Server
+let tavro: Tavro
+let rule = 'FREQ=DAILY'
+let downloads = 0
+let passed = 0
+
+beforeAll(async () => {
+  host = createServer((_, response) => {
+    downloads++
+    const lines = ['UID:a', 'SUMMARY:Tide', 'DTSTART:20310303T090000Z', 'DURATION:PT1H', `RRULE:${rule}`]
+    response.end(['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...lines, 'END:VEVENT', 'END:VCALENDAR', ''].join('\r\n'))
+  })
+  await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
+  mail = await startMailServer({ accounts: [ann], rateLimits: false })
+  const now = () => Date.now() + passed
+  const options = { sessionDirectory: directory, feedTransport: outsideWays(host).ways, now }
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], options)
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+  host?.closeAllConnections()
+  host?.close()
+  rmSync(directory, { recursive: true })
+})
+
+test('a subscribed calendar is read when it is time, and keeps its last good events', async () => {
+  const client = new Client(tavro.url)
+  const { primaryCalendarAccountId, calendarFeedsAvailable } = await client.signIn(ann.login, ann.password)
+  expect(calendarFeedsAvailable).toBe(true)
+  const accountId = primaryCalendarAccountId!
+  const act = (action: FeedAction) => client.post<FeedSubscriptionList>('api/calendar-feeds', { accountId, action })
+  const feed = { name: ' Tides ', url: 'webcal://tides.example/a', color: '#00AAFF', visible: true, refreshMinutes: 60 }
+  const save: FeedAction = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null, feed }
+  const { items } = (await act(save)).body
+  expect(items).toMatchObject([{ name: 'Tides', url: 'https://tides.example/a', color: '#00aaff' }])
+  expect((await act(save)).body.items).toEqual(items)
+  expect((await act({ ...save, id: crypto.randomUUID() })).body).toMatchObject({ code: 'FEED_EXISTS' })
+  expect((await client.get('api/calendar-feeds', { accountId })).body).toMatchObject({ items })
+
+  const [{ id, revision }] = items as [FeedSubscriptionList['items'][0]]
+  const from = Date.parse('2031-03-03T00:00:00Z')
+  const range = { from, to: from + 7 * 24 * 60 * MINUTE, timeZone: 'Europe/Berlin' }
+  const ask = { accountId, id, revision, range }
+  const events = async (force = false) =>
+    (await client.post<FeedEvents>('api/calendar-feed-events', { ...ask, force })).body
+  expect(await events()).toMatchObject({ events: Array(7).fill({ title: 'Tide' }), stale: false, errorCode: null })
+  passed += MINUTE / 10
+  await events(true)
+  expect(downloads).toBe(1)
+
+  // One hostile feed must hold up nobody else.
+  rule = 'FREQ=SECONDLY'
+  passed += 60 * MINUTE
+  const refresh = events()
+  const waited = performance.now()
+  expect(await client.get('api/calendars', { accountId })).toMatchObject({ status: 200 })
+  expect(performance.now() - waited).toBeLessThan(2000)
+  const kept = await refresh
+  expect(kept).toMatchObject({ stale: true, errorCode: expect.stringMatching(/^FEED_(PARSE|COMPLEXITY)$/) })
+  expect(kept.events).toHaveLength(7)
+  expect(downloads).toBe(2)
+
+  rule = 'FREQ=WEEKLY'
+  passed += MINUTE
+  expect(await events()).toMatchObject({ events: [{ title: 'Tide' }], stale: false })
+  expect((await act({ kind: 'delete', id, expectedRevision: revision })).body.items).toEqual([])
+  expect(await events()).toMatchObject({ code: 'FEED_CHANGED' })
+}, 40_000)

@@ -1,0 +1,40 @@
+import type { FeedExpansion, FeedRange } from '../../../shared/calendar-feeds.ts'
+import { runWorker, WorkerEnded } from '../../files/run-worker.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { FEED_BYTES } from './feed-address.ts'
+import { feedWindow } from './feed-events.ts'
+import type { FeedAnswer } from './feed-worker.ts'
+
+const WORKER = new URL('./feed-worker.ts', import.meta.url)
+const MEMORY = 128
+const MOST_AT_ONCE = 2
+
+let running = 0
+
+/** The dates of a feed within a range, found where a hostile or huge one harms nobody else. */
+export async function expandCalendarFeed(text: string, range: FeedRange, signal?: AbortSignal): Promise<FeedExpansion> {
+  const window = feedWindow(range)
+  if (Buffer.byteLength(text) > FEED_BYTES)
+    throw new Failure(422, 'FEED_SIZE', 'This calendar exceeds the 4 MiB subscription limit.')
+  if (signal?.aborted) throw feedCancelled()
+  if (running >= MOST_AT_ONCE) throw feedBusy()
+  running++
+  try {
+    const answer = (await runWorker(WORKER, { text, range: window }, { memory: MEMORY, signal })) as FeedAnswer
+    if ('result' in answer) return answer.result
+    throw new Failure(422, 'FEED_PARSE', answer.error)
+  } catch (error) {
+    if (error instanceof WorkerEnded)
+      throw new Failure(
+        422,
+        'FEED_COMPLEXITY',
+        'This calendar is too complex to display. Its previous events have been kept.',
+      )
+    throw signal?.aborted ? feedCancelled() : error
+  } finally {
+    running--
+  }
+}
+
+export const feedCancelled = () => new Failure(499, 'FEED_CANCELLED', 'Calendar loading was cancelled.')
+export const feedBusy = () => new Failure(429, 'FEED_BUSY', 'Other calendars are being refreshed. Try again shortly.')

@@ -1,0 +1,120 @@
+import { createServer, type RequestListener, type Server } from 'node:http'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { outsideWays, PUBLIC } from '../../http/testing.ts'
+import { calendarFeedUrl } from './feed-address.ts'
+import { parseCalendarFeed } from './feed-events.ts'
+import { fetchCalendarFeed } from './fetch-feed.ts'
+
+const day = 86_400_000
+const from = Date.parse('2031-03-03T00:00:00Z')
+const range = { from, to: from + 2 * day, timeZone: 'Europe/Berlin' }
+const feed = (...lines: string[]) => ['BEGIN:VCALENDAR', 'VERSION:2.0', ...lines, 'END:VCALENDAR', ''].join('\r\n')
+const event = (uid: string, ...lines: string[]) =>
+  ['BEGIN:VEVENT', `UID:${uid}`, 'DTSTART:20310303T090000Z', 'DURATION:PT1H', ...lines, 'END:VEVENT'].join('\r\n')
+
+test.each([
+  ['WebCal://cal.example/a?b=1', 'https://cal.example/a?b=1'],
+  ['http://cal.example/', undefined],
+  ['webcals://cal.example/', undefined],
+  ['https://user@cal.example/', undefined],
+  ['https://cal.example/#a', undefined],
+  ['https://cal.example/a b', undefined],
+])('the address %s becomes %s', (address, expected) => {
+  if (expected) expect(calendarFeedUrl(address)).toBe(expected)
+  else expect(() => calendarFeedUrl(address)).toThrow()
+})
+
+test('a feed shows its dates, without cancelled ones and tasks, each under the same id in every range', () => {
+  const text = feed(
+    event('team', 'SUMMARY:Team', 'LOCATION:Room 1', 'RRULE:FREQ=DAILY'),
+    event('team', 'RECURRENCE-ID:20310304T090000Z', 'STATUS:CANCELLED'),
+    event('styled', 'STYLED-DESCRIPTION;FMTTYPE=text/html:<script>x</script><b>Fish &amp\\; chips</b>'),
+    'BEGIN:VEVENT\r\nUID:day\r\nDTSTART;VALUE=DATE:20310304\r\nEND:VEVENT',
+    'BEGIN:VTODO\r\nUID:task\r\nEND:VTODO',
+  )
+  const { events, skippedTasks } = parseCalendarFeed(text, range)
+  expect(skippedTasks).toBe(1)
+  expect(events).toMatchObject([
+    { title: 'Untitled event', description: 'Fish & chips', recurrenceId: null, recurring: false },
+    { title: 'Team', location: 'Room 1', utcStart: '2031-03-03T09:00:00.000Z', recurring: true },
+    { uid: 'day', showWithoutTime: true, utcStart: '2031-03-03T23:00:00.000Z', utcEnd: '2031-03-04T23:00:00.000Z' },
+  ])
+  const later = parseCalendarFeed(text, { ...range, from: from - day }).events
+  expect(later.map(({ id }) => id)).toEqual(expect.arrayContaining(events.map(({ id }) => id)))
+})
+
+test.each([
+  ['an answer to an invitation', feed('METHOD:REPLY', event('a')), 'not invitation replies'],
+  ['a journal', feed('BEGIN:VJOURNAL\r\nEND:VJOURNAL'), 'unsupported calendar components'],
+  ['the same event twice', feed(event('a'), event('a')), 'duplicate event identities'],
+  ['a date without its series', feed(event('a', 'RECURRENCE-ID:20310303T090000Z')), 'missing its original'],
+  ['a date each minute, all left out', feed(event('a', 'RRULE:FREQ=MINUTELY', 'EXRULE:FREQ=MINUTELY')), 'too dense'],
+  ['two calendars', feed(event('a')) + feed(event('b')), 'Use one iCalendar feed'],
+])('a feed with %s is refused', (_, text, complaint) => {
+  expect(() => parseCalendarFeed(text, range)).toThrow(complaint)
+})
+
+const good = feed(event('a'))
+const pages: Record<string, RequestListener> = {
+  '/good': ({ headers }, response) => {
+    if (headers['if-none-match'] === '"1"') response.writeHead(304).end()
+    else response.writeHead(200, { etag: '"1"', 'content-type': 'text/calendar; charset="UTF-8"' }).end(`\uFEFF${good}`)
+  },
+  '/moved': (_, response) => response.writeHead(302, { location: '/good' }).end(),
+  '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
+  '/plain': (_, response) => response.writeHead(302, { location: 'http://cal.example/good' }).end(),
+  '/gone': (_, response) => response.writeHead(404).end(),
+  '/html': (_, response) => response.end('<html></html>'),
+  '/latin': (_, response) => response.writeHead(200, { 'content-type': 'text/calendar;charset=iso-8859-1' }).end(good),
+  '/bytes': (_, response) => response.end(Buffer.concat([Buffer.from(good), Buffer.from([0xff])])),
+  '/large': (_, response) => {
+    response.write(good)
+    response.end(' '.repeat(4_194_304))
+  },
+  '/said-large': (_, response) => response.writeHead(200, { 'content-length': 4_194_305 }).flushHeaders(),
+  '/cut': (_, response) => {
+    response.writeHead(200, { 'content-length': 9999 }).write(good)
+    setTimeout(() => response.destroy(), 20)
+  },
+}
+let host: Server
+beforeAll(async () => {
+  host = createServer((request, response) => pages[request.url!]!(request, response))
+  await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
+})
+afterAll(() => {
+  host.closeAllConnections()
+  host.close()
+})
+
+test('a feed is downloaded, also behind a redirect, and only once while it stays the same', async () => {
+  const { ways, connected } = outsideWays(host)
+  const first = await fetchCalendarFeed('webcal://cal.example/moved', ways)
+  expect(first).toEqual({ url: 'https://cal.example/good', text: good, etag: '"1"', modified: null })
+  expect(connected).toEqual([PUBLIC, PUBLIC])
+  const previous = { url: first.url, etag: '"1"', modified: null }
+  const again = await fetchCalendarFeed('https://cal.example/moved', { ...ways, previous })
+  expect(again).toEqual({ url: first.url, notModified: true })
+})
+
+test.each([
+  ['/loop', 'FEED_REDIRECT'],
+  ['/plain', 'FEED_URL'],
+  ['/gone', 'FEED_HTTP'],
+  ['/html', 'FEED_FORMAT'],
+  ['/latin', 'FEED_ENCODING'],
+  ['/bytes', 'FEED_ENCODING'],
+  ['/large', 'FEED_SIZE'],
+  ['/said-large', 'FEED_SIZE'],
+  ['/cut', 'FEED_UNAVAILABLE'],
+])('%s fails with %s', async (path, code) => {
+  await expect(fetchCalendarFeed(`https://cal.example${path}`, outsideWays(host).ways)).rejects.toMatchObject({ code })
+})
+
+test('a host that also has a private address is never connected to', async () => {
+  const { ways, connected } = outsideWays(host, [PUBLIC, { address: '192.168.1.1', family: 4 }])
+  const blocked = { code: 'FEED_ADDRESS_BLOCKED' }
+  await expect(fetchCalendarFeed('https://cal.example/good', ways)).rejects.toMatchObject(blocked)
+  await expect(fetchCalendarFeed('https://[::1]/good', ways)).rejects.toMatchObject(blocked)
+  expect(connected).toEqual([])
+})
