@@ -57,7 +57,7 @@ test('a series comes back from its own file, is found when it is imported again,
       'DTSTART:20310305T130000Z',
       'DURATION:PT1H',
     )
-    const [action] = await imported(family, file(series, moved))
+    const [action] = await imported(family, file('METHOD:PUBLISH', series, moved))
     const service = serviceOf(family)
     expect(await service.importEntry(action)).toHaveProperty('unchanged', true)
     const saved = (await stored(family, 'team'))!
