@@ -14,6 +14,7 @@ import { participantsOf, repeats, taskSummary } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, eventFingerprint } from '../event-changes.ts'
 import { isBoundedText } from '../local-time.ts'
+import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
 import { keptSource } from './task-source.ts'
 
@@ -192,7 +193,8 @@ export class TaskEditor {
     if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw changed()
     this.#actions.permitReminders(patch, stored)
 
-    const whole = await this.#actions.withExceptions(stored, patch, snapshot)
+    const followed = await this.#actions.withExceptions(stored, patch, snapshot)
+    const whole = calendars.legacy ? withDueTimes(stored, followed) : followed
     const expected: JsonObject = { ...stored, ...whole }
     const iCalendar = keptSource(stored)
     // The rule in the iCalendar form has to go, or the server would go on with it.

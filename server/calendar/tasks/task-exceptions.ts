@@ -3,7 +3,7 @@ import type { JsonObject } from '../../../shared/json.ts'
 import type { CalendarActions } from '../calendar-actions.ts'
 import { exceptionWith } from '../series-exceptions.ts'
 import { alertsCountedFrom } from './task-fields.ts'
-import { taskOccurrence } from './task-occurrences.ts'
+import { dueAt, taskOccurrence } from './task-occurrences.ts'
 
 /** One date of a repeating task on the clock of its series; nothing when there is no such date, or more than one. */
 export function dateOfTask(
@@ -36,6 +36,17 @@ export async function exceptionOfTask(
  */
 function ownTimes(series: JsonObject, { due, alerts }: JsonObject): JsonObject {
   return { due, ...(!series.start && alerts !== undefined && { alerts: alertsCountedFrom('end', alerts) }) }
+}
+
+/** An exception that stands alone has a due time of its own; one that is the series' still follows the series. */
+export function withDueTimes(before: JsonObject, patch: JsonObject): JsonObject {
+  const after: JsonObject = { ...before, ...patch }
+  if (!('due' in patch) || !before.due || !after.due) return patch
+  const overrides = Object.entries(overridesOf(after)).map(([date, exception]) => {
+    const follows = exception.due !== undefined && exception.due === dueAt(before, date)
+    return [date, follows ? { ...exception, due: dueAt(after, date) } : exception]
+  })
+  return overrides.length > 0 ? { ...patch, recurrenceOverrides: Object.fromEntries(overrides) } : patch
 }
 
 /** The moment that a change of progress is written with. */

@@ -63,7 +63,7 @@ function dateKey(series: JsonObject, listed: JsonObject): string | undefined {
 }
 
 /** As long after this date as the first one was due after its start, on the clock. */
-function dueAt({ start, due }: JsonObject, date: string): string {
+export function dueAt({ start, due }: JsonObject, date: string): string {
   const span = localTime(start ?? due).until(localTime(due), { largestUnit: 'day' })
   return stamp(localTime(date).add(span))
 }

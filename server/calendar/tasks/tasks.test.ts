@@ -120,14 +120,14 @@ describe.each(servers)('$name', (family) => {
 
     const other = edited(await openDate(7), { calendarIds: ['other'] })
     await expect(dates.saveOccurrence(other)).rejects.toMatchObject({ code: 'TASK_SERIES_FIELD' })
-    await editor.saveTask(edited(await open(id), { priority: 1 }))
+    await editor.saveTask(edited(await open(id), { priority: 1, due: '2032-05-03T11:00:00' }))
     expect(
       (await week('2032-05-03')).map(({ due, title, progress, priority }) => [due, title, progress, priority]),
     ).toEqual([
-      ['2032-05-03T10:00:00', 'Water', 'needs-action', 1],
-      ['2032-05-04T10:00:00', 'Water', 'completed', 1],
+      ['2032-05-03T11:00:00', 'Water', 'needs-action', 1],
+      ['2032-05-04T11:00:00', 'Water', 'completed', 1],
       ['2032-05-05T18:00:00', 'Water more', 'needs-action', 1],
-      ['2032-05-07T10:00:00', 'Water', 'needs-action', 1],
+      ['2032-05-07T11:00:00', 'Water', 'needs-action', 1],
     ])
     expect((await openDate(5)).fields.reminderCount).toBe(0)
     expect((await openDate(4)).fields.reminderCount).toBe(1)
@@ -146,6 +146,26 @@ describe.each(servers)('$name', (family) => {
       '2032-06-08T08:00:00',
       '2032-06-09T07:00:00',
     ])
+  })
+
+  test('one day of an all-day series is completed only where the server keeps it', async () => {
+    const { id } = await editor.saveTask(
+      draft(family, {
+        ...{ title: 'Sweep', allDay: true, start: '2032-07-05T00:00:00', due: '2032-07-05T00:00:00' },
+        repeat: { mode: 'daily', interval: 1, count: 3 },
+      }),
+    )
+    const [, second] = await week('2032-07-05')
+    const view = await tasks.task(second!.id, shown(second!))
+    const { legacyCalendarAlerts: loses } = connection.session
+    expect(view.canComplete).toBe(!loses)
+    expect(view.completionReason.includes('all-day')).toBe(loses)
+    const status = { id, selectionId: second!.id, revision: view.revision, done: true, ...shown(second!) }
+    const completing = tasks.complete({ ...status, scope: 'occurrence' })
+    if (loses) await expect(completing).rejects.toMatchObject({ code: 'RECURRING_TASK' })
+    else expect(await completing).toEqual({ id })
+    const progress = (await week('2032-07-05')).map((item) => item.progress)
+    expect(progress).toEqual(['needs-action', loses ? 'needs-action' : 'completed', 'needs-action'])
   })
 
   test('where nothing may be changed, a task can be looked at', async () => {
