@@ -80,6 +80,26 @@ test('other programs find the changed dates of a series, and added ones only whe
   expect(file.filter((line) => line === 'BEGIN:VTIMEZONE')).toHaveLength(1)
 })
 
+test('what the mail server keeps of an older file goes into the next one', () => {
+  const iCalendar = {
+    convertedProperties: { title: { parameters: { 'x-tone': 'dry' } }, description: { parameters: { 'x:y\n': 'a' } } },
+    properties: [['x-alt-desc', { fmttype: 'text/html' }, 'unknown', '<p>a</p>\n<p>b, c</p>']],
+    components: [['x-part', [['x-size', {}, 'unknown', 3]], []]],
+  }
+  const links = { page: { href: 'https://tavro.test/a,b', rel: 'describedby' } }
+  const locations = {
+    a: { name: 'Pier', coordinates: 'geo:54.1,10.2', iCalendar: { properties: [['x-deck', {}, '', 'B']] } },
+  }
+  const file = lines(calendarFile([{ ...event, description: 'Far', iCalendar, links, locations }], 'ics'))
+  expect(file).toEqual(
+    expect.arrayContaining([
+      ...['SUMMARY;X-TONE=dry:Team', 'DESCRIPTION:Far', 'X-ALT-DESC;FMTTYPE=text/html:<p>a</p>\\n<p>b\\, c</p>'],
+      ...['BEGIN:X-PART', 'X-SIZE:3', 'URL;JSID=page:https://tavro.test/a,b', 'GEO;JSID=a:54.1;10.2', 'X-DECK:B'],
+    ]),
+  )
+  expect(file.filter((line) => line.startsWith('JSPROP'))).toEqual([])
+})
+
 test.each([
   ['a Windows name', 'W. Europe Standard Time', '', 'Europe/Berlin'],
   ['a name with a path in front', '/some.program/2020/Europe/Berlin', '', 'Europe/Berlin'],

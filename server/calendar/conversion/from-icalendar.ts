@@ -151,6 +151,8 @@ function readProperty(reading: Reading, property: Property): boolean {
     }
     case 'LOCATION':
       return value !== '' && addEntry(entry, 'locations', property, { name: unescaped(value) })
+    case 'GEO':
+      return readPosition(entry, property)
     case 'CONFERENCE':
       return addEntry(entry, 'virtualLocations', property, {
         ...(parameters.LABEL && { name: parameters.LABEL[0] }),
@@ -185,9 +187,12 @@ function addTo(entry: JsonObject, member: string, value: unknown): true {
 
 const setOf = (keys: string[]) => Object.fromEntries(keys.map((key) => [key, true]))
 
+/** The same for the same thing each time, so that a file that is read twice gives the same entries. */
+const keyFor = (content: string) => hash('sha1', content).slice(0, 16)
+
 /** An entry of a map of things that have no names in the file: under its own key, or one that is always the same. */
 function addEntry(entry: JsonObject, member: string, { name, parameters, value }: Property, content: JsonObject): true {
-  const key = parameters.JSID?.[0] ?? hash('sha1', `${name}:${value}`).slice(0, 16)
+  const key = parameters.JSID?.[0] ?? keyFor(`${name}:${value}`)
   const known = object(entry[member]) ? entry[member] : {}
   const before = object(known[key]) ? known[key] : {}
   entry[member] = { ...known, [key]: { ...content, ...before } }
@@ -197,14 +202,14 @@ function addEntry(entry: JsonObject, member: string, { name, parameters, value }
 function linkOf({ name, parameters, value }: Property): JsonObject {
   const type = parameters.FMTTYPE?.[0]
   const isBinary = parameters.VALUE?.[0]?.toUpperCase() === 'BINARY'
-  const rel = { ATTACH: 'enclosure', URL: 'describedby', IMAGE: 'icon' }[name] ?? parameters.LINKREL?.[0]
+  const rel = { ATTACH: 'enclosure', URL: 'describedby' }[name] ?? parameters.LINKREL?.[0]
   return {
     href: isBinary ? `data:${type ?? 'application/octet-stream'};base64,${value}` : value,
     ...(rel && { rel }),
     ...(type && { contentType: type }),
     ...(parameters.LABEL && { title: parameters.LABEL[0] }),
     ...(parameters.SIZE && { size: Number(parameters.SIZE[0]) }),
-    ...(parameters.DISPLAY && { display: parameters.DISPLAY[0]!.toLowerCase() }),
+    ...(parameters.DISPLAY && { display: setOf(parameters.DISPLAY.map((one) => one.toLowerCase())) }),
   }
 }
 
@@ -216,11 +221,11 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
   const same = Object.keys(participants).find(
     (key) => canonicalJson(participants[key]!.sendTo) === canonicalJson(sendTo),
   )
-  const key = parameters.JSID?.[0] ?? same ?? hash('sha1', value.toLowerCase()).slice(0, 16)
+  const key = parameters.JSID?.[0] ?? same ?? keyFor(value.toLowerCase())
   const before = participants[key] ?? {}
   const { CN, PARTSTAT, RSVP, EMAIL, CUTYPE } = parameters
   const allRoles = { ...(before.roles as JsonObject | undefined), ...roles }
-  participants[key] = {
+  const participant = {
     ...before,
     sendTo,
     ...(CN && { name: CN[0] }),
@@ -230,7 +235,7 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
     ...(RSVP && { expectReply: RSVP[0]!.toUpperCase() === 'TRUE' }),
     ...(Object.keys(allRoles).length > 0 && { roles: allRoles }),
   }
-  entry.participants = participants
+  entry.participants = { ...participants, [key]: participant }
   return true
 }
 
@@ -244,16 +249,31 @@ function readComponent({ entry }: Reading, component: Component): boolean {
     entry.alerts = { ...alerts, [text('JSID') ?? `k${Object.keys(alerts).length + 1}`]: alertOf(component) }
     return true
   }
-  const key = text('JSID')
-  if (component.name !== 'VLOCATION' || !key) return false
+  if (component.name !== 'VLOCATION' || component.components.length > 0) return false
   const [name, description, coordinates, types] = ['NAME', 'DESCRIPTION', 'COORDINATES', 'LOCATION-TYPE'].map(text)
+  const rest = component.properties.filter((property) => !PLACE_PROPERTIES.includes(property.name))
+  const places = { ...(entry.locations as Record<string, JsonObject> | undefined) }
+  // LOCATION repeats the name of one of them for programs that know no other.
+  const derived = Object.keys(places).find((id) => name && places[id]!.name === name)
+  const key = text('JSID') ?? derived ?? keyFor(`${name}:${coordinates}:${text('UID')}`)
   const place = {
     ...(name && { name }),
     ...(description && { description }),
     ...(coordinates && { coordinates }),
     ...(types && { locationTypes: setOf(types.split(',')) }),
+    ...(rest.length > 0 && { iCalendar: { name: 'vlocation', properties: rest.map(rowOf) } }),
   }
-  entry.locations = { ...(entry.locations as JsonObject | undefined), [key]: place }
+  entry.locations = { ...places, [key]: place }
+  return true
+}
+
+const PLACE_PROPERTIES = ['JSID', 'NAME', 'DESCRIPTION', 'COORDINATES', 'LOCATION-TYPE']
+
+/** Where the place of an event is, for programs that know no better. */
+function readPosition(entry: JsonObject, { parameters, value }: Property): boolean {
+  const places = { ...(entry.locations as Record<string, JsonObject> | undefined) }
+  const key = parameters.JSID?.[0] ?? Object.keys(places)[0] ?? keyFor(value)
+  entry.locations = { ...places, [key]: { coordinates: `geo:${value.replace(';', ',')}`, ...places[key] } }
   return true
 }
 

@@ -70,7 +70,11 @@ function componentOf(entry: JsonObject, dates: Property[]): Component {
     properties: [...plainProperties(entry), ...timesOf(entry, isTask), ...dates, ...peopleOf(entry), ...linksOf(entry)],
     components: [...placesOf(entry), ...entriesOf(entry.alerts).map((alert) => alarmOf(alert, entry))],
   }
-  const { properties, components } = object(entry.iCalendar) ? entry.iCalendar : {}
+  const { properties, components, convertedProperties } = object(entry.iCalendar) ? entry.iCalendar : {}
+  for (const [member, { parameters }] of entriesOf(convertedProperties)) {
+    const told = component.properties.find(({ name }) => name === TEXTS[member])
+    if (told) told.parameters = { ...keptParameters(parameters), ...told.parameters }
+  }
   const written = new Set(component.properties.map(({ name }) => name))
   component.properties.push(
     ...listOf(properties)
@@ -215,7 +219,8 @@ function linksOf({ links, locations, mainLocationId, virtualLocations, relatedTo
   const main = entriesOf(locations).find(([key]) => isMainPlace(locations, mainLocationId, key))
   return [
     ...(text(main?.[1].name) ? [property('LOCATION', escaped(main[1].name), { JSID: [main[0]] })] : []),
-    ...entriesOf(links).map(linkProperty),
+    ...positionOf(main),
+    ...entriesOf(links).map((link, _, all) => linkProperty(link, link === all.find(isPage))),
     ...entriesOf(virtualLocations).flatMap(([key, { name, uri: address, features }]) =>
       text(address)
         ? [
@@ -237,36 +242,45 @@ function linksOf({ links, locations, mainLocationId, virtualLocations, relatedTo
 
 const EMBEDDED = /^data:([^;,]*);base64,([A-Za-z0-9+/=]*)$/
 
-function linkProperty([key, { href, rel, contentType, title, size }]: [string, JsonObject]): Property {
+/** An event has one page on the web that all programs know. */
+const isPage = ([, { rel, href }]: [string, JsonObject]) => rel === 'describedby' && !EMBEDDED.test(String(href))
+
+function linkProperty([key, link]: [string, JsonObject], isMainPage: boolean): Property {
+  const { href, rel, contentType, title, size, display } = link
   const [, type, bytes] = EMBEDDED.exec(String(href)) ?? []
-  const isFile = rel === undefined || rel === 'enclosure' || bytes !== undefined
   const format = text(contentType) ? contentType : type
   const parameters = {
     JSID: [key],
     ...(format && { FMTTYPE: [format] }),
     ...(text(title) && { LABEL: [title] }),
     ...(typeof size === 'number' && { SIZE: [String(size)] }),
-    ...(!isFile && { LINKREL: [String(rel)] }),
+    ...(trueKeys(display).length > 0 && { DISPLAY: trueKeys(display).map((one) => one.toUpperCase()) }),
   }
   if (bytes !== undefined) return property('ATTACH', bytes, { ...parameters, ENCODING: ['BASE64'], VALUE: ['BINARY'] })
-  return property(
-    isFile ? 'ATTACH' : 'LINK',
-    uri(String(href)),
-    isFile ? parameters : { VALUE: ['URI'], ...parameters },
-  )
+  if (isMainPage) return property('URL', uri(String(href)), parameters)
+  if (rel === undefined || rel === 'enclosure') return property('ATTACH', uri(String(href)), parameters)
+  return property('LINK', uri(String(href)), { VALUE: ['URI'], LINKREL: [String(rel)], ...parameters })
+}
+
+/** Where a map shows the event. */
+function positionOf(place: [string, JsonObject] | undefined): Property[] {
+  const [, latitude, longitude] = /^geo:(-?[\d.]+),(-?[\d.]+)$/.exec(String(place?.[1].coordinates)) ?? []
+  return place && latitude ? [property('GEO', `${latitude};${longitude}`, { JSID: [place[0]] })] : []
 }
 
 /** Other programs know one place, and that by its name alone. */
 function placesOf({ locations, mainLocationId }: JsonObject): Component[] {
   return entriesOf(locations)
     .filter(([key, place]) => !isMainPlace(locations, mainLocationId, key) || Object.keys(place).some(isMoreThanName))
-    .map(([key, { name, description, coordinates, locationTypes }]) => {
+    .map(([key, { name, description, coordinates, locationTypes, iCalendar }]) => {
       const told = { NAME: name, DESCRIPTION: description, COORDINATES: coordinates }
       const properties = Object.entries(told).flatMap(([about, value]) =>
         text(value) ? [property(about, escaped(value))] : [],
       )
       const types = trueKeys(locationTypes)
       if (types.length > 0) properties.push(property('LOCATION-TYPE', types.map(escaped).join()))
+      const { properties: kept } = object(iCalendar) ? iCalendar : {}
+      properties.push(...listOf(kept).map(keptProperty))
       return { name: 'VLOCATION', properties: [property('JSID', escaped(key)), ...properties], components: [] }
     })
 }
@@ -308,10 +322,14 @@ const RAW = ['RRULE', 'EXRULE', 'GEO', 'REQUEST-STATUS', 'URL']
 /** A property of the file from which the mail server once read the entry. */
 function keptProperty(row: unknown): Property {
   const [name, parameters, type, ...values] = row as [string, JsonObject, unknown, ...unknown[]]
-  const told = Object.entries(parameters).map(([key, value]) => [key.toUpperCase(), [value].flat().map(String)])
   const isRaw = RAW.includes(name.toUpperCase()) || /^uri$/i.test(String(parameters.value ?? type))
   const value = values.flat().map((one) => (isRaw ? String(one) : escaped(String(one))))
-  return property(name.toUpperCase(), value.join(), Object.fromEntries(told))
+  return property(name.toUpperCase(), value.join(), keptParameters(parameters))
+}
+
+function keptParameters(parameters: unknown): Property['parameters'] {
+  const named = Object.entries(object(parameters) ? parameters : {}).filter(([name]) => /^[\w-]+$/.test(name))
+  return Object.fromEntries(named.map(([name, value]) => [name.toUpperCase(), [value].flat().map(String)]))
 }
 
 function keptComponent(row: unknown): Component {

@@ -86,7 +86,7 @@ async function download(url: string, answer: IncomingMessage, isConditional: boo
     if (answer.statusCode === 304 && isConditional) return { url, notModified: true }
     checkHead(answer)
     const text = decoded(await bodyOf(answer))
-    if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !/\nEND:VCALENDAR\s*$/.test(text.slice(-LONGEST_VALIDATOR)))
+    if (!/^\s*BEGIN:VCALENDAR[^\S\r\n]*\r?\n/.test(text) || !text.trimEnd().endsWith('\nEND:VCALENDAR'))
       throw refused('FEED_FORMAT', 'This address did not return an iCalendar file.')
     const { etag, 'last-modified': modified } = answer.headers
     const kept = (value: unknown) => (line(value, LONGEST_VALIDATOR) ? value : null)

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { CalendarList } from '../shared/calendar.ts'
+import type { CalendarFileResult, CalendarImportRecord, CalendarImportReview } from '../shared/calendar-files.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const [ann, ben] = ['ann', 'ben'].map((name) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name }))
+let mail: MailServer
+let tavro: Tavro
+
+beforeAll(async () => {
+  mail = await startMailServer({ accounts: [ann!, ben!], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+async function signedIn({ login, password }: { login: string; password: string }) {
+  const client = new Client(tavro.url)
+  const { primaryCalendarAccountId } = await client.signIn(login, password)
+  const accountId = primaryCalendarAccountId!
+  const { items } = (await client.get<CalendarList>('api/calendars', { accountId })).body
+  return { client, accountId, calendarId: items.find(({ isDefault }) => isDefault)!.id }
+}
+
+test('a calendar moves to another account by its file', async () => {
+  const lines = Array.from({ length: 12 }, (_, index) =>
+    ['BEGIN:VEVENT', `UID:e${index}`, `SUMMARY:Walk ${index}`, 'DTSTART:20320512T100000Z', 'END:VEVENT'].join('\r\n'),
+  )
+  let text = ['BEGIN:VCALENDAR', ...lines, 'END:VCALENDAR', ''].join('\r\n')
+  for (const user of [ann!, ben!]) {
+    const { client, accountId, calendarId } = await signedIn(user)
+    const file = { accountId, format: 'ics', text }
+    const { records } = (await client.post<{ records: CalendarImportRecord[] }>('api/calendar-import-file', file)).body
+    const entries = records.flatMap((record) => ('entry' in record ? [record.entry] : []))
+    const preview = { accountId, entries: entries.slice(0, 10) }
+    const { items } = (await client.post<{ items: CalendarImportReview[] }>('api/calendar-import-preview', preview))
+      .body
+    expect(items).toEqual(Array(10).fill({ existing: null }))
+    for (const entry of entries) {
+      const action = { entry, calendarId, mode: 'create', reminders: false }
+      expect(await client.post('api/calendar-import', { accountId, action })).toMatchObject({ status: 200 })
+    }
+    const options = { format: 'ics', calendarId }
+    const exported = await client.post<CalendarFileResult>('api/calendar-export', { accountId, options })
+    expect(exported.body).toMatchObject({ count: 12, scope: 'calendar' })
+    text = exported.body.text
+  }
+  expect(text.match(/^SUMMARY:Walk \d+/gm)).toHaveLength(12)
+})
+
+test('files are neither made nor read for another page', async () => {
+  const { client, accountId } = await signedIn(ann!)
+  for (const route of ['export', 'import-file', 'import-preview', 'import']) {
+    const refused = await client.post(`api/calendar-${route}`, { accountId }, { 'x-tavro-csrf': 'x' })
+    expect(refused).toMatchObject({ status: 403, body: { code: 'INVALID_CSRF' } })
+  }
+})
