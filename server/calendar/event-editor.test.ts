@@ -99,6 +99,17 @@ describe.each(servers)('$name', (family) => {
     expect(await save(edited(view, {}))).toEqual({ id: view.id, unchanged: true })
   })
 
+  test('an all-day series that another program gave a zone is renamed with its exceptions', async () => {
+    const id = await put({
+      ...{ title: 'Festival', start: '2032-07-12T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: 'Japan' },
+      recurrenceRule: { frequency: 'daily', count: 3 },
+      recurrenceOverrides: { '2032-07-13T00:00:00': { excluded: true } },
+    })
+    const [listed] = await dates('2032-07-12')
+    await save(edited(await open(listed!, 'series'), { title: 'Feast' }))
+    expect(stored(id)).toMatchObject({ title: 'Feast', recurrenceOverrides: expect.anything() })
+  })
+
   test('the second of two editors is refused, and nothing is sent', async () => {
     await put({ title: 'Shared', start: '2032-07-01T10:00:00' })
     const [listed] = await dates('2032-07-01', 1)

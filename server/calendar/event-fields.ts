@@ -126,7 +126,9 @@ function timeMembers(action: JsonObject & BasicFields, before: EventEditorFields
     if (!isLocalTime(start) || !isLocalTime(end)) throw new RangeError('Not a local time.')
     const times = { start, end, timeZone: timeZone || null, allDay }
     const isChanged = (['start', 'end', 'timeZone', 'allDay'] as const).some((name) => times[name] !== before[name])
-    return { start, duration: durationOf(times, isChanged), timeZone: allDay ? null : times.timeZone }
+    // Other programs leave a zone at all-day events, where it means nothing. Taking it out would look like a new time.
+    const ofDay = before.allDay ? before.timeZone : null
+    return { start, duration: durationOf(times, isChanged), timeZone: allDay ? ofDay : times.timeZone }
   } catch {
     throw new Failure(
       400,
