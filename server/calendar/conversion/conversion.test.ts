@@ -83,7 +83,11 @@ test('other programs find the changed dates of a series, and added ones only whe
 test('what the mail server keeps of an older file goes into the next one', () => {
   const iCalendar = {
     convertedProperties: { title: { parameters: { 'x-tone': 'dry' } }, description: { parameters: { 'x:y\n': 'a' } } },
-    properties: [['x-alt-desc', { fmttype: 'text/html' }, 'unknown', '<p>a</p>\n<p>b, c</p>']],
+    properties: [
+      ['created', {}, 'unknown', 'long ago'],
+      ['x-seen', { tzid: 'Office' }, 'unknown', '20310303'],
+      ['x-alt-desc', { fmttype: 'text/html' }, 'unknown', '<p>a</p>\n<p>b, c</p>'],
+    ],
     components: [['x-part', [['x-size', {}, 'unknown', 3]], []]],
   }
   const links = { page: { href: 'https://tavro.test/a,b', rel: 'describedby' } }

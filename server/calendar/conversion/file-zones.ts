@@ -36,14 +36,15 @@ function knownZone(name: string): string | undefined {
   return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
 }
 
-/** A zone whose clock agrees with a definition in every month of the year that follows. */
+/** A zone whose clock agrees with a definition in every month of the year that follows, or at least now. */
 function sameClock(definition: Component, near: string): string | undefined {
   const first = localTime(near)
   const months = Array.from({ length: 12 }, (_, index) => first.add({ months: index }))
   const offsets = months.map((time) => offsetAt(definition, stamp(time)))
-  const agrees = (zone: string) =>
-    months.every((time, index) => time.toZonedDateTime(zone).offset.replace(':', '') === offsets[index])
-  return ['UTC', ...Intl.supportedValuesOf('timeZone')].find(agrees)
+  const agrees = (zone: string, index: number) =>
+    months[index]!.toZonedDateTime(zone).offset.replace(':', '') === offsets[index]
+  const zones = ['UTC', ...Intl.supportedValuesOf('timeZone')].filter((zone) => agrees(zone, 0))
+  return zones.find((zone) => months.every((_, index) => agrees(zone, index))) ?? zones[0]
 }
 
 /** How far a zone is from UTC, by the file's own definition: what the last change before a time says. */

@@ -99,8 +99,8 @@ function extended(entry: JsonObject, extensions: Property[]): JsonObject {
 function readProperty(reading: Reading, property: Property): boolean {
   const { entry, isTask } = reading
   const { name, parameters, value } = property
-  const put = (member: string | undefined, content: unknown) => {
-    if (member === undefined || value === '') return false
+  if (value === '') return false
+  const put = (member: string, content: unknown) => {
     entry[member] = content
     return true
   }
@@ -150,7 +150,7 @@ function readProperty(reading: Reading, property: Property): boolean {
       return readParticipant(entry, property, role ? { [role]: true } : {})
     }
     case 'LOCATION':
-      return value !== '' && addEntry(entry, 'locations', property, { name: unescaped(value) })
+      return addEntry(entry, 'locations', property, { name: unescaped(value) })
     case 'GEO':
       return readPosition(entry, property)
     case 'CONFERENCE':

@@ -1,4 +1,4 @@
-import { folded } from '../../files/content-line.ts'
+import { folded } from '../../lib/content-line.ts'
 
 /** One property of an iCalendar file (RFC 5545); `value` as it stands there. */
 export interface Property {

@@ -1,9 +1,9 @@
 import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
 import { ruleStarts } from '../../../shared/recurrence.ts'
-import { escaped } from '../../files/content-line.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
-import { inZone } from '../local-time.ts'
+import { escaped } from '../../lib/content-line.ts'
+import { inZone, isZone } from '../local-time.ts'
 import { textFromRecurrence } from '../recurrence-text.ts'
 import { INSTANTS, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './converted-properties.ts'
 import { FileZones } from './file-zones.ts'
@@ -33,7 +33,8 @@ export function toIcalendar(
   return {
     properties: [property('PRODID', escaped(productId)), property('NAME', escaped(title))],
     entries: components,
-    timeZones: [...zones].map(calendarTimeZone),
+    // A property that was kept may name a zone that only its old file explained.
+    timeZones: [...zones].filter(isZone).map(calendarTimeZone),
   }
 }
 
@@ -70,20 +71,22 @@ function componentOf(entry: JsonObject, dates: Property[]): Component {
     properties: [...plainProperties(entry), ...timesOf(entry, isTask), ...dates, ...peopleOf(entry), ...linksOf(entry)],
     components: [...placesOf(entry), ...entriesOf(entry.alerts).map((alert) => alarmOf(alert, entry))],
   }
-  const { properties, components, convertedProperties } = object(entry.iCalendar) ? entry.iCalendar : {}
+  component.properties.push(...extensionsOf(entry, component))
+  addKept(component, entry.iCalendar)
+  return component
+}
+
+/** Adds what the mail server keeps of the file that an entry came from. */
+function addKept(component: Component, iCalendar: unknown): void {
+  const { properties, components, convertedProperties } = object(iCalendar) ? iCalendar : {}
   for (const [member, { parameters }] of entriesOf(convertedProperties)) {
     const told = component.properties.find(({ name }) => name === TEXTS[member])
     if (told) told.parameters = { ...keptParameters(parameters), ...told.parameters }
   }
   const written = new Set(component.properties.map(({ name }) => name))
-  component.properties.push(
-    ...listOf(properties)
-      .map(keptProperty)
-      .filter(({ name }) => !written.has(name)),
-  )
+  const kept = listOf(properties).map(keptProperty)
+  component.properties.push(...kept.filter(({ name }) => !written.has(name)))
   component.components.push(...listOf(components).map(keptComponent))
-  component.properties.push(...extensionsOf(entry, component))
-  return component
 }
 
 function plainProperties(entry: JsonObject): Property[] {

@@ -1,6 +1,6 @@
 import type { FeedExpansion, FeedRange } from '../../../shared/calendar-feeds.ts'
-import { runWorker, WorkerEnded } from '../../files/run-worker.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { FEED_BYTES } from './feed-address.ts'
 import { feedWindow } from './feed-events.ts'
 import type { FeedAnswer } from './feed-worker.ts'

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../shared/json.ts'
-import { runWorker, WorkerEnded } from '../../files/run-worker.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { runWorker, WorkerEnded } from '../../lib/run-worker.ts'
 import { type CalendarFileFormat, calendarFile } from './calendar-file.ts'
 import type { FileAnswer } from './file-worker.ts'
 

@@ -1,6 +1,6 @@
 import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
-import { type ContentLine, contentLine, escaped, escapedUri } from '../../files/content-line.ts'
 import { pointer } from '../../jmap/patches.ts'
+import { type ContentLine, contentLine, escaped, escapedUri } from '../../lib/content-line.ts'
 import { entriesOf, textOf } from '../cards/card-rows.ts'
 import { isPreservedRow, MARKER } from './preserved-rows.ts'
 import { addressLine, nameLine } from './vcard-structures.ts'

@@ -1,5 +1,5 @@
 import { type JsonObject, object } from '../../../shared/json.ts'
-import { type ContentLine, escaped } from '../../files/content-line.ts'
+import { type ContentLine, escaped } from '../../lib/content-line.ts'
 import { textOf } from '../cards/card-rows.ts'
 
 /** What stands at each place of N and ADR (RFC 9554, sections 2.1 and 2.2). */
