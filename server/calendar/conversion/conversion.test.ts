@@ -51,6 +51,17 @@ test.each<[string, JsonObject]>([
     },
   ],
   [
+    'days in a calendar that has a zone',
+    {
+      ...event,
+      start: '2031-03-03T00:00:00',
+      showWithoutTime: true,
+      duration: 'P2D',
+      recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'yearly', until: '2035-03-03T00:00:00' },
+      recurrenceOverrides: { '2032-03-03T00:00:00': { excluded: true }, '2033-03-03T00:00:00': { title: 'Fair' } },
+    },
+  ],
+  [
     'a task that is only due',
     {
       '@type': 'Task',
@@ -78,6 +89,13 @@ test('other programs find the changed dates of a series, and added ones only whe
   expect(file.filter((line) => /^(R|EX)DATE;/.test(line))).toEqual(['RDATE;TZID=Europe/Berlin:20310312T090000'])
   expect(file.filter((line) => line.startsWith('RECURRENCE-ID'))).toHaveLength(2)
   expect(file.filter((line) => line === 'BEGIN:VTIMEZONE')).toHaveLength(1)
+})
+
+test('an event of whole days is told as days, a task in its zone', () => {
+  const day = { ...event, start: '2031-03-03T00:00:00', showWithoutTime: true }
+  const file = lines(calendarFile([day, { ...day, '@type': 'Task', uid: 'u2' }], 'ics'))
+  const starts = file.filter((line) => /^DTSTART;.*2031/.test(line))
+  expect(starts).toEqual(['DTSTART;VALUE=DATE:20310303', 'DTSTART;TZID=Europe/Berlin:20310303T000000'])
 })
 
 test('what the mail server keeps of an older file goes into the next one', () => {

@@ -43,9 +43,9 @@ function componentsOf(entry: JsonObject): Component[] {
   const single = Object.fromEntries(Object.entries(entry).filter(([name]) => !OF_SERIES.includes(name)))
   const overrides = Object.entries(overridesOf(entry))
   const changed = overrides.filter(([, patch]) => patch.excluded !== true && Object.keys(patch).length > 0)
-  const { recurrenceId, timeZone, recurrenceIdTimeZone = timeZone, showWithoutTime } = entry
+  const { recurrenceId, timeZone, recurrenceIdTimeZone = timeZone } = entry
   const identity = text(recurrenceId)
-    ? [dateProperty('RECURRENCE-ID', recurrenceId, { showWithoutTime, timeZone: recurrenceIdTimeZone })]
+    ? [dateProperty('RECURRENCE-ID', recurrenceId, { ...entry, timeZone: recurrenceIdTimeZone })]
     : []
   const series = componentOf(entry, [...identity, ...rulesOf(entry), ...datesOf(entry, overrides)])
   const dates = changed.map(([date, patch]) =>
@@ -128,10 +128,14 @@ function timesOf(entry: JsonObject, isTask: boolean): Property[] {
   ]
 }
 
-/** A time on the clock of an entry, as a day where the entry is about whole days. */
-function dateProperty(name: string, time: string, { showWithoutTime, timeZone }: JsonObject): Property {
+/**
+ * A time on the clock of an entry. Events of whole days are told as days, also where a mail server has given them the zone
+ * of the file that they came from: other programs would show them from midnight to midnight.
+ */
+function dateProperty(name: string, time: string, entry: JsonObject): Property {
+  const { '@type': type, showWithoutTime, timeZone } = entry
   const value = time.replace(/[-:]/g, '')
-  if (showWithoutTime === true && !timeZone && time.endsWith('T00:00:00'))
+  if (showWithoutTime === true && time.endsWith('T00:00:00') && (type === 'Event' || !timeZone))
     return property(name, value.slice(0, 8), { VALUE: ['DATE'] })
   if (!timeZone) return property(name, value)
   return UTC.includes(String(timeZone))
