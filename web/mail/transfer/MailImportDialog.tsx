@@ -302,8 +302,8 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
       <>
         <ProgressLine
           status={pausing ? pauseStatus(target) : jobStatus(target, progress)}
-          progress={target === 'scan' ? progress : undefined}
-          label="Reading progress"
+          progress={progress}
+          label="Import progress"
         />
         <button type="button" disabled={pausing} onClick={store.task.pause}>
           Pause

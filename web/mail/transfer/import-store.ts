@@ -156,16 +156,17 @@ export class ImportStore extends Store<ImportState> {
     const isBlocked = preparing || (restoring && !destinations && rows.some(({ file }) => file.backup))
     this.set({ resumesAt: undefined })
     if (isBlocked) return Promise.resolve(false)
-    return this.#run('review', async (stop) => {
+    return this.#run('review', async (stop, show) => {
       const uploadBytes = this.state.options?.uploadBytes ?? 0
       const now = Date.now()
       const chosen = rows.filter(
         (row) => isImportable(row.file, uploadBytes) && (row.receipt ? needsUpload(row, now) : wanted === 'all'),
       )
       const handled = new Set<string>()
-      for (const { key } of chosen) {
+      for (const [done, { key }] of chosen.entries()) {
         const row = this.#row(key)
         if (stop.aborted) return
+        show({ done, total: chosen.length })
         if (!row || (row.receipt && handled.has(row.receipt.id))) continue
         const goesOn = await this.#review(row, stop)
         const id = this.#row(key)?.receipt?.id
@@ -177,9 +178,11 @@ export class ImportStore extends Store<ImportState> {
 
   /** Imports what was reviewed, message by message. An open outcome ends it. */
   importReviewed = (): Promise<boolean> =>
-    this.#run('import', async (stop) => {
+    this.#run('import', async (stop, show) => {
+      const reviewed = this.reviewed()
       try {
-        for (const receipt of this.reviewed()) {
+        for (const [done, receipt] of reviewed.entries()) {
+          show({ done, total: reviewed.length })
           if (stop.aborted || !(await this.#import(receipt))) return
         }
       } finally {
