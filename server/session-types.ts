@@ -20,6 +20,15 @@ export interface SignInSession {
   refreshing?: Promise<void>
 }
 
+/** The connection that a request names. */
+export interface SelectedConnection {
+  /** The session id from the cookie. */
+  id: string
+  /** "default", or the 22 characters that name an added connection. */
+  selector: string
+  session: SignInSession
+}
+
 export type SessionAuth = PasswordCredential | OAuthCredential
 
 interface PasswordCredential {

@@ -3,7 +3,7 @@ import type { Answers, Requests } from '../../shared/answers.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { AppContext } from '../app-context.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
-import type { SignInSession } from '../session-types.ts'
+import type { SelectedConnection, SignInSession } from '../session-types.ts'
 
 /** One request on its way to a reply, with what the application keeps between requests. */
 export interface Exchange<Body = JsonObject> {
@@ -23,14 +23,6 @@ export interface SignedInExchange<Body = JsonObject> extends Exchange<Body> {
   session: SignInSession
   /** The way to the connection's mail server, for which services are made. */
   mailServer: JmapConnection
-}
-
-export interface SelectedConnection {
-  /** The session id from the cookie. */
-  id: string
-  /** "default", or the 22 characters that name an added connection. */
-  selector: string
-  session: SignInSession
 }
 
 /** Checks or prepares a request; throws to refuse it. A function that it gives back runs when the route ends, however it ends. */

@@ -1,8 +1,8 @@
 import type { AppContext } from '../app-context.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
-import type { SignInSession } from '../session-types.ts'
-import type { Exchange, SelectedConnection } from './route.ts'
+import type { SelectedConnection, SignInSession } from '../session-types.ts'
+import type { Exchange } from './route.ts'
 import { connectionVersion, same } from './tokens.ts'
 
 const SELECTOR = /^(default|[\w-]{22})$/

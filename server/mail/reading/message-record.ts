@@ -1,7 +1,7 @@
 import type { MailFilePart, MessageRecord } from '../../../shared/mail.ts'
-import { calendarParts } from '../../calendar/calendar-parts.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { AUTH_HEADER, authenticationSummary } from './authentication-results.ts'
+import { calendarParts } from './calendar-parts.ts'
 import { UNSUBSCRIBE_HEADERS, unsubscribeOptions } from './unsubscribe.ts'
 
 const [UNSUBSCRIBE_URLS, UNSUBSCRIBE_POST] = UNSUBSCRIBE_HEADERS

@@ -1,8 +1,8 @@
 import { type JsonObject, text } from '../../../shared/json.ts'
 import type { MailFilePart } from '../../../shared/mail.ts'
 import { fileName, messageFiles } from '../../../shared/mail-body-files.ts'
-import { calendarParts } from '../../calendar/calendar-parts.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
+import { calendarParts } from './calendar-parts.ts'
 
 /** What the mail server keeps for a message or a part of it, and the name under which it is saved. */
 export interface StoredFile {
