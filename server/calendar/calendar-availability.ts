@@ -8,7 +8,7 @@ import { Failure } from '../jmap/failure.ts'
 import { batches } from '../jmap/ids.ts'
 import { methodOutcome, postMethods } from '../jmap/method-call.ts'
 
-export const AVAILABILITY = `${PRINCIPALS}:availability`
+const AVAILABILITY = `${PRINCIPALS}:availability`
 const OWNER = `${PRINCIPALS}:owner`
 const LONGEST_RANGE = 7 * 86_400
 const MOST_PERIODS = 10_000

@@ -154,7 +154,7 @@ function desiredSettings(action: CalendarChange, target: CalendarItem | undefine
   return { isSubscribed: true, isVisible: true, ...fields }
 }
 
-export function calendarFields(fields: unknown, present?: CalendarItem): CalendarSettings {
+function calendarFields(fields: unknown, present?: CalendarItem): CalendarSettings {
   if (!hasKnownSettings(fields)) throw invalid('Choose valid calendar settings.')
   const { name, color, timeZone, isVisible, isSubscribed } = fields
   if (name !== undefined && !isName(name))

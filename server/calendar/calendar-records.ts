@@ -42,7 +42,7 @@ export function calendarItem(calendar: JsonObject): CalendarItem {
 }
 
 /** Whether an event or a task has several dates, or is one of them. */
-export function isRecurring(event: JsonObject): boolean {
+function isRecurring(event: JsonObject): boolean {
   return Boolean(event.recurrenceId) || repeats(event)
 }
 

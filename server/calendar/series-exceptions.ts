@@ -43,7 +43,7 @@ export function wholeException(series: JsonObject, date: JsonObject): OverridePa
 }
 
 /** This server forgets the zone of an exception, but not its start: that has to be told on the clock of the series. */
-export function onSeriesClock({ timeZone }: JsonObject, start: unknown, zone: unknown): unknown {
+function onSeriesClock({ timeZone }: JsonObject, start: unknown, zone: unknown): unknown {
   return timeZone && zone && zone !== timeZone ? inZone(start, String(zone), String(timeZone)) : start
 }
 

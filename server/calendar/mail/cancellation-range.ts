@@ -47,7 +47,7 @@ export function planFutureCancellation(series: JsonObject, cutoff: string): Json
  * A rule that ends before a date, or null when nothing of it is left. It gets an exact count: a new last day could make a
  * short rule longer, and servers differ in whether they include it.
  */
-export function trimCancellationRule(
+function trimCancellationRule(
   rule: unknown,
   start: unknown,
   cutoff: unknown,
@@ -78,7 +78,7 @@ function datesBefore(rule: JsonObject, start: string, cutoff: string, timeZone: 
 }
 
 /** The exceptions of the dates before one; where an exception has moved its date to does not count. */
-export function earlierCancellationOverrides(overrides: unknown, cutoff: unknown): Record<string, JsonObject> {
+function earlierCancellationOverrides(overrides: unknown, cutoff: unknown): Record<string, JsonObject> {
   if (!isLocalTime(cutoff) || (overrides && !object(overrides))) throw unverified()
   const dates = Object.entries(overridesOf({ recurrenceOverrides: overrides }))
   if (!dates.every(([date, patch]) => isLocalTime(date) && object(patch))) throw unverified()

@@ -176,7 +176,7 @@ const revisionOf = ({ base, calendars }: AlertInspection) => eventFingerprint([b
  * The change that dismisses or snoozes a reminder: it is marked as seen, and a snoozed one gets a successor. `kept` is
  * what has to be written with any change of the series.
  */
-export function alertChange(
+function alertChange(
   { base, notice, alerts }: Pick<AlertInspection, 'base' | 'notice' | 'alerts'>,
   kept: JsonObject,
   { kind, operationId, minutes }: Pick<Action, 'kind' | 'operationId' | 'minutes'>,

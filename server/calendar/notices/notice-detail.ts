@@ -36,7 +36,7 @@ export interface AlertInspection {
   active: boolean
 }
 
-export const invalidAlert = () => new Failure(400, 'INVALID_CALENDAR_ALERT', 'Choose a valid calendar reminder.')
+const invalidAlert = () => new Failure(400, 'INVALID_CALENDAR_ALERT', 'Choose a valid calendar reminder.')
 const gone = () => new Failure(404, 'CALENDAR_ALERT_GONE', 'This reminder no longer points to an available event.')
 const changed = () =>
   new Failure(409, 'CALENDAR_CHANGED', 'This calendar changed while opening the reminder. Try again.')

@@ -19,7 +19,7 @@ export type EditedCard = { id: string; revision: string } | { id?: undefined; ui
 
 export const MOST_ROWS = 50
 
-export const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
+const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
 export const blankEmail = () => ({ id: randomUuid(), address: '', label: '' })
 export const blankPhone = () => ({ id: randomUuid(), number: '', label: '' })
 export const blankOrganization = () => ({ id: randomUuid(), name: '' })

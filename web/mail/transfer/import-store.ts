@@ -48,7 +48,7 @@ export interface ImportState {
   resumesAt?: number
 }
 
-export type ImportJob = 'scan' | 'review' | 'import' | 'check' | 'remove' | 'history'
+type ImportJob = 'scan' | 'review' | 'import' | 'check' | 'remove' | 'history'
 
 function opening(): ImportState {
   return {

@@ -34,7 +34,7 @@ interface Range {
   end: number
 }
 
-export interface MboxOptions {
+interface MboxOptions {
   format: MboxFormat
   signal: AbortSignal
   /** Bytes read so far. */
@@ -73,7 +73,7 @@ export async function readMboxMessages(file: File, uploadLimit: number, options:
   return { messages, ignored: 0 }
 }
 
-export function isMboxSeparator({ start, contentEnd, prefix }: MboxLine): boolean {
+function isMboxSeparator({ start, contentEnd, prefix }: MboxLine): boolean {
   // Most lines begin with another letter, and none of them is worth more than a glance.
   if (prefix[0] !== 0x46 || !SEPARATOR.test(decoder.decode(prefix))) return false
   if (contentEnd - start > prefix.length) throw new ImportReadError('An MBOX separator is too long to identify safely.')
@@ -218,7 +218,7 @@ function mboxMessage(file: File, number: number, message: StoredMessage): Import
 }
 
 /** Puts a message back as it was, within the bytes that it lies in. */
-export async function unquoteMboxMessage(
+async function unquoteMboxMessage(
   bytes: Uint8Array<ArrayBuffer>,
   { stored, length, format }: Pick<StoredMessage, 'stored' | 'length' | 'format'>,
   signal: AbortSignal,
