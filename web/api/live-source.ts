@@ -6,6 +6,7 @@ import type { PreparedDownload, TnefFile } from '../../shared/mail.ts'
 import type { ExportScope } from '../../shared/mail-transfer.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
+import { calendarSource } from './calendar-source.ts'
 import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
@@ -92,6 +93,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     accountName: account?.name ?? accountId,
     username: session.username,
     contacts: contactsSource(session, accountId),
+    calendar: calendarSource(session),
 
     mailState: async (signal) => (await get('mail-state', {}, signal)).state,
     async mailboxes(signal) {

@@ -57,6 +57,7 @@ import type {
 } from '../../shared/organising.ts'
 import type { ShareAction, ShareDetail, SharePeople, ShareResult } from '../../shared/sharing.ts'
 import type { MailTemplateAction, MailTemplateLibrary, MailTemplateResult } from '../../shared/templates.ts'
+import type { CalendarSource } from './calendar-source.ts'
 import type { ContactsSource } from './contacts-source.ts'
 import type { DraftScope } from './draft-scope.ts'
 import type { MailMessage } from './message.ts'
@@ -70,8 +71,9 @@ export type MailSource = LiveSource | SampleSource
 interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMembers, TransferMembers {
   accountName: string
   username: string
-  /** The contacts of the same sign-in. */
+  /** The contacts and calendars of the same sign-in. */
   contacts?: ContactsSource
+  calendar?: CalendarSource
 }
 
 /** The mail of one account, or of all signed-in accounts when it carries `unified`. */

@@ -22,7 +22,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
 
   const accounts = new UnifiedAccounts(entries)
   const pages = new UnifiedPages(accounts, pageSize)
-  const { accountId, accountName, username, contacts } = defaultSource
+  const { accountId, accountName, username, contacts, calendar } = defaultSource
   const routed = router(accounts)
   const message = routed(({ message }) => message, '')
   const conversation = routed(({ conversation }) => conversation, 'Conversation history is unavailable.')
@@ -34,6 +34,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     accountName,
     username,
     contacts,
+    calendar,
     peers: entries,
     unified: {
       defaultSource,

@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
+import { CalendarSection } from '../calendar/CalendarSection.tsx'
 import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
 import { ContactsSection } from '../contacts/ContactsSection.tsx'
 import { useStore } from '../lib/use-store.ts'
@@ -54,12 +55,14 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               onSearch={openSearch}
             >
               <MailWorkspace />
+              <CalendarSection />
               <ContactsSection />
             </ClassicFrame>
           ) : (
             <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
               <MailSidebar onAllInboxes={onAllInboxes} />
               <MailWorkspace />
+              <CalendarSection />
               <ContactsSection />
             </WorkbenchShell>
           )}

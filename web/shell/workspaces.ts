@@ -12,6 +12,7 @@ interface Workspace {
 /** The sections of the page, in the order of the switcher. */
 export const WORKSPACES: Workspace[] = [
   { id: 'mail', name: 'Mail', icon: 'mail' },
+  { id: 'calendar', name: 'Calendar', icon: 'calendar-days', title: 'Calendar' },
   { id: 'contacts', name: 'Contacts', icon: 'contact-round', title: 'People' },
 ]
 

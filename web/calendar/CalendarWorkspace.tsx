@@ -1,0 +1,124 @@
+import { useEffect, useState } from 'react'
+import { formatLongDate } from '../lib/calendar-dates.ts'
+import { useStore } from '../lib/use-store.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { CLASS } from '../ui/class-names.ts'
+import { EmptyState } from '../ui/EmptyState.tsx'
+import { IconButton } from '../ui/IconButton.tsx'
+import { SegmentedControl } from '../ui/SegmentedControl.tsx'
+import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
+import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
+import { AgendaView } from './agenda/AgendaView.tsx'
+import { CalendarFilters } from './CalendarFilters.tsx'
+import { Calendar, type CalendarView } from './calendar-store.ts'
+import { EventDialog } from './events/EventDialog.tsx'
+import { CalendarContext, useCalendar } from './use-calendar.ts'
+import '../ui/panel.css'
+import './calendar-workspace.css'
+
+const VIEWS: { value: CalendarView; label: string }[] = [{ value: 'agenda', label: 'Agenda' }]
+
+export function CalendarWorkspace() {
+  const workspace = useWorkspace()
+  const [calendar] = useState(() => new Calendar(workspace))
+  useEffect(() => calendar.start(), [calendar])
+  useEffect(() => {
+    window.addEventListener('tavro-calendar-event-added', calendar.refresh)
+    return () => window.removeEventListener('tavro-calendar-event-added', calendar.refresh)
+  }, [calendar])
+  const available = useStore(calendar, () => calendar.source !== undefined)
+  return <CalendarContext value={calendar}>{available ? <CalendarPage /> : <CalendarUnavailable />}</CalendarContext>
+}
+
+function CalendarUnavailable() {
+  const live = useSource().mode === 'live'
+  return (
+    <section className={`${CLASS.calendarWorkspace} panel`}>
+      <EmptyState icon="calendar-days" title="Calendar">
+        <p>
+          {live
+            ? 'This connection does not advertise an accessible calendar account.'
+            : 'Connect an account to browse its calendars.'}
+        </p>
+        <p>Mail is still available.</p>
+      </EmptyState>
+    </section>
+  )
+}
+
+function CalendarPage() {
+  const calendar = useCalendar()
+  const shown = useSection() === 'calendar'
+  const hasColumn = useShellSlots() !== null
+  const view = useStore(calendar, ({ place }) => place.view)
+  const error = useStore(calendar, (state) => state.calendarsError)
+  const open = useStore(calendar, (state) => state.open)
+  const views = VIEWS.length > 1 && (
+    <SegmentedControl
+      label="Calendar view"
+      options={VIEWS}
+      value={view}
+      onChange={(wanted) => calendar.show({ view: wanted })}
+    />
+  )
+  return (
+    <section className={`${CLASS.calendarWorkspace} panel`} aria-label="Calendar workspace">
+      <header className="calendar-header">
+        <CalendarTitle />
+        <TimeButtons />
+        <ShellSlot area="tools" active={shown}>
+          {views}
+        </ShellSlot>
+        <ShellSlot area="navigation" active={shown}>
+          <CalendarFilters folded={!hasColumn} />
+        </ShellSlot>
+      </header>
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={calendar.refresh}>
+              Try again
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      <AgendaView />
+      {open && <EventDialog key={JSON.stringify([open.id, open.uid, open.recurrenceId])} event={open} />}
+    </section>
+  )
+}
+
+function CalendarTitle() {
+  const calendar = useCalendar()
+  const { view, date } = useStore(calendar, ({ place }) => place)
+  const month = useStore(calendar, (state) => state.month)
+  const titles = {
+    agenda: () => 'Agenda',
+    month: () => formatLongDate(month, { month: 'long', year: 'numeric' }),
+    today: () => formatLongDate(date, { weekday: 'short', month: 'short', day: 'numeric' }),
+  }
+  return (
+    <h1>
+      <small>YOUR SCHEDULE</small>
+      {titles[view]()}
+    </h1>
+  )
+}
+
+function TimeButtons() {
+  const calendar = useCalendar()
+  const { view, date } = useStore(calendar, ({ place }) => place)
+  const today = useStore(calendar, () => calendar.today)
+  return (
+    <div className="calendar-steps">
+      <IconButton name="chevron-left" label={`Previous ${view}`} onClick={() => calendar.step(-1)} />
+      <button type="button" className="button" aria-label="Go to today" onClick={() => calendar.goTo(calendar.today)}>
+        {date === today ? 'Today' : 'Back to today'}
+      </button>
+      <IconButton name="chevron-right" label={`Next ${view}`} onClick={() => calendar.step(1)} />
+      <IconButton name="rotate-cw" label="Refresh calendar" onClick={calendar.refresh} />
+    </div>
+  )
+}

@@ -1,0 +1,160 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { addDays, todayInZone } from '../../lib/calendar-dates.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { useNavigationMemory } from '../../ui/navigation-memory.ts'
+import { dateOf, extendAgendaWindows, initialAgendaWindows } from '../event-windows.ts'
+import { EventRow } from '../events/EventRow.tsx'
+import { TaskRows } from '../events/TaskRows.tsx'
+import { useCalendar, useDayIndex, useLoadedEvents, useNow } from '../use-calendar.ts'
+import { AgendaRowView, rangeText } from './AgendaRowView.tsx'
+import { agendaDays, agendaRows } from './agenda-model.ts'
+import { type AgendaPosition, AgendaScroll } from './agenda-scroll.ts'
+import './agenda.css'
+
+/** The days one below the other, as far as somebody scrolls. */
+export function AgendaView() {
+  const calendar = useCalendar()
+  const key = useStore(calendar, ({ place }) => JSON.stringify([calendar.positionKey, place.date]))
+  return <Agenda key={key} positionKey={key} />
+}
+
+function Agenda({ positionKey }: { positionKey: string }) {
+  const calendar = useCalendar()
+  const { date, zone } = useStore(calendar, ({ place }) => place)
+  const calendarsReady = useStore(calendar, (state) => state.calendarsReady)
+  const calendarsError = useStore(calendar, (state) => state.calendarsError)
+  const resets = useStore(calendar, (state) => state.resets)
+
+  const memory = useNavigationMemory<AgendaPosition>(calendar.scope, 'calendar-agenda-position')
+  const [scroll] = useState(() => new AgendaScroll(positionKey, date, memory))
+  const [begin] = useState(() => scroll.day)
+  const events = useLoadedEvents(() => initialAgendaWindows(begin), 'Agenda could not load.')
+  const { windows, loading, error } = useStore(events, (state) => state)
+
+  useNow()
+  const today = todayInZone(zone)
+  const index = useDayIndex(windows)
+  const failed = Boolean(error || calendarsError)
+  const rows = useMemo(() => {
+    const days = agendaDays(windows, index, { failed, ready: calendarsReady, loading })
+    return agendaRows(days, new Set([date, today, begin]))
+  }, [windows, index, failed, calendarsReady, loading, date, today, begin])
+
+  const settled = !loading && !failed && calendarsReady
+  const mayExtend = settled && events.complete
+  const extend = (direction: 1 | -1) => {
+    if (mayExtend && !events.state.loading) events.show(extendAgendaWindows(events.state.windows, direction))
+  }
+  const scroller = useRef<HTMLElement>(null)
+  useLayoutEffect(() => scroll.attach(scroller.current!), [scroll])
+  const seenResets = useRef(resets)
+  useLayoutEffect(() => {
+    if (seenResets.current === resets) return
+    seenResets.current = resets
+    scroll.pin(date)
+    const { windows: shown } = events.state
+    const isThere = dateOf(shown[0]!.after) <= date && date < dateOf(shown.at(-1)!.before)
+    if (!isThere) events.show(initialAgendaWindows(date))
+  }, [resets, date, events, scroll])
+  useLayoutEffect(() => {
+    scroll.onEdge = extend
+    scroll.place(settled)
+  })
+
+  const goBeyond = (direction: 1 | -1) => {
+    scroll.release()
+    extend(direction)
+  }
+  const undated = index.undatedEvents.length + index.undatedTasks.length
+  return (
+    <div className="agenda">
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={events.refresh}>
+              Refresh agenda
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      <section
+        ref={scroller}
+        className="agenda-timeline scroller"
+        aria-label="Agenda timeline"
+        aria-busy={loading}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached with the keyboard
+        tabIndex={0}
+      >
+        {undated > 0 && (
+          <details className="agenda-undated">
+            <summary>Dates unavailable ({undated})</summary>
+            {index.undatedEvents.map((event) => (
+              <EventRow key={event.id} event={event} />
+            ))}
+            <TaskRows tasks={index.undatedTasks} />
+          </details>
+        )}
+        <button type="button" className="agenda-beyond" disabled={!mayExtend} onClick={() => goBeyond(-1)}>
+          Earlier dates ↑
+        </button>
+        {rows.map((row) => (
+          <AgendaRowView key={`${row.kind}:${row.day}`} row={row} index={index} today={today} />
+        ))}
+        <button type="button" className="agenda-beyond" disabled={!mayExtend} onClick={() => goBeyond(1)}>
+          Later dates ↓
+        </button>
+      </section>
+      <BackToToday scroller={scroller} today={today} rows={rows.length} onBack={() => scroll.scrollTo(today)} />
+      <footer className="list-footer">
+        <span role="status">
+          {loading ? 'Loading agenda...' : countText(index.allEvents.length, index.allTasks.length)}
+          {!loading && !events.complete && ' · More events have not loaded yet'}
+        </span>
+        {!events.complete && !loading && !error && (
+          <button type="button" className="link" onClick={events.more}>
+            Load more agenda events
+          </button>
+        )}
+        <span>{rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</span>
+      </footer>
+    </div>
+  )
+}
+
+function countText(events: number, tasks: number): string {
+  return tasks ? `${events} events · ${tasks} tasks` : `${events} events`
+}
+
+interface BackToTodayProps {
+  scroller: { current: HTMLElement | null }
+  today: string
+  /** Another number of rows may have brought today's. */
+  rows: number
+  onBack(): void
+}
+
+/** There while today is out of sight. */
+function BackToToday({ scroller, today, rows, onBack }: BackToTodayProps) {
+  const [away, setAway] = useState(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows need another look
+  useEffect(() => {
+    const root = scroller.current
+    const row = root?.querySelector(`[data-day="${today}"]`)
+    if (!row) {
+      setAway(false)
+      return
+    }
+    const observer = new IntersectionObserver((moments) => setAway(!moments.at(-1)!.isIntersecting), { root })
+    observer.observe(row)
+    return () => observer.disconnect()
+  }, [scroller, today, rows])
+  if (!away) return null
+  return (
+    <button type="button" className="button agenda-back" onClick={onBack}>
+      Back to today
+    </button>
+  )
+}

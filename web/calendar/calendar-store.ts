@@ -1,0 +1,181 @@
+import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarSource } from '../api/calendar-source.ts'
+import { shiftDateByView, stepMonthKeepingDay, todayInZone } from '../lib/calendar-dates.ts'
+import { messageOf } from '../lib/message-of.ts'
+import { remembered } from '../lib/remembered.ts'
+import { Store } from '../lib/store.ts'
+import { openNavigationMemory } from '../ui/navigation-memory.ts'
+import { workspaceScope } from '../workspace/account.ts'
+import type { Workspace } from '../workspace/workspace.ts'
+import { type ItemFilter, itemFilter } from './day-index.ts'
+
+export type CalendarView = 'today' | 'month' | 'agenda'
+
+/** What is shown of the calendars. */
+export interface CalendarPlace {
+  accountId: string
+  /** Its clock is the one that all times are told on. */
+  zone: string
+  date: string
+  view: CalendarView
+  /** Empty for all that are visible. */
+  calendarId: string
+  query: string
+  showCompleted: boolean
+}
+
+interface CalendarState {
+  place: CalendarPlace
+  /** A day of the month that the month sheet has in view. */
+  month: string
+  /** Of the shown account, in their order. */
+  calendars: CalendarItem[]
+  calendarsReady: boolean
+  calendarsError: string
+  /** Rises to read everything again. */
+  refreshes: number
+  /** Rises when a button has led to a date, also to the one that was chosen before. */
+  resets: number
+  /** The event whose details are shown. */
+  open: EventSummary | null
+}
+
+const UNKNOWN_COLOR = '#9cccf1'
+
+/** The calendars of the sign-in: which days of them are shown, and how. */
+export class Calendar extends Store<CalendarState> {
+  readonly workspace: Workspace
+  readonly scope: string
+  readonly #filter = remembered(itemFilter)
+
+  constructor(workspace: Workspace) {
+    const { source } = workspace.account.state
+    const scope = workspaceScope(source)
+    const memory = openNavigationMemory<CalendarPlace>(scope, 'calendar')
+    const place = placeOf(memory.saved, source.calendar)
+    super(
+      {
+        place,
+        month: place.date,
+        calendars: [],
+        calendarsReady: false,
+        calendarsError: '',
+        refreshes: 0,
+        resets: 0,
+        open: null,
+      },
+      workspace.account,
+    )
+    this.workspace = workspace
+    this.scope = scope
+    this.effect(
+      () => [this.state.place],
+      () => {
+        memory.save(this.state.place)
+        return undefined
+      },
+    )
+    this.effect(
+      () => [this.source, this.state.place.accountId, this.state.refreshes],
+      () => this.#loadCalendars(),
+    )
+  }
+
+  /** Absent in the sample mailbox and for accounts without calendars. */
+  get source(): CalendarSource | undefined {
+    const { calendar } = this.workspace.account.state.source
+    return calendar?.accounts.length ? calendar : undefined
+  }
+
+  /** Names what is shown but for its date: places in it are remembered under this name. */
+  get positionKey(): string {
+    const { accountId, zone, calendarId, query, showCompleted } = this.state.place
+    return JSON.stringify([accountId, zone, calendarId, query, showCompleted])
+  }
+
+  /** Which events and tasks are shown of those that were read. */
+  get filter(): ItemFilter {
+    const { calendars, place } = this.state
+    return this.#filter(calendars, place.calendarId, place.showCompleted)
+  }
+
+  get today(): string {
+    return todayInZone(this.state.place.zone)
+  }
+
+  colorOf({ calendarIds }: EventSummary): string {
+    return this.state.calendars.find(({ id }) => calendarIds.includes(id))?.color ?? UNKNOWN_COLOR
+  }
+
+  namesOf({ calendarIds }: EventSummary): string[] {
+    return this.state.calendars.filter(({ id }) => calendarIds.includes(id)).map(({ name }) => name)
+  }
+
+  show(changes: Partial<CalendarPlace>): void {
+    this.set({ place: { ...this.state.place, ...changes } })
+  }
+
+  /** In another account there are other calendars. */
+  showAccount(accountId: string): void {
+    this.set({ calendars: [], calendarsReady: false })
+    this.show({ accountId, calendarId: '' })
+  }
+
+  step(direction: 1 | -1): void {
+    const { date, view } = this.state.place
+    this.goTo(
+      view === 'month'
+        ? stepMonthKeepingDay(date, this.state.month, direction)
+        : shiftDateByView(date, view === 'today' ? 'day' : view, direction),
+    )
+  }
+
+  goTo(date: string): void {
+    this.together(() => {
+      this.show({ date })
+      this.set({ resets: this.state.resets + 1 })
+    })
+  }
+
+  refresh = (): void => this.set({ refreshes: this.state.refreshes + 1 })
+
+  open = (event: EventSummary): void => this.set({ open: event })
+
+  close = (): void => this.set({ open: null })
+
+  #loadCalendars(): (() => void) | undefined {
+    const { source } = this
+    if (!source) return undefined
+    const load = new AbortController()
+    source.calendars(this.state.place.accountId, load.signal).then(
+      (items) => load.signal.aborted || this.#calendarsCame(items),
+      (error) => load.signal.aborted || this.set({ calendarsError: messageOf(error, 'Calendars could not load.') }),
+    )
+    return () => load.abort()
+  }
+
+  #calendarsCame(items: CalendarItem[]): void {
+    const calendars = items.toSorted((a, b) => a.sortOrder - b.sortOrder || a.name.localeCompare(b.name))
+    const { calendarId } = this.state.place
+    const isReadable = calendars.some(({ id, myRights }) => id === calendarId && myRights.mayReadItems)
+    this.together(() => {
+      this.set({ calendars, calendarsReady: true, calendarsError: '' })
+      if (calendarId && !isReadable) this.show({ calendarId: '' })
+    })
+  }
+}
+
+/** Where the user was, unless that account has gone. */
+function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | undefined): CalendarPlace {
+  if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
+  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+  return {
+    accountId: source?.primaryAccountId ?? source?.accounts[0]?.id ?? '',
+    zone,
+    date: todayInZone(zone),
+    view: 'agenda',
+    calendarId: '',
+    query: '',
+    showCompleted: false,
+  }
+}

@@ -1,0 +1,74 @@
+import type { CalendarItem, EventSummary, TaskSummary } from '../../shared/calendar.ts'
+import { daysCoveredByEvent, eventTiming } from '../lib/event-timing.ts'
+import { dateOf, type EventWindow } from './event-windows.ts'
+
+export interface ItemFilter {
+  event(event: EventSummary): boolean
+  task(task: TaskSummary): boolean
+}
+
+/** What there is on each day, whole days first. */
+export interface DayIndex {
+  events: Map<string, EventSummary[]>
+  tasks: Map<string, TaskSummary[]>
+  /** Every shown one, once. */
+  allEvents: EventSummary[]
+  allTasks: TaskSummary[]
+  /** Those whose date or time zone cannot be understood. */
+  undatedEvents: EventSummary[]
+  undatedTasks: TaskSummary[]
+}
+
+/** With a calendar chosen, the server has left out the others. */
+export function itemFilter(calendars: CalendarItem[], calendarId: string, showCompleted: boolean): ItemFilter {
+  const visible = new Set(
+    calendars.filter(({ isSubscribed, isVisible }) => isSubscribed && isVisible).map(({ id }) => id),
+  )
+  const event = ({ calendarIds }: EventSummary) => calendarId !== '' || calendarIds.some((id) => visible.has(id))
+  const isOver = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
+  return { event, task: (task) => event(task) && (showCompleted || !isOver(task)) }
+}
+
+export function indexDays(windows: EventWindow[], filter: ItemFilter, zone: string): DayIndex {
+  const events = new Map<string, EventSummary>()
+  const tasks = new Map<string, TaskSummary>()
+  const index: DayIndex = {
+    events: new Map(),
+    tasks: new Map(),
+    allEvents: [],
+    allTasks: [],
+    undatedEvents: [],
+    undatedTasks: [],
+  }
+  for (const { after, before, page } of windows) {
+    for (const event of page?.items.filter(filter.event) ?? []) {
+      events.set(event.id, event)
+      for (const day of daysCoveredByEvent(event, zone, after, before)) put(index.events, day, event)
+    }
+    for (const task of page?.tasks.filter(filter.task) ?? []) {
+      tasks.set(task.id, task)
+      const day = eventTiming(task, zone)?.start.toPlainDate().toString()
+      if (day && day >= dateOf(after) && day < dateOf(before)) put(index.tasks, day, task)
+    }
+  }
+  for (const items of [...index.events.values(), ...index.tasks.values()]) sortByTime(items, zone)
+  index.allEvents = [...events.values()]
+  index.allTasks = [...tasks.values()]
+  index.undatedEvents = index.allEvents.filter((event) => !eventTiming(event, zone))
+  index.undatedTasks = index.allTasks.filter((task) => !eventTiming(task, zone))
+  return index
+}
+
+function put<Item>(days: Map<string, Item[]>, day: string, item: Item): void {
+  const items = days.get(day)
+  if (items) items.push(item)
+  else days.set(day, [item])
+}
+
+function sortByTime(items: EventSummary[], zone: string): void {
+  if (items.length < 2) return
+  const order = new Map(
+    items.map((item) => [item, `${item.showWithoutTime ? 0 : 1}${eventTiming(item, zone)?.start.toString()}`]),
+  )
+  items.sort((a, b) => (order.get(a)! < order.get(b)! ? -1 : order.get(a)! > order.get(b)! ? 1 : 0))
+}

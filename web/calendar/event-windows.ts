@@ -1,0 +1,92 @@
+import type { EventPage, EventRange, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarSource } from '../api/calendar-source.ts'
+import { addDays, type DateRange } from '../lib/calendar-dates.ts'
+
+/** A stretch of days, and what was read of it. */
+export interface EventWindow extends DateRange {
+  /** Everything so far, with the place where the next page begins. */
+  page: EventPage | null
+}
+
+type Filters = Pick<EventRange, 'timeZone' | 'calendarId' | 'query'>
+
+/** So many entries of a window are looked at before somebody asks for more. */
+const BUDGET = 100
+const MONTH = 31
+const MOST_MONTHS = 13
+const HALF_SHEET = 42
+
+export function agendaWindow(date: string): EventWindow {
+  return windowOf(date, MONTH)
+}
+
+export function initialAgendaWindows(date: string): EventWindow[] {
+  return [-MONTH, 0, MONTH].map((days) => agendaWindow(addDays(date, days)))
+}
+
+/** Adds a window at one end; the other end goes when there are too many. */
+export function extendAgendaWindows(windows: EventWindow[], direction: 1 | -1): EventWindow[] {
+  if (direction === 1) return [...windows, agendaWindow(dateOf(windows.at(-1)!.before))].slice(-MOST_MONTHS)
+  return [agendaWindow(addDays(dateOf(windows[0]!.after), -MONTH)), ...windows].slice(0, MOST_MONTHS)
+}
+
+/** The twelve weeks around the week that stands at the top of the month sheet. */
+export function monthWindows(date: string): EventWindow[] {
+  return [-HALF_SHEET / 2, HALF_SHEET / 2].map((days) => windowOf(addDays(date, days), HALF_SHEET))
+}
+
+export function isComplete({ page }: EventWindow): boolean {
+  return page !== null && page.nextPosition === null
+}
+
+export function dateOf(dateTime: string): string {
+  return dateTime.slice(0, 10)
+}
+
+function windowOf(date: string, days: number): EventWindow {
+  return { after: `${date}T00:00:00`, before: `${addDays(date, days)}T00:00:00`, page: null }
+}
+
+/** Reads on in every window that is not complete, all from one state of the calendar, and tells of each page. */
+export async function loadEventWindow(
+  source: Pick<CalendarSource, 'list'>,
+  accountId: string,
+  windows: EventWindow[],
+  filters: Filters,
+  signal: AbortSignal,
+  onProgress: (windows: EventWindow[]) => void,
+): Promise<void> {
+  let current = windows
+  let state = windows.find(({ page }) => page)?.page?.state
+  for (const index of windows.keys()) {
+    let scanned = 0
+    while (!isComplete(current[index]!) && scanned < BUDGET) {
+      const window = current[index]!
+      const { after, before, page: known } = window
+      const place = known && { position: known.nextPosition ?? undefined, queryState: known.queryState }
+      const page = await source.list(accountId, { ...filters, after, before, state, ...place }, signal)
+      if (signal.aborted) return
+      if (state !== undefined && page.state !== state)
+        throw new Error('Calendar events changed. Refresh this view before loading more.')
+      if (standsStill(page, known?.nextPosition ?? 0))
+        throw new Error('The server repeated an event page. Refresh this view.')
+      state = page.state
+      scanned += page.scanned
+      current = current.with(index, { ...window, page: known ? joined(known, page) : page })
+      onProgress(current)
+    }
+  }
+}
+
+function standsStill({ nextPosition, scanned }: EventPage, previous: number): boolean {
+  return nextPosition !== null && (scanned <= 0 || nextPosition <= previous)
+}
+
+function joined(known: EventPage, page: EventPage): EventPage {
+  return { ...page, items: byId(known.items, page.items), tasks: byId(known.tasks, page.tasks) }
+}
+
+/** What comes again takes the place that it had. */
+function byId<Item extends EventSummary>(known: Item[], more: Item[]): Item[] {
+  return [...new Map([...known, ...more].map((item) => [item.id, item])).values()]
+}

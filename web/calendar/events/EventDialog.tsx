@@ -1,0 +1,149 @@
+import { useEffect } from 'react'
+import type { EventDetail, EventSummary } from '../../../shared/calendar.ts'
+import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { eventTiming } from '../../lib/event-timing.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { descriptionAsText } from '../../safe-html/description-text.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useCalendar } from '../use-calendar.ts'
+import './event-dialog.css'
+
+/** Everything about one event, to read. */
+export function EventDialog({ event }: { event: EventSummary }) {
+  const calendar = useCalendar()
+  const { answer: detail, error, run, retry } = useLatestRequest<EventDetail>('Event details could not load.')
+  const { id, uid, recurrenceId } = event
+  useEffect(() => {
+    const { source, state } = calendar
+    if (source) run((signal) => source.event(state.place.accountId, { id, uid, recurrenceId }, signal))
+  }, [calendar, id, uid, recurrenceId, run])
+  const shown = detail ?? event
+  return (
+    <Dialog
+      className="event-dialog"
+      title={
+        <>
+          <small className="dialog-area">EVENT DETAILS</small>
+          {shown.title}
+        </>
+      }
+      closeLabel="Close event"
+      onClose={calendar.close}
+      footer={
+        <button type="button" onClick={calendar.close}>
+          Done
+        </button>
+      }
+    >
+      <Badges event={shown} />
+      <Facts event={shown} reminder={detail?.reminderSummary.label} />
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={retry}>
+              Try again
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {detail && <Details detail={detail} />}
+      {!detail && !error && <StatusLine busy>Loading event details...</StatusLine>}
+    </Dialog>
+  )
+}
+
+function Badges({ event }: { event: EventSummary }) {
+  const badges = [
+    event.showWithoutTime && 'All day',
+    event.recurring && 'Repeating event',
+    event.status === 'cancelled' && 'Cancelled',
+    event.isDraft && 'Draft',
+    event.privacy === 'private' && 'Private',
+  ].filter(Boolean)
+  return badges.length > 0 && <p className="event-badges">{badges.join(' · ')}</p>
+}
+
+function Facts({ event, reminder }: { event: EventSummary; reminder?: string }) {
+  const calendar = useCalendar()
+  const zone = useStore(calendar, ({ place }) => place.zone)
+  const timing = eventTiming(event, zone)
+  const facts = [
+    ['Starts', timeText(timing?.start, event)],
+    [event.showWithoutTime ? 'Ends before' : 'Ends', timeText(timing?.end, event)],
+    ['Time zone', zoneText(event, zone)],
+    ['Calendar', calendar.namesOf(event).join(', ') || 'Calendar'],
+    ...(reminder ? [['Reminder', reminder]] : []),
+  ]
+  return (
+    <dl className="event-facts">
+      {facts.map(([name, value]) => (
+        <div key={name}>
+          <dt>{name}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+function timeText(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
+  if (!time) return 'Time unavailable'
+  const date = formatLongDate(time.toPlainDate().toString())
+  return showWithoutTime ? date : `${date} · ${time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })}`
+}
+
+function zoneText({ showWithoutTime, timeZone }: EventSummary, zone: string): string {
+  if (showWithoutTime) return 'All-day dates stay fixed'
+  if (!timeZone) return `${zone} · Floating local time`
+  return timeZone === zone ? zone : `${zone} · Original: ${timeZone}`
+}
+
+function Details({ detail }: { detail: EventDetail }) {
+  const { locations, participants } = detail
+  return (
+    <>
+      <p className="event-description">
+        {descriptionAsText(detail.description, detail.descriptionContentType) || 'No description.'}
+      </p>
+      {detail.descriptionTruncated && <small>This description was shortened for display.</small>}
+      {locations.length > 0 && (
+        <section>
+          <h3>Location</h3>
+          {locations.map(({ name, description }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they only change all together
+            <p key={index} className="event-description">
+              {[name, description].filter(Boolean).join('\n')}
+            </p>
+          ))}
+          {detail.locationsTruncated && <small>Additional locations are not shown.</small>}
+        </section>
+      )}
+      {participants.length > 0 && (
+        <section>
+          <h3>People</h3>
+          <ul className="event-people">
+            {participants.map((participant) => (
+              <Participant key={`${participant.address}:${participant.name}`} {...participant} />
+            ))}
+          </ul>
+          {detail.participantsTruncated && <small>Additional participants are not shown.</small>}
+        </section>
+      )}
+    </>
+  )
+}
+
+function Participant({ name, address, status, organizer }: EventDetail['participants'][number]) {
+  const email = address.replace(/^mailto:/i, '')
+  return (
+    <li>
+      <strong>{name || email}</strong> {name && email}
+      <small>{[organizer && 'Organizer', status].filter(Boolean).join(' · ')}</small>
+    </li>
+  )
+}

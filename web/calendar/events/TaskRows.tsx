@@ -1,0 +1,25 @@
+import type { CSSProperties } from 'react'
+import type { TaskSummary } from '../../../shared/calendar.ts'
+import { eventTimeLabel } from '../../lib/event-timing.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { useCalendar } from '../use-calendar.ts'
+import './event-row.css'
+
+/** What is to be done on a day. */
+export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
+  const calendar = useCalendar()
+  const zone = useStore(calendar, ({ place }) => place.zone)
+  if (!tasks.length) return null
+  return (
+    <ul className="task-rows" aria-label="Tasks">
+      {tasks.map((task) => (
+        <li key={task.id} style={{ '--calendar-color': calendar.colorOf(task) } as CSSProperties}>
+          <Icon name="check" />
+          <span>{task.title}</span>
+          {!task.showWithoutTime && <small>{eventTimeLabel(task, zone)}</small>}
+        </li>
+      ))}
+    </ul>
+  )
+}
