@@ -3,7 +3,7 @@ import { refusedRecipientsText } from '../../shared/refused-recipients.ts'
 import { OpenWrite, settledBy } from '../api/open-write.ts'
 import { ApiError } from '../api/request.ts'
 import { pause } from '../lib/clock.ts'
-import { utcReplyDate } from '../lib/local-date-time.ts'
+import { momentText, utcReplyDate } from '../lib/local-date-time.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { loadTemporal } from '../lib/temporal.ts'
 import type { Composer, Lack } from './composer.ts'
@@ -209,8 +209,7 @@ function refused(composer: Composer, error: unknown): void {
 function confirmation({ status, sendAt }: SendStatus): string {
   if (status === 'accepted') return 'Submitted to your mail server.'
   if (status === 'canceled') return 'Submission canceled by the server.'
-  const time = new Date(sendAt ?? '').toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-  return `Scheduled for ${time}. Manage it under Scheduled.`
+  return `Scheduled for ${momentText(sendAt ?? '')}. Manage it under Scheduled.`
 }
 
 function refuse(composer: Composer, error: string): void {

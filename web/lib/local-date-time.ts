@@ -19,3 +19,8 @@ export function utcReplyDate(text: string, timeZone: string, before?: string | n
     throw new Error('That time is missing or occurs twice when the clocks change. Choose another time.')
   }
 }
+
+/** A moment as the user's own calendar and clock show it: "Feb 27, 2026, 9:30 AM". */
+export function momentText(moment: string | number | Date): string {
+  return new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+}

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { momentText } from '../lib/local-date-time.ts'
 import { EMBEDDED_IMAGE_LIMIT, type InlineImages } from '../safe-html/message-document.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
@@ -117,7 +118,5 @@ function inlineImages({ attachments }: SavedEmailRecord): InlineImages {
 }
 
 function dateText(date: string): string {
-  const parsed = new Date(date)
-  if (Number.isNaN(parsed.getTime())) return date
-  return parsed.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return Number.isNaN(Date.parse(date)) ? date : momentText(date)
 }

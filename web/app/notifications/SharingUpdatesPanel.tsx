@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PublicSession } from '../../../shared/session.ts'
 import { type NamedShareNotice, SHARED_OBJECT_LABELS, type ShareNoticePage } from '../../../shared/share-notices.ts'
 import { connectionApi, withParameters } from '../../api/request.ts'
+import { momentText } from '../../lib/local-date-time.ts'
 import { pageSurroundings } from '../../lib/surroundings.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
@@ -147,7 +148,6 @@ interface NoticeProps {
   onDismiss(): void
 }
 
-const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 const NAME_NOTES: Partial<Record<NamedShareNotice['nameSource'], string>> = {
   current: 'Current item name',
   previous: 'Last available item name',
@@ -162,7 +162,7 @@ function Notice({ notice, disabled, onDismiss }: NoticeProps) {
   return (
     <li aria-label={`${change}: ${name}`}>
       <small>
-        {SHARED_OBJECT_LABELS[objectType] ?? objectType} · {time.format(new Date(created))}
+        {SHARED_OBJECT_LABELS[objectType] ?? objectType} · {momentText(created)}
       </small>
       <strong>{name}</strong>
       {nameNote && <small>{nameNote}</small>}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { MergeView } from '../../../shared/contact-merges.ts'
 import type { ContactSummary } from '../../../shared/contacts.ts'
+import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -108,8 +109,7 @@ function MergeHistory({ items, busy, onCheck }: MergeHistoryProps) {
           <button key={id} type="button" className="button related-item" disabled={busy} onClick={() => onCheck(id)}>
             <strong>{contacts.find((contact) => contact.id === keeperId)?.name ?? 'Contact merge'}</strong>
             <small>
-              {MERGE_PHASE_LABELS[phase]} ·{' '}
-              {new Date(updatedAt).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })}
+              {MERGE_PHASE_LABELS[phase]} · {momentText(updatedAt)}
             </small>
           </button>
         ))}

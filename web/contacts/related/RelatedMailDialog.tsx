@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts.ts'
+import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -97,6 +98,6 @@ export function RelatedMailDialog({ contact: { id, name }, onClose }: RelatedMai
 
 function describe({ from, receivedAt, hasAttachment }: Item): string {
   const senders = from.map(({ name, email }) => name || email).join(', ') || 'Unknown sender'
-  const date = receivedAt ? new Date(receivedAt).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' }) : ''
+  const date = receivedAt ? momentText(receivedAt) : ''
   return [senders, date || 'Unknown date', hasAttachment && 'Attachment'].filter(Boolean).join(' · ')
 }

@@ -1,6 +1,7 @@
 import { useId, useRef, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
 import type { ScheduledQuery } from '../../api/source.ts'
+import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -17,7 +18,6 @@ import './scheduled.css'
 
 const CANCELED = 'Delivery canceled. The message is back in Drafts. Edit it to send now or choose a new time.'
 const NO_PAGE: ScheduledPage = { items: [], queryState: '', nextPosition: null }
-const sendTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The messages that the mail server holds for later, one account at a time. */
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
@@ -86,7 +86,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       footer={
         <>
-          <small>Times shown in {sendTime.resolvedOptions().timeZone}.</small>
+          <small>Times shown in {new Intl.DateTimeFormat().resolvedOptions().timeZone}.</small>
           <span ref={refresh}>
             <button type="button" disabled={loading || busy} onClick={() => renew(() => setRefreshes(refreshes + 1))}>
               Refresh
@@ -206,7 +206,7 @@ function canceled(item: ScheduledItem): ScheduledItem {
 
 function timeOf({ sendAt }: ScheduledItem): string {
   const time = new Date(sendAt)
-  return Number.isNaN(time.getTime()) ? 'Delivery time unavailable' : sendTime.format(time)
+  return Number.isNaN(time.getTime()) ? 'Delivery time unavailable' : momentText(time)
 }
 
 function stateOf({ status, sendAt }: ScheduledItem): string {

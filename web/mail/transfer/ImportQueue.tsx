@@ -1,4 +1,5 @@
 import type { ImportFolder, ImportReceipt } from '../../../shared/mail-transfer.ts'
+import { momentText } from '../../lib/local-date-time.ts'
 import { flagLabels, formatImportSize, type ImportRow, stateLabel } from './import-row.ts'
 import type { ImportStore } from './import-store.ts'
 
@@ -36,7 +37,7 @@ function QueueEntry({ row, store, folders, busy, onReview }: Omit<ImportQueuePro
         {upload && (
           <small>
             From: {upload.from}
-            {upload.sentAt && ` · ${localTime(upload.sentAt)}`}
+            {upload.sentAt && ` · ${momentText(upload.sentAt)}`}
             {upload.hasAttachment && ' · Includes attachments'}
           </small>
         )}
@@ -79,7 +80,7 @@ function Organization({
     <>
       <small>Destinations: {organization.mailboxIds.map(nameOf).join(', ')}</small>
       <small>Saved status: {flagLabels(organization.keywords)}</small>
-      {receivedAt && <small>Received: {localTime(receivedAt)}</small>}
+      {receivedAt && <small>Received: {momentText(receivedAt)}</small>}
       {row.duplicate && <small>Already present. Its current folders, flags and dates will stay unchanged.</small>}
       {lostKeywords && <small className="transfer-error">Not kept by the mail server: {lostKeywords.join(', ')}</small>}
     </>
@@ -104,8 +105,4 @@ export function PendingButtons({ store, receipt, busy, onReview }: PendingButton
       </button>
     </>
   )
-}
-
-function localTime(moment: string): string {
-  return new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 }

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ImportCandidate, ImportCandidates, ImportReceipt } from '../../../shared/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/source.ts'
+import { momentText } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -73,7 +74,7 @@ export function ImportRecoveryDialog({ api, receipt, onResolved, onClose }: Impo
         Search all folders for a message with the same size. Verify a result to confirm its full contents match your
         original file. Existing emails stay unchanged.
       </p>
-      <Form onSubmit={() => load(words, [0])}>
+      <Form className="transfer-search" onSubmit={() => load(words, [0])}>
         <Field label="Search existing mail">
           <input
             type="search"
@@ -136,7 +137,7 @@ function Candidate({ item, busy, onVerify }: { item: ImportCandidate; busy: bool
       <div className="transfer-entry">
         <strong>{subject || '(No subject)'}</strong>
         <small>{from || '(Unknown sender)'}</small>
-        {receivedAt && <small>{new Date(receivedAt).toLocaleString()}</small>}
+        {receivedAt && <small>{momentText(receivedAt)}</small>}
         <small>{folders.join(' · ')}</small>
       </div>
       <button type="button" className="link" disabled={busy} onClick={onVerify}>
