@@ -12,11 +12,17 @@ import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarFilters } from './CalendarFilters.tsx'
 import { Calendar, type CalendarView } from './calendar-store.ts'
 import { EventDialog } from './events/EventDialog.tsx'
+import { MonthLayout } from './month/MonthLayout.tsx'
+import { TodayView } from './today/TodayView.tsx'
 import { CalendarContext, useCalendar } from './use-calendar.ts'
 import '../ui/panel.css'
 import './calendar-workspace.css'
 
-const VIEWS: { value: CalendarView; label: string }[] = [{ value: 'agenda', label: 'Agenda' }]
+const VIEWS: { value: CalendarView; label: string }[] = [
+  { value: 'today', label: 'Today' },
+  { value: 'month', label: 'Month' },
+  { value: 'agenda', label: 'Agenda' },
+]
 
 export function CalendarWorkspace() {
   const workspace = useWorkspace()
@@ -51,14 +57,15 @@ function CalendarPage() {
   const shown = useSection() === 'calendar'
   const hasColumn = useShellSlots() !== null
   const view = useStore(calendar, ({ place }) => place.view)
+  const positionKey = useStore(calendar, () => calendar.positionKey)
   const error = useStore(calendar, (state) => state.calendarsError)
   const open = useStore(calendar, (state) => state.open)
-  const views = VIEWS.length > 1 && (
+  const views = (
     <SegmentedControl
       label="Calendar view"
       options={VIEWS}
       value={view}
-      onChange={(wanted) => calendar.show({ view: wanted })}
+      onChange={(wanted) => calendar.showView(wanted)}
     />
   )
   return (
@@ -84,7 +91,9 @@ function CalendarPage() {
           {error}
         </Alert>
       )}
-      <AgendaView />
+      {view === 'today' && <TodayView key={positionKey} />}
+      {view === 'month' && <MonthLayout key={positionKey} />}
+      {view === 'agenda' && <AgendaView />}
       {open && <EventDialog key={JSON.stringify([open.id, open.uid, open.recurrenceId])} event={open} />}
     </section>
   )

@@ -115,6 +115,11 @@ export class Calendar extends Store<CalendarState> {
     this.set({ place: { ...this.state.place, ...changes } })
   }
 
+  /** "Today" leads to today, too. */
+  showView(view: CalendarView): void {
+    this.show(view === 'today' ? { view, date: this.today } : { view })
+  }
+
   /** In another account there are other calendars. */
   showAccount(accountId: string): void {
     this.set({ calendars: [], calendarsReady: false })
@@ -173,7 +178,7 @@ function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | unde
     accountId: source?.primaryAccountId ?? source?.accounts[0]?.id ?? '',
     zone,
     date: todayInZone(zone),
-    view: 'agenda',
+    view: 'today',
     calendarId: '',
     query: '',
     showCompleted: false,

@@ -1,4 +1,5 @@
 import { createContext, useContext, useEffect, useMemo, useState } from 'react'
+import type { DateRange } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { Calendar } from './calendar-store.ts'
 import { type DayIndex, indexDays } from './day-index.ts'
@@ -28,6 +29,33 @@ export function useDayIndex(windows: EventWindow[]): DayIndex {
   const filter = useStore(calendar, () => calendar.filter)
   const zone = useStore(calendar, ({ place }) => place.zone)
   return useMemo(() => indexDays(windows, filter, zone), [windows, filter, zone])
+}
+
+/** The same for one stretch of days. The one before stays until something of the next is there. */
+export function useEventRange({ after, before }: DateRange): LoadedEvents {
+  const events = useLoadedEvents(() => [{ after, before, page: null }], 'Events could not load.')
+  useEffect(() => {
+    const [wanted] = events.state.reading.windows
+    if (wanted?.after !== after || wanted.before !== before) events.follow([{ after, before, page: null }])
+  }, [events, after, before])
+  return events
+}
+
+/** How far the events of a day are known. */
+export interface Schedule {
+  busy: boolean
+  failed: boolean
+  incomplete: boolean
+}
+
+export function useSchedule(events: LoadedEvents, { after }: DateRange): Schedule {
+  const calendar = useCalendar()
+  const calendarsReady = useStore(calendar, (state) => state.calendarsReady)
+  const calendarsError = useStore(calendar, (state) => state.calendarsError)
+  const { windows, loading, error } = useStore(events, (state) => state)
+  const failed = Boolean(error || calendarsError)
+  const isThere = calendarsReady && windows[0]?.after === after && windows[0].page !== null
+  return { busy: !failed && (loading || !isThere), failed, incomplete: !events.complete }
 }
 
 /** Milliseconds since the epoch, looked at twice a minute. */

@@ -1,0 +1,54 @@
+import { useStore } from '../lib/use-store.ts'
+import { Alert } from '../ui/Alert.tsx'
+import type { DayIndex } from './day-index.ts'
+import type { LoadedEvents } from './loaded-events.ts'
+import { useCalendar } from './use-calendar.ts'
+import '../ui/list-footer.css'
+
+interface ScheduleFooterProps {
+  events: LoadedEvents
+  index: DayIndex
+  /** Which days are counted, where that is not plain. */
+  place?: string
+}
+
+/** How much is shown, and on whose clock. */
+export function ScheduleFooter({ events, index: { allEvents, allTasks }, place = '' }: ScheduleFooterProps) {
+  const calendar = useCalendar()
+  const zone = useStore(calendar, (state) => state.place.zone)
+  const { loading, error } = useStore(events, (state) => state)
+  const hasMore = !loading && !events.complete
+  const tasks = allTasks.length > 0 ? ` · ${allTasks.length} tasks` : ''
+  return (
+    <footer className="list-footer">
+      <span role="status">
+        {loading ? 'Loading events...' : `${allEvents.length} events${tasks}`}
+        {place}
+        {hasMore && ' · More events have not loaded yet'}
+      </span>
+      {hasMore && !error && (
+        <button type="button" className="link" onClick={events.more}>
+          Load more events
+        </button>
+      )}
+      <span>{zone.replaceAll('_', ' ')}</span>
+    </footer>
+  )
+}
+
+export function LoadFailure({ events }: { events: LoadedEvents }) {
+  const error = useStore(events, (state) => state.error)
+  const hasSome = useStore(events, ({ windows }) => windows.some(({ page }) => page?.items.length))
+  if (!error) return null
+  const retry = (
+    <button type="button" onClick={events.refresh}>
+      Try again
+    </button>
+  )
+  return (
+    <Alert action={retry}>
+      {error}
+      {hasSome && ' The events below may be incomplete.'}
+    </Alert>
+  )
+}

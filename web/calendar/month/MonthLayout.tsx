@@ -1,0 +1,40 @@
+import { useState } from 'react'
+import { monthGridDays, viewRange } from '../../lib/calendar-dates.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { monthWindows } from '../event-windows.ts'
+import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
+import { DayCard } from '../today/DayCard.tsx'
+import { Undated } from '../Undated.tsx'
+import { useCalendar, useDayIndex, useEventRange, useLoadedEvents, useSchedule } from '../use-calendar.ts'
+import { MonthView } from './MonthView.tsx'
+import './month.css'
+
+/** The sheet of weeks, and the chosen day beside it. */
+export function MonthLayout() {
+  const calendar = useCalendar()
+  const date = useStore(calendar, ({ place }) => place.date)
+  const today = useStore(calendar, () => calendar.today)
+  const range = viewRange(date, 'day')
+  const events = useEventRange(range)
+  const schedule = useSchedule(events, range)
+  const index = useDayIndex(useStore(events, ({ windows }) => windows))
+
+  const [week] = useState(() => monthGridDays(date)[0]!)
+  const sheet = useLoadedEvents(() => monthWindows(week), 'Month events could not load.')
+  const sheetIndex = useDayIndex(useStore(sheet, ({ windows }) => windows))
+  // What the sheet knows of the day is there at once.
+  const known = schedule.busy && sheetIndex.events.has(date) ? sheetIndex : index
+  return (
+    <>
+      <LoadFailure events={events} />
+      <div className="month-layout scroller">
+        <MonthView firstWeek={week} events={sheet} index={sheetIndex} />
+        <div>
+          <DayCard day={date} today={today} index={known} schedule={schedule} />
+          <Undated index={index} />
+        </div>
+      </div>
+      <ScheduleFooter events={events} index={index} place=" on selected day" />
+    </>
+  )
+}

@@ -1,0 +1,101 @@
+interface SnapOptions {
+  axis: 'x' | 'y'
+  /** Steps that are in sight at once. */
+  visible: number
+  /** Steps before those, and as many after them. */
+  beyond: number
+  onMove?(offset: number): void
+  /** The user has left it so many steps away; what it shows is to move by as many, and then `center`. */
+  onSettle(offset: number): void
+}
+
+const QUIET_AFTER = 180
+
+/** A surface that seems endless: it shows other days after each move, and is back in its middle in the same moment. */
+export class SnapScroller {
+  readonly #options: SnapOptions
+  #element: HTMLElement | undefined
+  #touched = false
+  #timer = 0
+
+  constructor(options: SnapOptions) {
+    this.#options = options
+  }
+
+  attach(element: HTMLElement): () => void {
+    this.#element = element
+    const end = new AbortController()
+    const options = { passive: true, signal: end.signal }
+    const reportsEnd = 'onscrollend' in element
+    const settleSoon = () => {
+      clearTimeout(this.#timer)
+      if (!reportsEnd) this.#timer = window.setTimeout(() => this.#settle(), QUIET_AFTER)
+    }
+    const lifted = () => {
+      this.#touched = false
+      settleSoon()
+    }
+    element.addEventListener(
+      'scroll',
+      ({ target }) => {
+        if (target !== element) return
+        this.#options.onMove?.(this.#offset)
+        settleSoon()
+      },
+      options,
+    )
+    element.addEventListener('scrollend', ({ target }) => target === element && this.#settle(), options)
+    element.addEventListener(
+      'touchstart',
+      () => {
+        this.#touched = true
+        clearTimeout(this.#timer)
+      },
+      options,
+    )
+    element.addEventListener('touchend', lifted, options)
+    element.addEventListener('touchcancel', lifted, options)
+    // Also when a section that was hidden is shown again.
+    const sizes = new ResizeObserver(() => this.center())
+    sizes.observe(element)
+    return () => {
+      end.abort()
+      sizes.disconnect()
+      clearTimeout(this.#timer)
+    }
+  }
+
+  center(): void {
+    clearTimeout(this.#timer)
+    this.#scrollTo(0, 'instant')
+  }
+
+  /** So many steps away from the middle, wherever it is on its way to. */
+  go(steps: number): void {
+    this.#scrollTo(steps, matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth')
+  }
+
+  get #step(): number {
+    const { clientWidth = 0, clientHeight = 0 } = this.#element ?? {}
+    return (this.#options.axis === 'x' ? clientWidth : clientHeight) / this.#options.visible
+  }
+
+  get #offset(): number {
+    const { axis, beyond } = this.#options
+    const { scrollLeft = 0, scrollTop = 0 } = this.#element ?? {}
+    if (!this.#step) return 0
+    const steps = Math.round((axis === 'x' ? scrollLeft : scrollTop) / this.#step) - beyond
+    return Math.min(beyond, Math.max(-beyond, steps))
+  }
+
+  #scrollTo(steps: number, behavior: ScrollBehavior): void {
+    const place = (this.#options.beyond + steps) * this.#step
+    this.#element?.scrollTo({ [this.#options.axis === 'x' ? 'left' : 'top']: place, behavior })
+  }
+
+  #settle(): void {
+    if (this.#touched || !this.#step) return
+    const offset = this.#offset
+    if (offset) this.#options.onSettle(offset)
+  }
+}

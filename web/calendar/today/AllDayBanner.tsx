@@ -1,0 +1,39 @@
+import type { CSSProperties } from 'react'
+import type { EventSummary } from '../../../shared/calendar.ts'
+import { useCalendar } from '../use-calendar.ts'
+
+/** What lasts the whole day: the first of them, and a fold with the others. */
+export function AllDayBanner({ events: [first, ...others] }: { events: EventSummary[] }) {
+  if (!first) return null
+  return (
+    <div className="all-day-banner">
+      <AllDayEvent event={first} />
+      {others.length > 0 && (
+        <details>
+          <summary>
+            {others.length} more all-day {others.length === 1 ? 'event' : 'events'}
+          </summary>
+          {others.map((event) => (
+            <AllDayEvent key={event.id} event={event} />
+          ))}
+        </details>
+      )}
+    </div>
+  )
+}
+
+function AllDayEvent({ event }: { event: EventSummary }) {
+  const calendar = useCalendar()
+  return (
+    <button
+      type="button"
+      className="all-day-event"
+      style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
+      onClick={() => calendar.open(event)}
+    >
+      <i />
+      <strong>{event.title}</strong>
+      <small>All day</small>
+    </button>
+  )
+}

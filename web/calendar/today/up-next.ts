@@ -1,0 +1,29 @@
+import type { EventSummary } from '../../../shared/calendar.ts'
+import { addDays } from '../../lib/calendar-dates.ts'
+import { eventTiming } from '../../lib/event-timing.ts'
+
+const DAYS_AHEAD = 31
+
+/** What begins next, seen from a moment or from the start of a later day. Whole days of the date itself are told elsewhere. */
+export function pickUpNext(events: EventSummary[], date: string, zone: string, now: number): EventSummary | undefined {
+  const startOf = (day: string) => Temporal.PlainDate.from(day).toZonedDateTime(zone).epochMilliseconds
+  const from = Math.max(startOf(date), now)
+  const limit = addDays(date, DAYS_AHEAD)
+  let next: { event: EventSummary; at: number; allDay: boolean } | undefined
+  for (const event of events) {
+    const timing = event.status === 'cancelled' ? undefined : eventTiming(event, zone)
+    if (!timing) continue
+    const { allDay, startInstant } = timing
+    const day = timing.start.toPlainDate().toString()
+    const at = startInstant ?? startOf(day)
+    if (day >= limit || (allDay ? day <= date : at < from)) continue
+    if (!next || at < next.at || (at === next.at && allDay && !next.allDay)) next = { event, at, allDay }
+  }
+  return next?.event
+}
+
+/** Whole days are never over while they are shown. */
+export function eventIsOver(event: EventSummary, zone: string, now: number): boolean {
+  const end = eventTiming(event, zone)?.endInstant
+  return end !== undefined && end <= now
+}
