@@ -74,6 +74,7 @@ test('one fresh upload serves all rows that hold the same bytes', async () => {
 test.each([
   ['a sign-in that has ended', new ApiError(401, 'AUTH_REQUIRED', 'Sign in again.'), 0],
   ['another transfer', new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.'), 0],
+  ['a full history', new ApiError(409, 'IMPORT_HISTORY_FULL', 'Clear it.'), 0],
   ['one bad file', new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.'), 2],
 ])('after %s the review goes on or ends, as that says', async (_, refusal, further) => {
   const { store, uploaded } = await withFiles([refusal])

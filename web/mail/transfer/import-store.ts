@@ -386,6 +386,7 @@ export class ImportStore extends Store<ImportState> {
       seconds !== undefined ||
       isSignInOver(error) ||
       hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
+      hasCode(error, 'IMPORT_HISTORY_FULL') ||
       (error instanceof ApiError && error.status === 429)
     )
   }
