@@ -4,6 +4,7 @@ import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { pointer } from '../../jmap/patches.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
+import { importMarker, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
 
 /**
  * Maps of entries, of which every different one is kept. Organizations come first: titles point at them.
@@ -122,10 +123,11 @@ class Merge {
     if (Object.keys(localizations).length > 0) desired.localizations = localizations
     if (Object.keys(this.#choices).some((key) => !this.#used.has(key)))
       throw invalidMerge('A merge choice no longer matches a conflict. Review the contacts again.')
+    const imported = importMarker(keeper!)
     return {
       keeperId: keeper!.id,
       sourceIds: sources.map(({ id }) => id),
-      desired,
+      desired: imported === undefined ? desired : withImportMarker(desired, imported),
       conflicts: this.#conflicts,
       complete: this.#conflicts.every(({ selected }) => selected !== null),
       renames: this.#renames,
@@ -222,7 +224,8 @@ class Merge {
   #offers(name: string): Offer[] {
     return this.#cards.flatMap((card, index) => {
       if (!Object.hasOwn(card, name)) return []
-      return { card, value: name === 'vCard' ? this.#ownVcard(card.vCard, index) : card[name] }
+      // Which import has written a contact is nothing that people could choose.
+      return { card, value: name === 'vCard' ? this.#ownVcard(withoutImportMarker(card).vCard, index) : card[name] }
     })
   }
 

@@ -9,6 +9,7 @@ import type { JsonObject } from '../../../shared/json.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactImport } from '../transfer/contact-import.ts'
+import { MARKER } from '../transfer/preserved-rows.ts'
 import { ContactMerges } from './contact-merges.ts'
 import { MergeJournal } from './merge-journal.ts'
 import { contactMergePlan } from './merge-plan.ts'
@@ -147,6 +148,15 @@ describe('the plan', () => {
       localizations: { de: { 'organizations/merge_1_1/name': 'See' } },
     })
     expect(plan).toMatchObject({ complete: true, sourceIds: ['2'] })
+  })
+
+  test('asks nobody which import has written a contact', () => {
+    const shoe = ['x-shoe', {}, 'text', '39']
+    const imported = (id: string, ...rows: unknown[]) => ({
+      vCard: { properties: [...rows, [MARKER, {}, 'text', id]] },
+    })
+    const plan = desired(imported('first'), imported('second', shoe))
+    expect(plan).toMatchObject({ conflicts: [], desired: imported('first', shoe) })
   })
 
   test('decides no disagreement by itself', () => {

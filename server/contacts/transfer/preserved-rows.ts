@@ -38,8 +38,16 @@ export function importMarker(card: JsonObject): unknown {
   return preservedRows(card).find(isMarker)?.[3]
 }
 
-export function withImportMarker(card: JsonObject, operationId: string): JsonObject {
-  const rows = preservedRows(card).filter((row) => !isMarker(row))
-  const vCard = { ...(object(card.vCard) ? card.vCard : {}), properties: [...rows, [MARKER, {}, 'text', operationId]] }
-  return { ...card, vCard }
+export function withImportMarker(card: JsonObject, operationId: unknown): JsonObject {
+  const { vCard } = withoutImportMarker(card)
+  const marker = [MARKER, {}, 'text', operationId]
+  return { ...card, vCard: { ...(object(vCard) ? vCard : {}), properties: [...preservedRows({ vCard }), marker] } }
+}
+
+export function withoutImportMarker(card: JsonObject): JsonObject {
+  const rows = preservedRows(card)
+  const kept = rows.filter((row) => !isMarker(row))
+  if (kept.length === rows.length || !object(card.vCard)) return card
+  const { properties: _, ...others } = card.vCard
+  return { ...card, vCard: kept.length > 0 ? { ...others, properties: kept } : others }
 }
