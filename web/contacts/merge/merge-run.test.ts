@@ -63,3 +63,12 @@ test.each([
   expect(sent).toEqual(['prepare', 'step', 'check'])
   expect(offered()).toEqual(['continue', 'abandon'])
 })
+
+test('an answer that is lost while the merge is being stopped leaves it to be read too', async () => {
+  const { run, offered } = merging(new Error('Lost'))
+  await run.review()
+  const applied = run.apply()
+  run.task.pause()
+  await applied
+  expect(offered()).toEqual([])
+})

@@ -159,7 +159,13 @@ export class MergeRun extends Store<MergeState> {
   async #write(work: (stop: AbortSignal) => Promise<void>): Promise<void> {
     if (this.task.state.busy) return
     this.changed = true
-    const done = await this.#read(work)
-    if (!done && this.task.state.error) this.set({ uncertain: true, removal: undefined })
+    await this.#read(async (stop) => {
+      try {
+        await work(stop)
+      } catch (error) {
+        this.set({ uncertain: true, removal: undefined })
+        throw error
+      }
+    })
   }
 }
