@@ -89,18 +89,20 @@ export async function importRows(
     const { item } = row
     const status = `Importing ${index + 1} of ${chosen.length}: ${item!.name}`
     tell(status)
-    let lost = false
+    let over = false
     const outcome = await afterLimit(telling, status, () => importOne(transfer, accountId, bookId, item!)).then(
       ({ leftOut }): ImportRow => ({ item, selected: false, status: 'imported', leftOut }),
       (error): ImportRow => {
-        lost = isSignInOver(error)
+        // Nothing of it was written when the run was stopped while the mail server wanted a rest.
+        if (error === stop.reason) return row
+        over = isSignInOver(error)
         const reason = messageOf(error, 'Import could not be confirmed. Retry this entry.')
         return { ...row, status: 'failed', error: reason }
       },
     )
     rows[rows.indexOf(row)] = outcome
     show([...rows])
-    if (lost) break
+    if (over) break
   }
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
   const failed = count('failed') ? `, ${count('failed')} need attention` : ''

@@ -72,6 +72,24 @@ test('what failed is sent again just as it was, and the rest is not', async () =
   expect(told.at(-1)).toBe('3 imported.')
 })
 
+test('a contact that the mail server made wait is left as it was when the import is stopped', async () => {
+  const { told, shown, telling } = listening()
+  const stopping = new AbortController()
+  const after = () => {
+    queueMicrotask(() => stopping.abort())
+    return () => {}
+  }
+  const transfer = {
+    import: async () => {
+      throw new ApiError(429, 'RATE_LIMITED', 'Busy')
+    },
+  } as unknown as Transfer
+  const row = { item: person('x'), selected: true, status: 'ready' } as ImportRow
+  await importRows(transfer, 'a', 'book', [row], { ...telling, stop: stopping.signal, clock: { after } })
+  expect(shown.at(-1)).toEqual([row])
+  expect(told.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
+})
+
 test('the pages of an export become one list; one that stands still gives no file', async () => {
   const page = (text: string, nextPosition: number | null): ContactExportPage => {
     return { text, count: 1, queryState: 'q', state: 's', nextPosition }
