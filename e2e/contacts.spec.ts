@@ -147,6 +147,32 @@ test('a file comes into a new address book and goes out again; the book can only
   await expect(books.getByRole('alert')).toContainText('This address book contains contacts.')
 })
 
+test('an address book is shared with somebody, renamed, and taken back', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Manage address books' }).click()
+  const books = page.getByRole('dialog', { name: 'Address books' })
+  const sharing = page.getByRole('dialog', { name: 'Address-book sharing' })
+  await books.getByLabel('Address book to manage').selectOption('Old phone')
+  await books.getByRole('button', { name: 'Manage address-book sharing' }).click()
+  await sharing.getByLabel('Find a person or group').fill('jonas')
+  await sharing.getByRole('button', { name: 'Search' }).click()
+  await sharing.getByRole('button', { name: 'jonas@tavro.test' }).click()
+  await sharing.getByRole('button', { name: 'Read and edit' }).click()
+  await sharing.getByLabel('Apply these permissions').check()
+  await sharing.getByRole('button', { name: 'Save access' }).click()
+  await expect(sharing).toContainText('Read contacts, Add, edit and delete contacts')
+  await sharing.getByRole('button', { name: 'Close', exact: true }).click()
+
+  await books.getByLabel('Address book name').fill('Older phone')
+  await books.getByRole('button', { name: 'Save name' }).click()
+  await expect(books.getByText('Address book saved.')).toBeVisible()
+  await books.getByRole('button', { name: 'Manage address-book sharing' }).click()
+  await sharing.getByRole('button', { name: 'Remove' }).click()
+  await sharing.getByLabel('Remove this direct access').check()
+  await sharing.getByRole('button', { name: 'Remove access' }).click()
+  await expect(sharing).toContainText('No direct shares.')
+})
+
 test('several contacts get a category together, and the mail with one of them is found', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByLabel('Search contacts').fill('haddad')

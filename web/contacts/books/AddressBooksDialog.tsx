@@ -63,6 +63,11 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
     setQuestion(undefined)
     if (sent) setDone(DONE[action.kind])
   }
+  /** What is done next names the state that the sharing has left. */
+  const shared = () => {
+    contacts.booksChanged()
+    load((signal) => source.bookManager(accountId, signal))
+  }
   const on = () => ({ state: view!.state, id: bookId, expectedName: book!.name })
   const save = () =>
     send(
@@ -200,7 +205,7 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
           source={source.bookSharing(accountId)}
           id={book.id}
           onClose={() => setQuestion(undefined)}
-          onSaved={contacts.booksChanged}
+          onSaved={shared}
         />
       )}
     </Dialog>
