@@ -6,6 +6,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { AccountLine } from '../AccountLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { MergeProgress } from './MergeProgress.tsx'
 import { MergeReviewForm } from './MergeReviewForm.tsx'
@@ -67,6 +68,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
         </>
       }
     >
+      <AccountLine />
       {!writable && (
         <p className="note">
           Contact changes are disabled for this account. You can check saved merges and download their original records.

@@ -77,7 +77,7 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
         )}
       </div>
       {options.remove && <Removal run={run} busy={busy} />}
-      <HistoryActions run={run} options={options} busy={busy} />
+      <HistoryActions key={`${options.forget}`} run={run} options={options} busy={busy} />
     </>
   )
 }

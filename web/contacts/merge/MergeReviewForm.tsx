@@ -1,5 +1,6 @@
 import type { MergeConflict, MergeReview } from '../../../shared/contact-merges.ts'
 import type { ContactSummary } from '../../../shared/contacts.ts'
+import { object, text } from '../../../shared/json.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -33,6 +34,14 @@ export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFo
           ))}
         </select>
       </Field>
+      <ul className="merge-contacts" aria-label="Contacts to merge">
+        {selection.map((contact) => (
+          <li key={contact.id}>
+            <strong>{contact.name}</strong>
+            <small>{secondLine(contact) || 'No email or phone'}</small>
+          </li>
+        ))}
+      </ul>
       {review && <Reviewed run={run} review={review} disabled={busy || !options.review} />}
       {choicesChanged && <StatusLine>Choices changed. Update the review before applying.</StatusLine>}
       {uncertain && <p>A saved merge may exist. Open recovery history before starting another merge.</p>}
@@ -73,7 +82,7 @@ function Reviewed({ run, review, disabled }: ReviewedProps) {
       <h3>
         {referenceCount} related {referenceCount === 1 ? 'record' : 'records'} to update
       </h3>
-      <ul>
+      <ul hidden={references.length === 0}>
         {references.map(({ id, name, kind }) => (
           <li key={id}>
             {name} ({kind === 'group' ? 'group' : 'relationship'})
@@ -98,6 +107,7 @@ interface ConflictProps {
 function Conflict({ run, conflict: { key, label, selected, options }, contacts, disabled }: ConflictProps) {
   const chosen = useStore(run, ({ choices }) => choices[key]) ?? selected ?? ''
   const nameOf = (id: string) => contacts.find((contact) => contact.id === id)?.name ?? 'Contact'
+  const short = shortValues(options.map(({ value }) => value))
   return (
     <div className="contact-card">
       <Field label={label}>
@@ -110,9 +120,9 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
           <option value="" disabled>
             Choose a value
           </option>
-          {options.map(({ contactId, value }) => (
+          {options.map(({ contactId }, index) => (
             <option key={contactId} value={contactId}>
-              {nameOf(contactId)} · {displayValue(value).replace(/\s+/g, ' ').slice(0, SHORT)}
+              {nameOf(contactId)} · {short[index]?.replace(/\s+/g, ' ').slice(0, SHORT)}
             </option>
           ))}
         </select>
@@ -128,6 +138,19 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
       </details>
     </div>
   )
+}
+
+/** Names are told by how they read, unless that is the same for two of them. */
+function shortValues(values: unknown[]): string[] {
+  const names = values.map(nameText)
+  return names.every(Boolean) && new Set(names).size === names.length ? names : values.map(displayValue)
+}
+
+function nameText(value: unknown): string {
+  const name = object(value) && object(value.name) ? value.name : {}
+  const components: unknown[] = Array.isArray(name.components) ? name.components : []
+  const parts = components.flatMap((part) => (object(part) && text(part.value) ? `${part.kind} ${part.value}` : []))
+  return [text(name.full) && name.full, parts.length > 0 && `(${parts.join(', ')})`].filter(Boolean).join(' ')
 }
 
 function displayValue(value: unknown): string {

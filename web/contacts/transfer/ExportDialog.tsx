@@ -8,6 +8,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
+import { AccountLine } from '../AccountLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { exportFile } from './export-file.ts'
 
@@ -64,6 +65,7 @@ export function ExportDialog({ selection, direction, onClose }: ExportDialogProp
         </>
       }
     >
+      <AccountLine />
       {direction(busy)}
       <p>
         Download a portable copy with notes, custom fields and embedded contact media. Linked remote images are kept as

@@ -7,6 +7,7 @@ import { Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
+import { AccountLine } from '../AccountLine.tsx'
 import { newContact } from '../editor/contact-form.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { type ImportRow, importRows, isImportable, previewFile } from './import-run.ts'
@@ -62,6 +63,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
     <Dialog
       title="Import / export contacts"
       closeLabel="Close contact transfer"
+      className="contact-import"
       busy={busy}
       holdsWork={busy || unconfirmed}
       onClose={close}
@@ -80,6 +82,9 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
           </Confirmation>
         ) : (
           <>
+            <StatusLine busy={busy}>
+              {pausing ? 'Stopping after the current contact is confirmed...' : status}
+            </StatusLine>
             {busy ? (
               <button type="button" disabled={pausing} onClick={imported ? pause : cancel}>
                 {imported ? 'Stop after current contact' : 'Cancel'}
@@ -104,6 +109,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         )
       }
     >
+      <AccountLine />
       {direction(busy || imported)}
       {rows.length === 0 && (
         <p>Preview a UTF-8 vCard 3.0 / 4.0 or JSContact JSON file. Up to 200 contacts and 10 MiB per file.</p>
@@ -124,7 +130,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             ))}
         </select>
       </Field>
-      <div className="button-row">
+      <div className="button-row contact-import-file">
         {!imported && (
           <FileButton
             label="Contact file"
@@ -153,7 +159,6 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         </Alert>
       )}
       {error && <Alert>{error}</Alert>}
-      <StatusLine busy={busy}>{pausing ? 'Stopping after the current contact is confirmed...' : status}</StatusLine>
     </Dialog>
   )
 }
@@ -182,8 +187,8 @@ function ImportList({ rows, disabled, onChange }: ImportListProps) {
                 onChange={({ target }) => onChange(rows.with(index, { ...row, selected: target.checked }))}
               />
               <span>
-                <strong>{name}</strong> {item?.email}
-                <small>{stateOf(row)}</small>
+                <strong>{name}</strong>
+                <small>{[item?.email, stateOf(row)].filter(Boolean).join(' · ')}</small>
                 {leftOut && leftOut.length > 0 && <small>Not kept by the mail server: {leftOut.join(', ')}</small>}
                 {error && <small className="error">{error}</small>}
               </span>
