@@ -51,3 +51,9 @@ test('a rule that never fits or never rests ends the search', () => {
   expect(ruled({ frequency: 'daily', byMonth: ['2'], byMonthDay: [30] })).toEqual([])
   expect(() => ruled({ frequency: 'secondly' })).toThrow()
 })
+
+test('a dense rule has all its dates in the window, however many there are just before it', () => {
+  const minutely = { ...entry, duration: 'PT1M', recurrenceRules: [{ frequency: 'minutely' }] }
+  const dates = occurrences(minutely, { ...day('2025-03-27'), limit: 2001 })
+  expect(dates.length).toBe(1440)
+})

@@ -36,15 +36,20 @@ export function occurrences(entry: JsonObject, window: OccurrenceWindow): Occurr
     ...single
   } = entry
   const overrides = overridesOf(entry)
-  const regular = regularStarts(entry, window, limit + Object.keys(overrides).length)
+  const overlaps = ({ start, end }: Occurrence) => start < to && (end > from || (start === end && start >= from))
+  const { duration, timeZone, showWithoutTime } = entry
+  const times = { duration, timeZone, showWithoutTime }
+  const regular = regularStarts(entry, window)
+    .values()
+    .filter((date) => !Object.hasOwn(overrides, date))
+    // Without the rest of the entry, which may be large: a dense rule has many more dates around the window than in it.
+    .filter((date) => overlaps(occurrence({ ...times, start: date }, date, window.timeZone)))
+    .take(limit)
   const changed = Object.entries(overrides).filter(([, patch]) => patch.excluded !== true)
-  const dates = [
-    ...regular.filter((date) => !Object.hasOwn(overrides, date)).map((date) => ({ date, patch: {} })),
-    ...changed.map(([date, patch]) => ({ date, patch })),
-  ]
+  const dates = [...regular.map((date) => ({ date, patch: {} })), ...changed.map(([date, patch]) => ({ date, patch }))]
   return dates
     .map(({ date, patch }) => occurrence(applyOverride({ ...single, start: date }, patch), date, window.timeZone))
-    .filter(({ start, end }) => start < to && (end > from || (start === end && start >= from)))
+    .filter(overlaps)
     .sort((a, b) => a.start - b.start)
     .slice(0, limit)
 }
@@ -58,22 +63,21 @@ function occurrence(entry: JsonObject, recurrenceId: string, reader: string): Oc
 }
 
 /** The starts that the rules give, around the window: a date may have begun before it, or count in another zone. */
-function regularStarts(entry: JsonObject, { from, to }: OccurrenceWindow, limit: number): string[] {
+function regularStarts(entry: JsonObject, { from, to }: OccurrenceWindow): string[] {
   const start = stamp(localTime(entry.start ?? entry.due))
   const rules = rulesOf(entry.recurrenceRule ?? entry.recurrenceRules)
   if (rules.length === 0) return [start]
   const clock = (time: number) =>
     Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO('UTC').toPlainDateTime()
-  const near = {
+  const around = {
     from: stamp(
       clock(from)
         .subtract(String(entry.duration ?? 'PT0S'))
         .subtract({ days: 1 }),
     ),
     to: stamp(clock(to).add({ days: 1 })),
+    limit: Number.POSITIVE_INFINITY,
   }
-  // Some of those around the window do not overlap it.
-  const around = { ...near, limit: limit + 100 }
   const excluded = new Set(rulesOf(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, around)))
   const found = new Set(rules.flatMap((rule) => ruleStarts(rule, start, around)))
   return [...found.difference(excluded)].sort()
