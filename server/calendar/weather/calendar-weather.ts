@@ -4,9 +4,8 @@ import { Failure } from '../../jmap/failure.ts'
 import { type Fetcher, readBody } from '../../jmap/protocol.ts'
 import { dailyForecast, weatherUnavailable } from './daily-forecast.ts'
 
-/** The National Weather Service of the United States. It asks every program to say whom it can write to. */
+/** The National Weather Service of the United States. */
 const SERVICE = 'https://api.weather.gov'
-const CONTACT = 'weather@tavro.test'
 const PATHS = [/^\/points\/-?[\d.]+,-?[\d.]+$/, /^\/gridpoints\/[A-Z]{3}\/\d+,\d+\/forecast$/]
 const LARGEST_ANSWER = 2_000_000
 const TIMEOUT = 10_000
@@ -40,11 +39,14 @@ export function weatherPlace(value: unknown): WeatherPlace {
 export class CalendarWeather {
   readonly #fetcher: Fetcher
   readonly #now: () => number
+  /** The service asks who is calling, to complain before it shuts somebody out: whoever runs this installation. */
+  readonly #userAgent: string
   readonly #places = new Map<string, Entry>()
 
-  constructor({ fetcher, now }: { fetcher: Fetcher; now: () => number }) {
+  constructor({ fetcher, now, config }: { fetcher: Fetcher; now: () => number; config: { publicUrl: string } }) {
     this.#fetcher = fetcher
     this.#now = now
+    this.#userAgent = `TavroMail/1.0 (${config.publicUrl})`
   }
 
   async report(place: unknown): Promise<WeatherReport> {
@@ -114,7 +116,7 @@ export class CalendarWeather {
     if (url?.href !== `${SERVICE}${url?.pathname}` || !PATHS.some((path) => path.test(url.pathname)))
       throw weatherUnavailable()
     const response = await this.#fetcher(url.href, {
-      headers: { 'user-agent': `TavroMail/1.0 (${CONTACT})`, accept: 'application/geo+json, application/json' },
+      headers: { 'user-agent': this.#userAgent, accept: 'application/geo+json, application/json' },
       redirect: 'manual',
       signal: AbortSignal.timeout(TIMEOUT),
     })

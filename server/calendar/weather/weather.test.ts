@@ -13,19 +13,22 @@ const periods = [period('2031-03-03T06:00:00-05:00', true, 50), period('2031-03-
 function service(forecast = FORECAST) {
   const asked: string[] = []
   const state = { now: 1_000_000, status: 200 }
-  const fetcher = async (url: string) => {
+  const callers = new Set<string | null>()
+  const fetcher = async (url: string, { headers }: RequestInit) => {
     asked.push(url)
+    callers.add(new Headers(headers).get('user-agent'))
     const near = { properties: { city: 'New York', state: 'NY' } }
     const point = { forecast, relativeLocation: near, timeZone: 'America/New_York' }
     const properties = url.includes('/points/') ? point : { periods }
     return state.status === 200 ? Response.json({ properties }) : new Response('', { status: state.status })
   }
-  return { asked, state, weather: new CalendarWeather({ fetcher, now: () => state.now }) }
+  const config = { publicUrl: 'https://mail.example/tavro/' }
+  return { asked, callers, state, weather: new CalendarWeather({ fetcher, now: () => state.now, config }) }
 }
 const place = { latitude: 40.71284, longitude: -74.00601 }
 
 test('a place is asked for once, roughly, and again after three hours', async () => {
-  const { asked, state, weather } = service()
+  const { asked, callers, state, weather } = service()
   const [report, same] = await Promise.all([weather.report(place), weather.report(place)])
   expect(report).toEqual({
     days: { '2031-03-03': { temperatureF: 50, lowF: 30, daytime: true, sky: 'Sunny' } },
@@ -34,6 +37,7 @@ test('a place is asked for once, roughly, and again after three hours', async ()
   expect(same).toEqual(report)
   await weather.report(place)
   expect(asked).toEqual(['https://api.weather.gov/points/40.71,-74.01', FORECAST])
+  expect([...callers]).toEqual(['TavroMail/1.0 (https://mail.example/tavro/)'])
   state.now += 3 * 3_600_000
   expect(await weather.report(place)).toMatchObject({ fetchedAt: state.now })
 })
