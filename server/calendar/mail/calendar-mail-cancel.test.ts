@@ -67,6 +67,19 @@ describe.each(servers)('$name', (family) => {
     expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 0, unchanged: true })
   })
 
+  test('a date that was only added goes, although the rule ends before it', async () => {
+    const uid = await meeting({
+      recurrenceRule: { frequency: 'weekly', count: 2 },
+      recurrenceOverrides: { '2032-05-20T10:00:00': {} },
+    })
+    expect(await days(uid)).toEqual(['05-03', '05-10', '05-20'])
+    const selection = await cancellation(uid, 'RECURRENCE-ID;RANGE=THISANDFUTURE;TZID=Europe/Berlin:20320520T100000')
+    const preview = await service().preview(selection)
+    expect(await service().remove(selection, reviewed(preview))).toEqual({ removed: 1, unchanged: false })
+    expect(await days(uid)).toEqual(['05-03', '05-10'])
+    expect(await service().preview(selection)).toMatchObject({ alreadyRemoved: true })
+  })
+
   test('one date goes, another that was moved stays; a lost answer is told, and trying again settles it', async () => {
     const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-11T10:00:00' }
     const uid = await meeting({ recurrenceOverrides: { '2032-05-10T10:00:00': moved } })

@@ -160,7 +160,9 @@ export class CalendarMailCancel {
     if (scope === 'future') {
       const plan = planFutureCancellation(stored, recurrenceId)
       if (!plan) return target('destroy', stored)
-      const isApplied = Object.keys(differences(stored, plan, legacy)).length === 0
+      // A date that was only added has an exception that says nothing else.
+      const isApplied =
+        same(datesOf(stored), datesOf(plan)) && Object.keys(differences(stored, plan, legacy)).length === 0
       return isApplied ? undefined : target('truncate', { ...stored, start: recurrenceId })
     }
     const date = await findOccurrence(this.#actions, stored, recurrenceId, state)
