@@ -13,7 +13,7 @@ import { isCalendarId } from '../calendars.ts'
 import { eventFingerprint } from '../event-changes.ts'
 import { storedCopies } from '../stored-copies.ts'
 import { organizerOf } from './calendar-address.ts'
-import { cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-dates.ts'
+import { cancellationRecurrenceId, findOccurrence, hasLostDate, rangeOf } from './mailed-dates.ts'
 import { hasUnreadDate, isSelection, losesDays, methodOf, selectedEntry } from './mailed-entries.ts'
 import {
   changedMembers,
@@ -113,7 +113,8 @@ export class CalendarMailUpdate {
       throw invalid(422, 'Choose a meeting request with the same organizer as your calendar entry.')
     const { legacy } = this.#actions.calendars
     const isUnclearDay = entry.showWithoutTime === true && (legacy || Boolean(entry.recurrenceId))
-    if (hasUnreadDate(entry) || rangeOf(entry) || isUnclearDay || (legacy && losesDays(entry, entries)))
+    const isUnclearDate = hasUnreadDate(entry) || hasLostDate(entry) || Boolean(rangeOf(entry))
+    if (isUnclearDate || isUnclearDay || (legacy && losesDays(entry, entries)))
       throw occurrenceRefused(
         'The request does not identify one verified timed occurrence. No calendar entry was changed.',
       )

@@ -19,11 +19,20 @@ const tooManyDates = () =>
   )
 
 /** How far a mailed date reaches beyond itself; the main peer tells "TRUE" for this and all future ones. */
-export function rangeOf({ iCalendar }: JsonObject): unknown {
-  const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
-  const recurrenceId = object(converted) ? converted.recurrenceId : undefined
+export function rangeOf(entry: JsonObject): unknown {
+  const recurrenceId = convertedDate(entry)
   const parameters = object(recurrenceId) ? recurrenceId.parameters : undefined
   return object(parameters) ? parameters.range : undefined
+}
+
+/** Whether an entry was one date of a series in its file, but no longer says which: it looks like the whole series. */
+export function hasLostDate(entry: JsonObject): boolean {
+  return !entry.recurrenceId && Boolean(convertedDate(entry))
+}
+
+function convertedDate({ iCalendar }: JsonObject): unknown {
+  const converted = object(iCalendar) ? iCalendar.convertedProperties : undefined
+  return object(converted) ? converted.recurrenceId : undefined
 }
 
 /**
