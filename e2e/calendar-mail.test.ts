@@ -1,7 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { receiveFiles, vevent } from '../server/calendar/mail/testing.ts'
+import { anna } from '../server/calendar/testing.ts'
 import type { CalendarList, EventAction, EventEditorView, EventPage } from '../shared/calendar.ts'
-import type { CancellationPreview, InvitationView, MailCalendarPreview } from '../shared/calendar-mail.ts'
+import type {
+  CancellationPreview,
+  InvitationView,
+  MailCalendarPreview,
+  MeetingUpdatePreview,
+} from '../shared/calendar-mail.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
@@ -10,7 +17,7 @@ let mail: MailServer
 let tavro: Tavro
 
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [ann, ben], rateLimits: false })
+  mail = await startMailServer({ accounts: [ann, ben, anna], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
 })
 afterAll(async () => {
@@ -97,4 +104,33 @@ test('a guest answers an invitation, sees its changes and removes what was cance
   const remove = { accountId, calendarAccountId: accountId, selection: chosen, targets }
   expect((await guest.client.post('api/calendar-mail-cancel', remove)).body).toEqual({ removed: 1, unchanged: false })
   expect(await guest.events()).toEqual([])
+})
+
+test('a meeting that came by mail alone is put into the calendar and follows its organizer', async () => {
+  const { client, accountId, events } = await signIn(anna)
+  const [calendar] = (await client.get<CalendarList>('api/calendars', { accountId })).body.items
+  const account = { accountId, calendarAccountId: accountId }
+  const receive = async (...lines: string[]) => {
+    const messageId = receiveFiles({ mail }, 'REQUEST', lines)
+    const query = { ...account, id: messageId }
+    const [item] = (await client.get<MailCalendarPreview>('api/calendar-mail', query)).body.items
+    return { item, selection: { messageId, partId: '', sourceRevision: item!.sourceRevision } }
+  }
+  const uid = crypto.randomUUID()
+  const invitation = await receive(...vevent(uid, [], '2032-05-12T10:00:00'))
+  expect(invitation.item).toMatchObject({ canAdd: true, match: null })
+  const add = { ...account, action: { ...invitation.selection, calendarId: calendar!.id } }
+  const added = await client.post('api/calendar-mail-add', add)
+  expect(added).toMatchObject({ status: 200, body: { event: { uid }, alreadyPresent: false } })
+  expect((await client.post('api/calendar-mail-add', add)).body).toMatchObject({ alreadyPresent: true })
+
+  const { selection } = await receive(...vevent(uid, ['SEQUENCE:1'], '2032-05-12T15:00:00'))
+  const change = { ...account, ...selection }
+  const { body: preview } = await client.get<MeetingUpdatePreview>('api/calendar-mail-update-preview', change)
+  expect(preview).toMatchObject({ unchanged: false, targets: [{ changes: ['start'], responseRequested: true }] })
+  const targets = preview.targets.map(({ id, revision }) => ({ id, revision }))
+  const update = { ...account, selection, targets }
+  expect((await client.post('api/calendar-mail-update', update)).body).toEqual({ updated: 1, unchanged: false })
+  expect((await client.post('api/calendar-mail-update', update)).body).toEqual({ updated: 0, unchanged: true })
+  expect(await events()).toMatchObject([{ uid, start: '2032-05-12T15:00:00', isOrigin: false }])
 })

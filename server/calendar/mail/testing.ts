@@ -21,7 +21,7 @@ export function vevent(uid: string, lines: string[] = [], start = '2032-05-03T10
 }
 
 /** A message with a calendar file for each list of lines reaches Anna; gives its id. */
-export function receiveFiles({ mail }: Family, method: string, ...files: string[][]): string {
+export function receiveFiles({ mail }: Pick<Family, 'mail'>, method: string, ...files: string[][]): string {
   const parts = files.map((lines, index) =>
     [
       '--x',
