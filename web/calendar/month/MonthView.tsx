@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { addDays, formatLongDate, monthGridDays } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -13,6 +13,8 @@ interface MonthViewProps {
   firstWeek: string
   events: LoadedEvents
   index: DayIndex
+  /** Tells the first week in sight. */
+  onWeek(week: string): void
 }
 
 const WEEK = 7
@@ -23,7 +25,7 @@ const FOCUS = 17
 const KEYS: Record<string, number> = { ArrowUp: -1, PageUp: -BEYOND, ArrowDown: 1, PageDown: BEYOND }
 
 /** Weeks without end: twelve rows that show other days whenever somebody has scrolled. */
-export function MonthView({ firstWeek, events, index }: MonthViewProps) {
+export function MonthView({ firstWeek, events, index, onWeek }: MonthViewProps) {
   const calendar = useCalendar()
   const date = useStore(calendar, ({ place }) => place.date)
   const resets = useStore(calendar, (state) => state.resets)
@@ -60,7 +62,12 @@ export function MonthView({ firstWeek, events, index }: MonthViewProps) {
     if (events.state.reading.windows[0]!.after !== windows[0]!.after) events.follow(windows)
   }, [events, week])
   const focus = addDays(week, offset * WEEK + FOCUS)
-  useEffect(() => calendar.set({ month: focus }), [calendar, focus])
+  const moved = useEffectEvent(() => onWeek(addDays(focus, -FOCUS)))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another date is remembered with its weeks, too
+  useEffect(() => {
+    calendar.set({ month: focus })
+    moved()
+  }, [calendar, focus, date])
 
   const keyDown = (event: KeyboardEvent) => {
     const weeks = KEYS[event.key]

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import type { EventPage, EventRange, EventSummary } from '../../shared/calendar.ts'
+import {
+  agendaWindow,
+  type EventWindow,
+  extendAgendaWindows,
+  initialAgendaWindows,
+  loadEventWindow,
+  monthWindows,
+} from './event-windows.ts'
+
+const starts = (windows: EventWindow[]) => windows.map(({ after }) => after.slice(0, 10))
+
+test('windows follow each other, and those at the far end go', () => {
+  let windows = initialAgendaWindows('2024-05-17')
+  expect(starts(windows)).toEqual(['2024-04-16', '2024-05-17', '2024-06-17'])
+  for (let times = 0; times < 11; times++) windows = extendAgendaWindows(windows, 1)
+  expect([windows.length, windows[0]!.after, windows.at(-1)!.before]).toEqual([
+    13,
+    '2024-05-17T00:00:00',
+    '2025-06-24T00:00:00',
+  ])
+  expect(starts(extendAgendaWindows(windows, -1))[0]).toBe('2024-04-16')
+  expect(starts(monthWindows('2024-04-28'))).toEqual(['2024-04-07', '2024-05-19'])
+})
+
+const page = (ids: string[], nextPosition: number | null, more: Partial<EventPage> = {}): EventPage => ({
+  items: ids.map((id) => ({ id }) as EventSummary),
+  tasks: [],
+  scanned: 60,
+  queryState: 'q',
+  state: 's',
+  total: null,
+  nextPosition,
+  ...more,
+})
+
+async function load(windows: EventWindow[], pages: EventPage[]) {
+  const asked: EventRange[] = []
+  const list = async (_: string, range: EventRange) => {
+    asked.push(range)
+    return pages.shift()!
+  }
+  let shown = windows
+  const ended = loadEventWindow({ list }, 'a', windows, {}, new AbortController().signal, (next) => {
+    shown = next
+  })
+  const error = await ended.then(
+    () => '',
+    ({ message }: Error) => message,
+  )
+  return { asked: asked.map(({ position, state }) => [position, state]), error, shown }
+}
+
+test('a window that holds much stops after its share, and the next one is read from the same state', async () => {
+  const windows = initialAgendaWindows('2024-05-17').slice(0, 2)
+  const { asked, shown } = await load(windows, [page(['1', '2'], 10), page(['2', '3'], 20), page([], null)])
+  expect(asked).toEqual([
+    [undefined, undefined],
+    [10, 's'],
+    [undefined, 's'],
+  ])
+  expect(shown.map((window) => window.page?.items.map(({ id }) => id))).toEqual([['1', '2', '3'], []])
+  expect((await load(shown, [page(['4'], null)])).asked).toEqual([[20, 's']])
+})
+
+test.each([
+  ['begins again', [page(['1'], 0)], 'The server repeated an event page. Refresh this view.'],
+  ['stands still', [page(['1'], 10), page(['1'], 10)], 'The server repeated an event page. Refresh this view.'],
+  ['looks at nothing', [page([], 10, { scanned: 0 })], 'The server repeated an event page. Refresh this view.'],
+  [
+    'has changed',
+    [page(['1'], 10), page(['2'], null, { state: 't' })],
+    'Calendar events changed. Refresh this view before loading more.',
+  ],
+])('a server that %s is not asked for ever', async (_, pages, message) => {
+  const { error } = await load([agendaWindow('2024-05-17')], pages)
+  expect(error).toBe(message)
+})
