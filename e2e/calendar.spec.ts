@@ -59,6 +59,32 @@ test('days are turned and weeks are scrolled, and both come to rest on what the 
   await expect(weeks.getByRole('button', { pressed: true })).toHaveAccessibleDescription(/^\d+ events?, \d+ tasks?$/)
 })
 
+test('a week is turned by the keys and by hand, keeps its hours, and outlives a look at the mail', async ({ page }) => {
+  await page.getByRole('button', { name: 'Week', exact: true }).click()
+  const grid = page.getByRole('region', { name: 'Week time grid' })
+  const events = grid.locator('.time-column:not([inert]) .time-event')
+  await expect(events.first()).toBeVisible()
+  const monday = () => grid.locator('[data-grid-day]:not([inert])').first().getAttribute('data-grid-day')
+  const first = Temporal.PlainDate.from((await monday())!)
+  await grid.evaluate((scroller) => scroller.scrollTo({ top: 600 }))
+  await grid.press('ArrowRight')
+  await expect.poll(monday).toBe(first.add({ weeks: 1 }).toString())
+  await grid.evaluate((scroller) => scroller.scrollBy({ left: -(scroller.clientWidth - 54), behavior: 'smooth' }))
+  await expect.poll(monday).toBe(first.toString())
+  await page.getByRole('button', { name: 'Mail', exact: true }).click()
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await expect(page.getByRole('button', { name: 'Week', exact: true })).toHaveAttribute('aria-pressed', 'true')
+  expect(await grid.evaluate((scroller) => scroller.scrollTop)).toBe(600)
+
+  await grid.evaluate((scroller) => scroller.scrollTo({ top: 420 }))
+  await events.first().click()
+  const details = page.getByRole('dialog')
+  await expect(details.getByText('Reminder', { exact: true })).toBeVisible()
+  await page.getByRole('button', { name: 'Close event' }).click()
+  await page.setViewportSize({ width: 560, height: 800 })
+  await expect(page.getByRole('region', { name: '3-day time grid' })).toBeVisible()
+})
+
 async function firstRow(page: Page) {
   const day = await page.locator('.agenda-timeline').evaluate((scroller) => {
     const { top } = scroller.getBoundingClientRect()

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { formatLongDate } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -12,6 +12,7 @@ import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarFilters } from './CalendarFilters.tsx'
 import { Calendar, type CalendarView } from './calendar-store.ts'
 import { EventDialog } from './events/EventDialog.tsx'
+import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
 import { TodayView } from './today/TodayView.tsx'
 import { CalendarContext, useCalendar } from './use-calendar.ts'
@@ -21,6 +22,8 @@ import './calendar-workspace.css'
 const VIEWS: { value: CalendarView; label: string }[] = [
   { value: 'today', label: 'Today' },
   { value: 'month', label: 'Month' },
+  { value: 'three-day', label: '3-day' },
+  { value: 'week', label: 'Week' },
   { value: 'agenda', label: 'Agenda' },
 ]
 
@@ -58,18 +61,25 @@ function CalendarPage() {
   const hasColumn = useShellSlots() !== null
   const view = useStore(calendar, ({ place }) => place.view)
   const positionKey = useStore(calendar, () => calendar.positionKey)
+  const wide = useStore(calendar, (state) => state.wide)
+  const page = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const sizes = new ResizeObserver(([entry]) => calendar.fit(entry!.contentRect.width))
+    sizes.observe(page.current!)
+    return () => sizes.disconnect()
+  }, [calendar])
   const error = useStore(calendar, (state) => state.calendarsError)
   const open = useStore(calendar, (state) => state.open)
   const views = (
     <SegmentedControl
       label="Calendar view"
-      options={VIEWS}
+      options={wide ? VIEWS : VIEWS.filter(({ value }) => value !== 'week')}
       value={view}
       onChange={(wanted) => calendar.showView(wanted)}
     />
   )
   return (
-    <section className={`${CLASS.calendarWorkspace} panel`} aria-label="Calendar workspace">
+    <section ref={page} className={`${CLASS.calendarWorkspace} panel`} aria-label="Calendar workspace">
       <header className="calendar-header">
         <CalendarTitle />
         <TimeButtons />
@@ -93,6 +103,7 @@ function CalendarPage() {
       )}
       {view === 'today' && <TodayView key={positionKey} />}
       {view === 'month' && <MonthLayout key={positionKey} />}
+      {(view === 'three-day' || view === 'week') && <TimeGridView key={view + positionKey} view={view} />}
       {view === 'agenda' && <AgendaView />}
       {open && <EventDialog key={JSON.stringify([open.id, open.uid, open.recurrenceId])} event={open} />}
     </section>
@@ -103,15 +114,15 @@ function CalendarTitle() {
   const calendar = useCalendar()
   const { view, date } = useStore(calendar, ({ place }) => place)
   const month = useStore(calendar, (state) => state.month)
-  const titles = {
-    agenda: () => 'Agenda',
-    month: () => formatLongDate(month, { month: 'long', year: 'numeric' }),
-    today: () => formatLongDate(date, { weekday: 'short', month: 'short', day: 'numeric' }),
+  const title = () => {
+    if (view === 'agenda') return 'Agenda'
+    if (view === 'month') return formatLongDate(month, { month: 'long', year: 'numeric' })
+    return formatLongDate(date, { weekday: 'short', month: 'short', day: 'numeric' })
   }
   return (
     <h1>
       <small>YOUR SCHEDULE</small>
-      {titles[view]()}
+      {title()}
     </h1>
   )
 }

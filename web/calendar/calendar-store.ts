@@ -1,6 +1,6 @@
 import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
-import { shiftDateByView, stepMonthKeepingDay, todayInZone } from '../lib/calendar-dates.ts'
+import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { remembered } from '../lib/remembered.ts'
 import { Store } from '../lib/store.ts'
@@ -9,7 +9,7 @@ import { workspaceScope } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
 
-export type CalendarView = 'today' | 'month' | 'agenda'
+export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda'
 
 /** What is shown of the calendars. */
 export interface CalendarPlace {
@@ -36,10 +36,13 @@ interface CalendarState {
   refreshes: number
   /** Rises when a button has led to a date, also to the one that was chosen before. */
   resets: number
+  /** There is room for a week. */
+  wide: boolean
   /** The event whose details are shown. */
   open: EventSummary | null
 }
 
+const WEEK_WIDTH = 600
 const UNKNOWN_COLOR = '#9cccf1'
 
 /** The calendars of the sign-in: which days of them are shown, and how. */
@@ -62,6 +65,7 @@ export class Calendar extends Store<CalendarState> {
         calendarsError: '',
         refreshes: 0,
         resets: 0,
+        wide: true,
         open: null,
       },
       workspace.account,
@@ -115,9 +119,25 @@ export class Calendar extends Store<CalendarState> {
     this.set({ place: { ...this.state.place, ...changes } })
   }
 
-  /** "Today" leads to today, too. */
+  /** "Today" leads to today, too; from other days of a grid it leads there within the grid. */
   showView(view: CalendarView): void {
-    this.show(view === 'today' ? { view, date: this.today } : { view })
+    if (view !== 'today') this.show({ view })
+    else this.show(this.isAway ? { date: this.today } : { view, date: this.today })
+  }
+
+  /** A grid shows other days than today. */
+  get isAway(): boolean {
+    const { date, view } = this.state.place
+    return (view === 'week' || view === 'three-day') && !visibleDays(date, view).includes(this.today)
+  }
+
+  /** A week needs room. */
+  fit(width: number): void {
+    // A section that is hidden has no width, and comes back as it was.
+    if (!width) return
+    const wide = width >= WEEK_WIDTH
+    if (wide !== this.state.wide) this.set({ wide })
+    if (!wide && this.state.place.view === 'week') this.show({ view: 'three-day' })
   }
 
   /** In another account there are other calendars. */

@@ -25,11 +25,14 @@ const TYPING_PAUSE = 250
 export class LoadedEvents extends Store<LoadedState> {
   readonly #calendar: Calendar
   readonly #failure: string
+  readonly #portions: number
 
-  constructor(calendar: Calendar, windows: EventWindow[], failure: string) {
+  /** A view whose days must be whole reads several portions before somebody has to ask for more. */
+  constructor(calendar: Calendar, windows: EventWindow[], failure: string, portions = 1) {
     super({ windows, loading: true, error: '', reading: { windows } }, calendar)
     this.#calendar = calendar
     this.#failure = failure
+    this.#portions = portions
     let refreshes = calendar.state.refreshes
     this.effect(
       () => [calendar.state.refreshes],
@@ -83,12 +86,17 @@ export class LoadedEvents extends Store<LoadedState> {
     if (!source) return
     if (query) await pause(workspace.surroundings.clock, TYPING_PAUSE, signal)
     let read = windows
+    let portions = 0
+    const isEnough = () =>
+      read.every(isComplete) ||
+      (portions >= this.#portions && (!instead || read.every((window, index) => reaches(window, instead[index]!))))
     do {
       await loadEventWindow(source, accountId, read, { timeZone, calendarId, query }, signal, (more) => {
         read = more
         if (!instead) this.set({ windows: read })
       })
-    } while (instead && !signal.aborted && !read.every((window, index) => reaches(window, instead[index]!)))
+      portions++
+    } while (!signal.aborted && !isEnough())
     if (instead && !signal.aborted) this.set({ windows: read })
   }
 }

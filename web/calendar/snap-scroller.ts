@@ -77,7 +77,11 @@ export class SnapScroller {
 
   get #step(): number {
     const { clientWidth = 0, clientHeight = 0 } = this.#element ?? {}
-    return (this.#options.axis === 'x' ? clientWidth : clientHeight) / this.#options.visible
+    if (!this.#element || !clientWidth) return 0
+    const size = this.#options.axis === 'x' ? clientWidth : clientHeight
+    // What stands still at its edge takes no part.
+    const edge = Number.parseFloat(getComputedStyle(this.#element).scrollPaddingLeft) || 0
+    return (size - edge) / this.#options.visible
   }
 
   get #offset(): number {

@@ -17,9 +17,9 @@ export function useCalendar(): Calendar {
 }
 
 /** Reads events for as long as the component is there. */
-export function useLoadedEvents(windows: () => EventWindow[], failure: string): LoadedEvents {
+export function useLoadedEvents(windows: () => EventWindow[], failure: string, portions = 1): LoadedEvents {
   const calendar = useCalendar()
-  const [events] = useState(() => new LoadedEvents(calendar, windows(), failure))
+  const [events] = useState(() => new LoadedEvents(calendar, windows(), failure, portions))
   useEffect(() => events.start(), [events])
   return events
 }
@@ -32,8 +32,8 @@ export function useDayIndex(windows: EventWindow[]): DayIndex {
 }
 
 /** The same for one stretch of days. The one before stays until something of the next is there. */
-export function useEventRange({ after, before }: DateRange): LoadedEvents {
-  const events = useLoadedEvents(() => [{ after, before, page: null }], 'Events could not load.')
+export function useEventRange({ after, before }: DateRange, portions?: number): LoadedEvents {
+  const events = useLoadedEvents(() => [{ after, before, page: null }], 'Events could not load.', portions)
   useEffect(() => {
     const [wanted] = events.state.reading.windows
     if (wanted?.after !== after || wanted.before !== before) events.follow([{ after, before, page: null }])

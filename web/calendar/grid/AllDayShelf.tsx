@@ -1,0 +1,61 @@
+import { type CSSProperties, useState } from 'react'
+import type { EventSummary } from '../../../shared/calendar.ts'
+import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { useNavigationMemory } from '../../ui/navigation-memory.ts'
+import { useCalendar } from '../use-calendar.ts'
+
+interface AllDayShelfProps {
+  view: 'week' | 'three-day'
+  /** Those in sight. */
+  days: string[]
+  events: Map<string, EventSummary[]>
+}
+
+const MOST = 4
+
+/** What lasts whole days, above the hours. */
+export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
+  const calendar = useCalendar()
+  const memory = useNavigationMemory<{ expanded: boolean }>(calendar.scope, `calendar-${view}-all-day-display`)
+  const [expanded, setExpanded] = useState(memory.saved?.expanded ?? false)
+  const expand = (wanted: boolean) => {
+    setExpanded(wanted)
+    memory.save({ expanded: wanted })
+  }
+  const allDay = days.map((day) => events.get(day)?.filter(({ showWithoutTime }) => showWithoutTime) ?? [])
+  const count = new Set(allDay.flat().map(({ id }) => id)).size
+  if (!count) return null
+  return (
+    <section className="all-day-shelf" aria-label="All-day events">
+      <header>
+        All day {count}
+        {allDay.some(({ length }) => length > MOST) && (
+          <button type="button" className="link" aria-expanded={expanded} onClick={() => expand(!expanded)}>
+            {expanded ? 'Show less' : `Show all ${count}`}
+          </button>
+        )}
+      </header>
+      {days.map((day, index) => (
+        <section key={day} aria-label={`All day ${formatLongDate(day)}`}>
+          {allDay[index]!.slice(0, expanded ? undefined : MOST).map((event) => (
+            <button
+              key={event.id}
+              type="button"
+              className="time-event"
+              title={event.title}
+              style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
+              onClick={() => calendar.open(event)}
+            >
+              <strong>{event.title}</strong>
+            </button>
+          ))}
+          {!expanded && allDay[index]!.length > MOST && (
+            <button type="button" className="link" onClick={() => expand(true)}>
+              +{allDay[index]!.length - MOST} more
+            </button>
+          )}
+        </section>
+      ))}
+    </section>
+  )
+}
