@@ -235,6 +235,10 @@ describe.each(servers)('$name', (family) => {
     expect(exceptions).toMatchObject([{ start: '2033-01-04T16:00:00' }])
   })
 
+  test('a mere offset is no time zone: a series would not follow the clock', async () => {
+    await expect(save(draft(family, { timeZone: '+02:00' }))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })
+  })
+
   test('times that the clock skips are refused; over the gap an hour is an hour', async () => {
     const skipped = { start: '2025-03-30T02:30:00', end: '2025-03-30T03:30:00' }
     await expect(save(draft(family, skipped))).rejects.toMatchObject({ code: 'INVALID_EVENT_TIME' })

@@ -7,7 +7,7 @@ import { reminderFields, reminderSummary, seriesDefaults } from './calendar-aler
 import { attendeeView } from './calendar-attendees.ts'
 import { isCalendarId } from './calendars.ts'
 import { same } from './event-changes.ts'
-import { isBoundedText, isLocalTime, placed, stamp } from './local-time.ts'
+import { isBoundedText, isLocalTime, isZone, placed, stamp } from './local-time.ts'
 
 const LONGEST_EVENT = 3660
 const MOST_CALENDARS = 100
@@ -153,6 +153,7 @@ function durationOf({ start, end, timeZone, allDay }: TimeFields, isChanged: boo
     return span.toString()
   }
   if (!timeZone) return from.until(to, { largestUnit: 'hour' }).toString()
+  if (!isZone(timeZone)) throw new RangeError('Unknown zone.')
   const [first, last] = [start, end].map((time) =>
     placed(time, timeZone, isChanged ? 'exact' : 'compatible').toInstant(),
   ) as [Temporal.Instant, Temporal.Instant]
