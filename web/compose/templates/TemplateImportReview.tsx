@@ -13,9 +13,9 @@ interface TemplateImportReviewProps {
 export function TemplateImportReview({ name, rows, chosen, readOnly, onChoose }: TemplateImportReviewProps) {
   const toggle = (id: string) => onChoose(chosen.symmetricDifference(new Set([id])))
   return (
-    <section aria-label="Review template import">
+    <section className="template-review" aria-label="Review template import">
       <h3>{name}</h3>
-      <p>
+      <p className="note">
         Choose templates to add. Existing templates are kept; matching content is skipped. Review each message before
         importing.
       </p>

@@ -55,7 +55,10 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
         </>
       }
     >
-      <p className="note">Private to this account in this Tavro installation.</p>
+      <p key={step.kind} ref={toTop} className="note">
+        Private to this account in this Tavro installation.
+      </p>
+      {model.status && step.kind === 'list' && <StatusLine>{model.status}</StatusLine>}
       {step.kind === 'list' && (
         <TemplateList
           model={model}
@@ -82,10 +85,14 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
         />
       )}
       {step.kind === 'import' && <TemplateImportReview {...step} readOnly={locked} onChoose={model.choose} />}
-      {model.status && step.kind === 'list' && <StatusLine>{model.status}</StatusLine>}
       {model.error && <Alert>{model.error}</Alert>}
     </Dialog>
   )
+}
+
+/** Each step begins at its top, however far down the one before was read. */
+function toTop(first: HTMLElement | null): void {
+  first?.parentElement?.scrollTo(0, 0)
 }
 
 function titleOf({ step }: TemplatesModel): string {
