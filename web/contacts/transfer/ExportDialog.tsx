@@ -18,10 +18,11 @@ interface ExportDialogProps {
   onClose(): void
 }
 
-export function ExportDialog({ selection, direction, onClose }: ExportDialogProps) {
+export function ExportDialog({ selection: picked, direction, onClose }: ExportDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
-  const { books, view } = useStore(contacts, (state) => state)
+  const { books, view, open } = useStore(contacts, (state) => state)
+  const [selection] = useState(picked.length || !open ? picked : [open])
   const book = books.find(({ id }) => id === view.bookId)
   const [scope, setScope] = useState(selection.length ? 'selection' : book ? 'book' : 'all')
   const [format, setFormat] = useState<ContactFileFormat>('vcard')
@@ -84,6 +85,12 @@ export function ExportDialog({ selection, direction, onClose }: ExportDialogProp
           <option value="all">All address books in this account</option>
         </select>
       </Field>
+      {scope === 'selection' && selection.length > 1 && (
+        <details>
+          <summary>{selection.length} selected contacts</summary>
+          <p className="note">{selection.map(({ name }) => name).join(', ')}</p>
+        </details>
+      )}
       <Field label="File format">
         <select
           aria-label="Export file format"
