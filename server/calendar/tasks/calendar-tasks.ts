@@ -148,7 +148,8 @@ export class CalendarTasks {
     await updateObject(connection, written, id, patch, WORDS)
 
     const [saved] = (await this.#actions.snapshot(id)).list
-    const expected = taskCanonical({ ...stored, ...patch })
+    // Somebody may have changed the rest of a single task meanwhile.
+    const expected = date ? taskCanonical({ ...stored, ...patch }) : patch
     if (saved?.uid !== uid || Object.keys(differences(taskCanonical(saved), expected, legacy)).length > 0)
       throw unverified()
     return { id }
