@@ -13,6 +13,8 @@ export interface Occurrence {
   start: string
   /** Nothing for what follows the clock wherever one is. */
   zone: string | undefined
+  /** The zone of the series, in which its dates are named. */
+  seriesZone?: string
   duration: string
   /** What a client reads of it, apart from the times. */
   members: JsonObject
@@ -43,7 +45,14 @@ function expanded(content: JsonObject, standard: boolean): Occurrence[] {
   const { due: _, ...withoutDue } = rest
   // The time that a task is due is lost here, unless nothing else says when it is.
   const members = standard || isDueOnly ? rest : withoutDue
-  const series: Occurrence = { recurrenceId: undefined, start, zone, duration: String(duration), members }
+  const series: Occurrence = {
+    recurrenceId: undefined,
+    start,
+    zone,
+    seriesZone: zone,
+    duration: String(duration),
+    members,
+  }
   const dates = recurrenceRule || recurrenceOverrides ? seriesDates(content, series, standard) : [series]
   if (!isDueOnly) return dates
   return standard ? dates.map(withoutOwnId) : dates.map(inUtc)

@@ -135,7 +135,7 @@ function withHiddenRule(content: JsonObject): JsonObject {
 
 /** Every date has a zone here, all-day ones too; they do not say that they are all-day. */
 function occurrenceMember(occurrence: Occurrence, property: string, standard: boolean, reader: string): unknown {
-  const { recurrenceId, start, zone, duration, members } = occurrence
+  const { recurrenceId, start, zone, seriesZone, duration, members } = occurrence
   const shownZone = standard ? zone : (zone ?? reader)
   switch (property) {
     case 'start':
@@ -147,7 +147,7 @@ function occurrenceMember(occurrence: Occurrence, property: string, standard: bo
     case 'recurrenceId':
       return recurrenceId
     case 'recurrenceIdTimeZone':
-      return recurrenceId && shownZone
+      return recurrenceId && (standard ? seriesZone : shownZone)
     case 'showWithoutTime':
       return standard ? members[property] : undefined
     default:
