@@ -33,8 +33,7 @@ export function wholeException(series: JsonObject, date: JsonObject): OverridePa
   const { participants, organizerCalendarAddress, sequence } = series
   const whole = {
     ...(participantsOf(series).length > 0 && { participants, organizerCalendarAddress }),
-    ...date,
-    start: onSeriesClock(series, date.start, date.timeZone),
+    ...onClockOf(series, date),
     // With another count of its versions, the exception would stand beside its date instead of in its place.
     sequence,
   }
@@ -42,9 +41,12 @@ export function wholeException(series: JsonObject, date: JsonObject): OverridePa
   return Object.fromEntries(members)
 }
 
-/** This server forgets the zone of an exception, but not its start: that has to be told on the clock of the series. */
-function onSeriesClock({ timeZone }: JsonObject, start: unknown, zone: unknown): unknown {
-  return timeZone && zone && zone !== timeZone ? inZone(start, String(zone), String(timeZone)) : start
+/** This server forgets the zone of an exception, but not its times: they have to be told on the clock of the series. */
+export function onClockOf({ timeZone }: JsonObject, date: JsonObject): JsonObject {
+  if (!timeZone || !date.timeZone || date.timeZone === timeZone) return date
+  const times = ['start', 'due'].filter((name) => date[name])
+  const moved = times.map((name) => [name, inZone(date[name], String(date.timeZone), String(timeZone))])
+  return { ...date, ...Object.fromEntries(moved), timeZone }
 }
 
 /**

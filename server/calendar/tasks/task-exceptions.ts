@@ -1,4 +1,4 @@
-import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import type { CalendarActions } from '../calendar-actions.ts'
 import { exceptionWith } from '../series-exceptions.ts'
@@ -26,8 +26,19 @@ export async function exceptionOfTask(
 ): Promise<JsonObject> {
   const { legacy } = actions.calendars
   const placed = await actions.onOneClock(series, state)
-  const exception = exceptionWith(placed, date, legacy ? { ...ownTimes(series, date), ...fields } : fields, legacy)
+  const own = legacy ? ownTimes(series, date) : clockOf(series, date, fields)
+  const exception = exceptionWith(placed, date, { ...own, ...fields }, legacy)
   return { recurrenceOverrides: { ...overridesOf(placed), [String(date.recurrenceId)]: exception } }
+}
+
+/** Another program may have given the date a zone of its own, in which a new time would be another moment. */
+function clockOf(
+  series: JsonObject,
+  { recurrenceId, start, due, timeZone }: JsonObject,
+  fields: JsonObject,
+): JsonObject {
+  const { timeZone: own } = overrideAt(series, recurrenceId) ?? {}
+  return own && ('start' in fields || 'due' in fields) ? { start, due, timeZone } : {}
 }
 
 /**

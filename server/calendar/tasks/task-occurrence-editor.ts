@@ -12,6 +12,7 @@ import { participantsOf } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, eventFingerprint } from '../event-changes.ts'
 import { isLocalTime } from '../local-time.ts'
+import { onClockOf } from '../series-exceptions.ts'
 import { type AskedTask, CalendarTasks } from './calendar-tasks.ts'
 import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
@@ -144,7 +145,9 @@ export class TaskOccurrenceEditor {
     const { legacy } = this.#actions.calendars
     const single = { ...date, recurrenceRule: null, recurrenceRules: null, recurrenceOverrides: null }
     const { useDefaultAlerts, ...others } = taskFields(action, single)
-    const desired = legacy || useDefaultAlerts === undefined ? others : { ...others, useDefaultAlerts }
+    const isKept = !legacy && useDefaultAlerts !== undefined
+    // A date is shown on the clock of its series, so it is kept there too: else a repeated request would find another one.
+    const desired = onClockOf(date, { ...others, ...(isKept && { useDefaultAlerts }) })
     const altered = differences(taskCanonical(date), taskCanonical({ ...date, ...desired }), legacy)
     if ('calendarIds' in altered)
       throw new Failure(400, 'TASK_SERIES_FIELD', 'Calendar membership applies to the entire task series.')

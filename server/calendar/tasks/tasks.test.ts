@@ -148,6 +148,42 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test('a date of a series keeps its moment when it is put on another clock', async () => {
+    const { id } = await editor.saveTask(
+      draft(family, {
+        ...{ title: 'Call', start: '2032-09-06T09:00:00', due: '2032-09-06T10:00:00', timeZone: zone },
+        repeat: { mode: 'daily', interval: 1, count: 3 },
+      }),
+    )
+    const [, item] = await week('2032-09-06')
+    const view = await dates.occurrenceEditor(item!.id, shown(item!))
+    const inTokyo = { start: '2032-09-07T18:00:00', due: '2032-09-07T20:00:00', timeZone: 'Asia/Tokyo' }
+    const change = edited(view, inTokyo)
+    expect(await dates.saveOccurrence(change)).toEqual({ id })
+    expect((await week('2032-09-06')).map(({ due }) => due)).toEqual([
+      '2032-09-06T10:00:00',
+      '2032-09-07T13:00:00',
+      '2032-09-08T10:00:00',
+    ])
+    expect(await dates.saveOccurrence(change)).toEqual({ id, unchanged: true })
+  })
+
+  const isMain = connection.session.legacyCalendarAlerts
+  test.skipIf(isMain)('a date to which another program gave a zone of its own is moved', async () => {
+    const id = await put({
+      ...{ '@type': 'Task', title: 'Call', start: '2032-10-04T09:00:00', due: '2032-10-04T10:00:00' },
+      ...{ duration: undefined, recurrenceRule: { frequency: 'daily', count: 3 } },
+      recurrenceOverrides: {
+        '2032-10-05T09:00:00': { start: '2032-10-05T18:00:00', due: '2032-10-05T20:00:00', timeZone: 'Asia/Tokyo' },
+      },
+    })
+    const [, item] = await week('2032-10-04')
+    expect(item).toMatchObject({ due: '2032-10-05T13:00:00' })
+    const view = await dates.occurrenceEditor(item!.id, shown(item!))
+    expect(await dates.saveOccurrence(edited(view, { due: '2032-10-05T14:00:00' }))).toEqual({ id })
+    expect((await week('2032-10-04'))[1]).toMatchObject({ due: '2032-10-05T14:00:00' })
+  })
+
   test('one day of an all-day series is completed only where the server keeps it', async () => {
     const { id } = await editor.saveTask(
       draft(family, {
