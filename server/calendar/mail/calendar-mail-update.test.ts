@@ -68,6 +68,12 @@ describe.each(servers)('$name', (family) => {
     await expect(service().preview(older)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })
 
+  test('the message that a meeting was added from brings nothing new', async () => {
+    const lines = vevent(crypto.randomUUID(), [weekly])
+    await accepted(lines)
+    expect(await service().preview(await request(...lines))).toMatchObject({ unchanged: true })
+  })
+
   test('dates that the organizer changes keep their reminder', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })

@@ -162,8 +162,9 @@ function effectiveDate(series: JsonObject, recurrenceId: string): JsonObject {
 /** The members of an event that are not as an update wants them. */
 export function changedMembers(saved: JsonObject, desired: JsonObject, legacy: boolean): string[] {
   const cleared = Object.keys(desired).filter((name) => desired[name] === null && !OF_SERVER.includes(name))
-  const expected = { ...withoutMembers(desired, OF_SERVER), ...pick({}, cleared) }
-  return Object.keys(differences(withoutMembers(saved, OF_SERVER), expected, legacy))
+  const expected = { ...withoutMembers(desired, OF_SERVER), ...pick({}, cleared), sequence: sequenceOf(desired) }
+  const found = { ...withoutMembers(saved, OF_SERVER), sequence: sequenceOf(saved) }
+  return Object.keys(differences(found, expected, legacy))
 }
 
 /** Whether a stored series is as an update of all its dates, or of one, wants it. */
@@ -174,8 +175,7 @@ export function isUpdated(
   legacy: boolean,
 ): boolean {
   if (!same(datesOf(saved), datesOf(desired))) return false
-  if (!recurrenceId)
-    return sequenceOf(saved) === sequenceOf(desired) && changedMembers(saved, desired, legacy).length === 0
+  if (!recurrenceId) return changedMembers(saved, desired, legacy).length === 0
   const rest = (series: JsonObject) => {
     const { [recurrenceId]: _, ...others } = overridesOf(series)
     return { ...series, recurrenceOverrides: others }
