@@ -23,7 +23,7 @@ export function contactActions(
       icon: 'mail',
       group: 'communicate',
       allowed: address !== undefined && write !== undefined,
-      blocked: write ? undefined : 'Draft writing is not enabled for this connection',
+      blocked: address && !write ? 'Draft writing is not enabled for this connection' : undefined,
       run: () => write?.({ to: address }),
     },
     mail: {

@@ -2,6 +2,7 @@ import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/
 import { forgetContactDirectory } from '../api/contact-directory.ts'
 import { contactByAddress, readyPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
+import { ApiError } from '../api/request.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -105,7 +106,7 @@ export class Contacts extends Store<ContactsState> {
       () => this.#offerHandOvers(),
     )
     this.effect(
-      () => [this.state.view, this.state.grouped, this.state.open],
+      () => [this.state.view, this.state.grouped, this.state.open, this.state.opening],
       () => {
         const { view, grouped, open, opening } = this.state
         memory.save({ view, grouped, openId: open?.id ?? opening?.id ?? null })
@@ -167,9 +168,9 @@ export class Contacts extends Store<ContactsState> {
   }
 
   /** In another account there are other books and categories. */
-  showAccount(accountId: string): void {
-    this.set({ books: [], booksLoaded: false })
-    this.show({ accountId, bookId: '', category: '', uncategorized: false })
+  showAccount(accountId: string, changes?: Partial<ContactsView>): void {
+    if (accountId !== this.state.view.accountId) this.set({ books: [], booksLoaded: false })
+    this.show({ accountId, bookId: '', category: '', uncategorized: false, ...changes })
   }
 
   open(contact: ContactSummary): void {
@@ -242,9 +243,10 @@ export class Contacts extends Store<ContactsState> {
 
   #offerHandOvers(): (() => void) | undefined {
     const { handOvers, navigation } = this.workspace
-    if (!this.source) return undefined
+    const { source } = this
+    if (!source) return undefined
     const openContact: HandOvers['openContact'] = (accountId, id, uid) => {
-      this.set({ view: { ...this.state.view, ...WHOLE_LIST, accountId }, open: null })
+      if (source.accounts.some((account) => account.id === accountId)) this.showAccount(accountId, WHOLE_LIST)
       this.openById({ accountId, id, uid })
       navigation.show('contacts')
     }
@@ -295,6 +297,7 @@ export class Contacts extends Store<ContactsState> {
     if (!source) return undefined
     const cancel = new AbortController()
     const { signal } = cancel
+    this.set({ booksError: '' })
     source.books(accountId, signal).then(
       (books) => {
         if (signal.aborted) return
@@ -320,8 +323,13 @@ export class Contacts extends Store<ContactsState> {
     const { signal } = cancel
     source.card(accountId, id, uid, signal).then(
       (contact) => signal.aborted || this.open(contact),
-      (error) =>
-        signal.aborted || this.set({ openingError: messageOf(error, 'This contact could not open.'), open: null }),
+      (error) => {
+        if (signal.aborted) return
+        // One that was open and has been deleted, or merged into another, just closes.
+        const isDeleted = error instanceof ApiError && error.code === 'CONTACT_GONE' && this.state.open?.id === id
+        if (isDeleted) this.close()
+        else this.set({ openingError: messageOf(error, 'This contact could not open.'), open: null })
+      },
     )
     return () => cancel.abort()
   }

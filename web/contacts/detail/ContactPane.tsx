@@ -95,7 +95,7 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
             <p>{[jobTitle, ...organizations].filter(Boolean).join(' · ')}</p>
           </div>
           <div className="contact-profile-actions">
-            {contact.emails.length > 0 && <ActionButton action={actions.write} />}
+            {(actions.write.allowed || actions.write.blocked) && <ActionButton action={actions.write} />}
             <CallLink contact={contact} />
             {[actions.share, actions.export].map(({ id: action, icon, label, run: act }) => (
               <IconButton key={action} name={icon} label={label} onClick={act} />

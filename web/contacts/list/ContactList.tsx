@@ -35,11 +35,14 @@ export function ContactList() {
             aria-pressed={selection !== null}
             onClick={() => contacts.set({ selection: selection ? null : [] })}
           />
-          <IconButton
-            name="list-filter"
-            label="Sort & filter"
-            onClick={() => contacts.set({ dialog: { name: 'options' } })}
-          />
+          {/* Another list would let go of what is picked. */}
+          {!selection && (
+            <IconButton
+              name="list-filter"
+              label="Sort & filter"
+              onClick={() => contacts.set({ dialog: { name: 'options' } })}
+            />
+          )}
         </div>
       </header>
       <ContactRows />

@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest'
+import type { ContactSummary } from '../../shared/contacts.ts'
+import type { ContactsSource } from '../api/contacts-source.ts'
+import { ApiError } from '../api/request.ts'
+import { testWorkspace } from '../workspace/test-workspace.ts'
+import { Contacts } from './contacts-store.ts'
+
+const ann: ContactSummary = {
+  id: 'b',
+  uid: 'ann',
+  kind: 'individual',
+  name: 'Ann',
+  givenName: '',
+  familyName: '',
+  emails: [],
+  phones: [],
+  organizations: [],
+  categories: [],
+  addressBookIds: [],
+}
+
+function testContacts(card: ContactsSource['card']) {
+  const members: Partial<ContactsSource> = {
+    accounts: ['own', 'shared'].map((id) => ({ id, name: id, readOnly: false, mayCreateAddressBook: true })),
+    primaryAccountId: 'own',
+    card,
+    books: async () => [],
+    list: async () => ({ items: [ann], total: 1, nextPosition: null, state: 's', queryState: 'q' }),
+  }
+  const workspace = testWorkspace({ contacts: members as ContactsSource })
+  const contacts = new Contacts(workspace)
+  contacts.start()
+  workspace.navigation.show('contacts')
+  return contacts
+}
+
+test('a contact of another account takes nothing along that was picked in this one', async () => {
+  const contacts = testContacts(async () => ann)
+  contacts.set({ selection: [ann] })
+  const { openContact } = contacts.workspace.handOvers.state
+  openContact?.('gone', 'b')
+  expect(contacts.state).toMatchObject({
+    view: { accountId: 'own' },
+    selection: [ann],
+    openingError: 'This contact account is no longer available.',
+  })
+  openContact?.('shared', 'b')
+  expect(contacts.state).toMatchObject({ view: { accountId: 'shared' }, selection: null })
+  await vi.waitFor(() => expect(contacts.state.open).toBe(ann))
+})
+
+test('an open contact that was deleted closes without a complaint', async () => {
+  const contacts = testContacts(async () => {
+    throw new ApiError(404, 'CONTACT_GONE', 'This contact is no longer available.')
+  })
+  contacts.open(ann)
+  contacts.refresh()
+  await vi.waitFor(() => expect(contacts.state).toMatchObject({ open: null, opening: null, openingError: '' }))
+})
