@@ -173,7 +173,7 @@ test('an address book is shared with somebody, renamed, and taken back', async (
   await expect(sharing).toContainText('No direct shares.')
 })
 
-test('several contacts get a category together, and the mail with one of them is found', async ({ page }) => {
+test('several contacts get a category together, and mail and events with one of them are found', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByLabel('Search contacts').fill('haddad')
   await expect(page.locator('.contact-row')).toHaveCount(2)
@@ -198,6 +198,17 @@ test('several contacts get a category together, and the mail with one of them is
     .first()
     .click()
   await expect(page.getByLabel('Reading pane').getByRole('heading', { name: /Willow Park/ })).toBeVisible()
+
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  // The sample events are of this week, and those to come are asked for.
+  const { dayOfWeek } = Temporal.Now.plainDateISO('UTC')
+  await page.clock.setFixedTime(Date.now() - (dayOfWeek - 1) * 86_400_000)
+  await row.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Related events' }).click()
+  const events = page.getByRole('dialog', { name: 'Related events' })
+  await expect(events).toContainText('Next 30 days')
+  await events.getByRole('button', { name: /^Council: Willow Park/ }).click()
+  await expect(page.getByRole('dialog', { name: /Council: Willow Park/ })).toContainText('Samira Haddad')
 })
 
 test.describe('with a place for the originals', () => {

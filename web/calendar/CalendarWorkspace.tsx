@@ -10,7 +10,7 @@ import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarFilters } from './CalendarFilters.tsx'
-import { Calendar, type CalendarView } from './calendar-store.ts'
+import { Calendar, type CalendarView, type WantedEvent } from './calendar-store.ts'
 import { EventDialog } from './events/EventDialog.tsx'
 import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
@@ -27,10 +27,13 @@ const VIEWS: { value: CalendarView; label: string }[] = [
   { value: 'agenda', label: 'Agenda' },
 ]
 
-export function CalendarWorkspace() {
+export function CalendarWorkspace({ wanted }: { wanted?: WantedEvent }) {
   const workspace = useWorkspace()
   const [calendar] = useState(() => new Calendar(workspace))
   useEffect(() => calendar.start(), [calendar])
+  useEffect(() => {
+    if (wanted) calendar.showEvent(wanted)
+  }, [calendar, wanted])
   useEffect(() => {
     window.addEventListener('tavro-calendar-event-added', calendar.refresh)
     return () => window.removeEventListener('tavro-calendar-event-added', calendar.refresh)

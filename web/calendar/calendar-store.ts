@@ -1,6 +1,7 @@
 import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
+import { eventTiming } from '../lib/event-timing.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { remembered } from '../lib/remembered.ts'
 import { Store } from '../lib/store.ts'
@@ -22,6 +23,12 @@ export interface CalendarPlace {
   calendarId: string
   query: string
   showCompleted: boolean
+}
+
+/** An event that another workspace wants shown. */
+export interface WantedEvent {
+  accountId: string
+  event: EventSummary
 }
 
 interface CalendarState {
@@ -167,6 +174,18 @@ export class Calendar extends Store<CalendarState> {
   open = (event: EventSummary): void => this.set({ open: event })
 
   close = (): void => this.set({ open: null })
+
+  /** Shows an event on its day, whatever was shown before. */
+  showEvent({ accountId, event }: WantedEvent): void {
+    const { place } = this.state
+    const date = eventTiming(event, place.zone)?.start.toPlainDate().toString() ?? this.today
+    this.together(() => {
+      if (accountId !== place.accountId) this.showAccount(accountId)
+      this.show({ view: 'today', calendarId: '', query: '' })
+      this.goTo(date)
+      this.open(event)
+    })
+  }
 
   #loadCalendars(): (() => void) | undefined {
     const { source } = this

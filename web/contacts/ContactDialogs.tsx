@@ -41,6 +41,11 @@ const RelatedMailDialog = lazyPart(
   'Opening...',
   { seldom: true },
 )
+const RelatedEventsDialog = lazyPart(
+  () => import('./related/RelatedEventsDialog.tsx').then((part) => part.RelatedEventsDialog),
+  'Opening...',
+  { seldom: true },
+)
 
 const MergeDialog = lazyPart(() => import('./merge/MergeDialog.tsx').then((part) => part.MergeDialog), 'Opening...', {
   seldom: true,
@@ -67,6 +72,8 @@ export function ContactDialogs() {
       return <DuplicatesDialog onClose={close} />
     case 'related-mail':
       return <RelatedMailDialog contact={dialog.contact} onClose={close} />
+    case 'related-events':
+      return <RelatedEventsDialog contact={dialog.contact} onClose={close} />
     case 'merge':
       return <MergeDialog selection={dialog.selection} onClose={close} />
     case 'share':

@@ -3,7 +3,7 @@ import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
 import type { Contacts } from './contacts-store.ts'
 
-type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail'
+type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail' | 'events'
 
 const MOST_MERGED = 10
 const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
@@ -14,7 +14,7 @@ export function contactActions(
   contact: ContactSummary,
 ): Record<ContactActionId, Action<ContactActionId>> {
   const { id, kind } = contact
-  const { write, openMessage } = contacts.workspace.handOvers.state
+  const { write, openMessage, openEvent } = contacts.workspace.handOvers.state
   const address = contact.emails.find((email) => ADDRESS.test(email.address))?.address
   return {
     write: {
@@ -33,6 +33,14 @@ export function contactActions(
       group: 'view',
       allowed: contact.emails.length > 0 && contacts.source?.relatedMail !== undefined && openMessage !== undefined,
       run: () => contacts.set({ dialog: { name: 'related-mail', contact } }),
+    },
+    events: {
+      id: 'events',
+      label: 'Related events',
+      icon: 'calendar-days',
+      group: 'view',
+      allowed: contact.emails.length > 0 && contacts.source?.relatedEvents !== undefined && openEvent !== undefined,
+      run: () => contacts.set({ dialog: { name: 'related-events', contact } }),
     },
     edit: {
       id: 'edit',

@@ -44,6 +44,7 @@ export type ContactDialog =
   | { name: 'duplicates' }
   | { name: 'merge'; selection?: ContactSummary[] }
   | { name: 'related-mail'; contact: ContactSummary }
+  | { name: 'related-events'; contact: ContactSummary }
   /** Without an id it makes a new contact. */
   | { name: 'editor'; id?: string; kind: 'individual' | 'group'; fields?: Partial<ContactForm> }
 

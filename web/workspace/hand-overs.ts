@@ -1,3 +1,4 @@
+import type { EventSummary } from '../../shared/calendar.ts'
 import type { MailMessage } from '../api/message.ts'
 import type { LiveSource } from '../api/source.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
@@ -19,6 +20,8 @@ export interface HandOvers {
   openMessage(id: string): void
   /** Shows a contact. With a uid it must still be the card that has it. */
   openContact(accountId: string, id: string, uid?: string): void
+  /** Shows an event of that calendar account on its day. */
+  openEvent(accountId: string, event: EventSummary): void
   /** Begins a contact for somebody, or shows the one that is there already. */
   addContact(person: { name: string; email: string }): Promise<void>
 }

@@ -117,6 +117,11 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.#begin()
   }
 
+  /** Asks anew for the list, from its beginning. */
+  again = (): void => {
+    if (this.#listing) this.open(this.#listing)
+  }
+
   /** What is still on its way for the list no longer reaches it. */
   close(): void {
     this.#remember()

@@ -2,12 +2,11 @@ import { useRef } from 'react'
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
-import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
-import { StatusLine } from '../../ui/StatusLine.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useContactAccount } from '../use-contacts.ts'
+import { RelatedList } from './RelatedList.tsx'
 
 interface RelatedMailDialogProps {
   contact: ContactSummary
@@ -18,6 +17,12 @@ type Item = RelatedMailPage['items'][number]
 type Page = RelatedMailPage & { queryState: string }
 
 const FAILURES = { first: 'Related mail could not load.', more: 'Related mail could not load.' }
+const WORDS = {
+  loading: 'Loading related mail...',
+  none: 'No related mail found in this mailbox.',
+  noneYet: 'No exact matches in this batch. Continue checking older mail.',
+  more: 'Load older mail',
+}
 
 /** The mail from and to a contact. */
 export function RelatedMailDialog({ contact: { id, name }, onClose }: RelatedMailDialogProps) {
@@ -39,12 +44,9 @@ export function RelatedMailDialog({ contact: { id, name }, onClose }: RelatedMai
     },
     FAILURES,
   )
-  const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
-  const hasMore = position !== null && position.nextPosition !== null
-  const retry = () => (position ? list.more() : list.look())
-  const open = (messageId: string) => {
+  const open = (message: Item) => {
     onClose()
-    openMessage?.(messageId)
+    openMessage?.(message.id)
   }
   return (
     <Dialog
@@ -60,38 +62,14 @@ export function RelatedMailDialog({ contact: { id, name }, onClose }: RelatedMai
       <p>
         <strong>{name}</strong> · Mailbox: {relatedMail?.mailboxName}
       </p>
-      <div>
-        {rows.map((item) => (
-          <button key={item.id} type="button" className="button related-item" onClick={() => open(item.id)}>
-            <strong>{item.subject || 'No subject'}</strong>
-            <small>{describe(item)}</small>
-          </button>
-        ))}
-      </div>
-      {error && (
-        <Alert
-          action={
-            <button type="button" onClick={retry}>
-              Try again
-            </button>
-          }
-        >
-          {error}
-        </Alert>
-      )}
-      {loading && <StatusLine busy>Loading related mail...</StatusLine>}
-      {!loading && !error && rows.length === 0 && (
-        <p>
-          {hasMore
-            ? 'No exact matches in this batch. Continue checking older mail.'
-            : 'No related mail found in this mailbox.'}
-        </p>
-      )}
-      {hasMore && !error && (
-        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.more}>
-          Load older mail
-        </button>
-      )}
+      <RelatedList list={list} words={WORDS} onOpen={open}>
+        {(message) => (
+          <>
+            <strong>{message.subject || 'No subject'}</strong>
+            <small>{describe(message)}</small>
+          </>
+        )}
+      </RelatedList>
     </Dialog>
   )
 }

@@ -1,0 +1,107 @@
+import { useRef, useState } from 'react'
+import type { EventSummary } from '../../../shared/calendar.ts'
+import type { ContactSummary, RelatedEventsPage } from '../../../shared/contacts.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { usePagedList } from '../../workspace/use-paged-list.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useContactAccount } from '../use-contacts.ts'
+import { RelatedList } from './RelatedList.tsx'
+
+interface RelatedEventsDialogProps {
+  contact: ContactSummary
+  onClose(): void
+}
+
+const FAILURES = { first: 'Related events could not load.', more: 'Related events could not load.' }
+const WORDS = {
+  loading: 'Loading related events...',
+  none: 'No related events found in the next 30 days.',
+  noneYet: 'No matches in this batch. Continue checking events.',
+  more: 'Check more events',
+}
+const DAYS = 30
+
+/** The events of the next days in which a contact takes part. */
+export function RelatedEventsDialog({ contact: { id, name }, onClose }: RelatedEventsDialogProps) {
+  const { source, accountId } = useContactAccount()
+  const { relatedEvents } = source
+  const openEvent = useStore(useWorkspace().handOvers, (offered) => offered.openEvent)
+  const [calendarAccountId, setCalendarAccountId] = useState(relatedEvents?.accounts[0]?.id ?? '')
+  const [range] = useState(nextDays)
+  const last = useRef<RelatedEventsPage>(null)
+  const list = usePagedList<EventSummary, RelatedEventsPage>(
+    {
+      name: JSON.stringify([accountId, id, calendarAccountId]),
+      async page({ position }, signal) {
+        if (!relatedEvents) throw new Error(FAILURES.first)
+        // A later page is bound to the calendars and the addresses as they were.
+        const { queryState, state, contactState } = (position ? last.current : undefined) ?? {}
+        const wanted = { ...range, position, queryState, state, contactState }
+        last.current = await relatedEvents.page(accountId, id, calendarAccountId, wanted, signal)
+        return last.current
+      },
+    },
+    FAILURES,
+  )
+  const open = (event: EventSummary) => {
+    onClose()
+    openEvent?.(calendarAccountId, event)
+  }
+  return (
+    <Dialog
+      title="Related events"
+      closeLabel="Close related events"
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" onClick={list.again}>
+            Refresh
+          </button>
+          <button type="button" onClick={onClose}>
+            Done
+          </button>
+        </>
+      }
+    >
+      <p>
+        <strong>{name}</strong>
+      </p>
+      <AccountSelect
+        label="Calendar account"
+        accounts={relatedEvents?.accounts ?? []}
+        value={calendarAccountId}
+        onChange={setCalendarAccountId}
+      />
+      <p>
+        Next {DAYS} days (UTC date range). Event times use the listed time zone. Includes events already in progress.
+      </p>
+      <RelatedList list={list} words={WORDS} onOpen={open}>
+        {(event) => (
+          <>
+            <strong>{event.title}</strong>
+            <small>{timeText(event)}</small>
+            <small>{event.location || (event.recurring ? 'Repeating event' : 'Open event details')}</small>
+          </>
+        )}
+      </RelatedList>
+    </Dialog>
+  )
+}
+
+function nextDays(): { after: string; before: string; timeZone: string } {
+  const today = new Date().setUTCHours(0, 0, 0, 0)
+  const text = (time: number) => new Date(time).toISOString().slice(0, 19)
+  return { after: text(today), before: text(today + DAYS * 86_400_000), timeZone: 'UTC' }
+}
+
+/** The event's own clock, whatever the user's is. */
+function timeText({ start, showWithoutTime, timeZone }: EventSummary): string {
+  const time = new Date(`${start}Z`)
+  const timeStyle = showWithoutTime ? undefined : 'short'
+  const date = Number.isNaN(time.valueOf())
+    ? start
+    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle, timeZone: 'UTC' })
+  return `${date} · ${showWithoutTime ? 'All day' : timeZone || 'Floating time'}`
+}

@@ -1,0 +1,52 @@
+import type { ReactNode } from 'react'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import type { ListPage } from '../../workspace/merge-first-page.ts'
+import type { PagedList } from '../../workspace/paged-list.ts'
+
+interface RelatedListProps<Item extends { id: string }, Page extends ListPage<Item>> {
+  list: PagedList<Item, Page>
+  words: { loading: string; none: string; noneYet: string; more: string }
+  onOpen(item: Item): void
+  /** What a button says of its item. */
+  children(item: Item): ReactNode
+}
+
+/** What a contact takes part in, page by page: the server looks through so many at a time, and some pages are empty. */
+export function RelatedList<Item extends { id: string }, Page extends ListPage<Item>>(
+  props: RelatedListProps<Item, Page>,
+) {
+  const { list, words, onOpen, children } = props
+  const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
+  const hasMore = position !== null && position.nextPosition !== null
+  return (
+    <>
+      <div>
+        {rows.map((item) => (
+          <button key={item.id} type="button" className="button related-item" onClick={() => onOpen(item)}>
+            {children(item)}
+          </button>
+        ))}
+      </div>
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={position ? list.more : list.again}>
+              Try again
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {loading && <StatusLine busy>{words.loading}</StatusLine>}
+      {!loading && !error && rows.length === 0 && <p>{hasMore ? words.noneYet : words.none}</p>}
+      {hasMore && !error && (
+        <button type="button" disabled={loadingMore} aria-busy={loadingMore} onClick={list.more}>
+          {words.more}
+        </button>
+      )}
+    </>
+  )
+}
