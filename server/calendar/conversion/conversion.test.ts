@@ -1,9 +1,11 @@
+import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
 import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
 import { offsetAt } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import { parseIcalendar } from './icalendar-text.ts'
+import { readCalendar } from './read-calendar.ts'
 import { calendarTimeZone } from './time-zones.ts'
 
 const uid = 'u1'
@@ -167,3 +169,12 @@ test.each(['Europe/Berlin', 'Africa/Cairo', 'America/Grand_Turk', 'Europe/Riga',
     expect(days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))).toEqual(wanted)
   },
 )
+
+test('nobody waits for a file that was made to take long', async () => {
+  const change = 'BEGIN:STANDARD\nDTSTART:19700101T000000\nRRULE:FREQ=DAILY\nTZOFFSETTO:+0100\nEND:STANDARD\n'
+  const zone = `BEGIN:VTIMEZONE\nTZID:Office\n${change.repeat(50)}END:VTIMEZONE`
+  const entry = 'BEGIN:VEVENT\nUID:u1\nDTSTART;TZID=Office:20310303T090000\nEND:VEVENT'
+  const reading = readCalendar(`BEGIN:VCALENDAR\n${zone}\n${entry}\nEND:VCALENDAR`)
+  expect(await Promise.race([reading, setTimeout(10, 'others')])).toBe('others')
+  expect(await reading).toMatchObject({ kinds: ['VEVENT'], uids: ['u1'] })
+})

@@ -1,8 +1,6 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import type { JsonObject } from '../../../shared/json.ts'
 import { inZone } from '../local-time.ts'
-import { fromIcalendar } from './from-icalendar.ts'
-import { parseIcalendar } from './icalendar-text.ts'
 
 /** Whether a series has a date whose start the main peer may have read wrongly (`withFileStarts`). */
 export function hasMovedDates(entry: JsonObject): boolean {
@@ -11,10 +9,9 @@ export function hasMovedDates(entry: JsonObject): boolean {
 
 /**
  * The main peer forgets the zone that a changed date has for itself: it reads its start as if it were on the clock of the
- * series, and names it by its time in that zone. Takes both from the file itself.
+ * series, and names it by its time in that zone. Takes both from the file itself, as far as that could be read.
  */
-export function withFileStarts(entries: JsonObject[], file: string): JsonObject[] {
-  const written = entriesOf(file)
+export function withFileStarts(entries: JsonObject[], written: JsonObject[] = []): JsonObject[] {
   return entries.map((entry) => {
     const source = hasMovedDates(entry) && written.find(({ uid }) => uid === entry.uid)
     if (!source) return entry
@@ -29,14 +26,4 @@ export function withFileStarts(entries: JsonObject[], file: string): JsonObject[
     }
     return { ...entry, recurrenceOverrides }
   })
-}
-
-/** Nothing for a file that only the mail server can read. */
-function entriesOf(file: string): JsonObject[] {
-  try {
-    const { entries } = fromIcalendar(parseIcalendar(file))
-    return Array.isArray(entries) ? entries.filter(object) : []
-  } catch {
-    return []
-  }
 }

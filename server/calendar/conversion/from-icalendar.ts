@@ -53,10 +53,7 @@ function addDate(series: JsonObject, date: JsonObject): void {
   const changed = [...names].filter((name) => canonicalJson(single[name] ?? null) !== canonicalJson(date[name] ?? null))
   const patch = Object.fromEntries(changed.map((name) => [name, date[name] ?? null]))
   const start = date.start === recurrenceId || date.start === undefined ? {} : { start: date.start }
-  series.recurrenceOverrides = {
-    ...(recurrenceOverrides as JsonObject | undefined),
-    [recurrenceId]: { ...start, ...patch },
-  }
+  series.recurrenceOverrides = Object.assign(recurrenceOverrides ?? {}, { [recurrenceId]: { ...start, ...patch } })
 }
 
 /** One event or task; a date of a series is told on the clock of the series. */
@@ -366,7 +363,8 @@ function readDates(reading: Reading, { name, parameters, value }: Property): tru
       : localTime(date).until(localTime(onClock(entry, timeOf(reading.zones, { name, parameters, value: end }))))
     return [date, { duration: duration.toString() }]
   })
-  entry.recurrenceOverrides = { ...(entry.recurrenceOverrides as JsonObject | undefined), ...Object.fromEntries(dates) }
+  // In place: a long series can have thousands of these lines.
+  entry.recurrenceOverrides = Object.assign(entry.recurrenceOverrides ?? {}, Object.fromEntries(dates))
   return true
 }
 

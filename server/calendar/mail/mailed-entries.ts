@@ -12,6 +12,7 @@ import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { cut } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { hasMovedDates, withFileStarts } from '../conversion/file-starts.ts'
+import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../event-changes.ts'
 
 const MOST_FILES = 5
@@ -94,7 +95,8 @@ async function entriesOf(mail: ReadOnlyJmap, { blobId }: CalendarPart, parsed: J
   if (!connection.session.legacyCalendarAlerts || !entries.every(object) || !entries.some(hasMovedDates)) return entries
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
   const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
-  return withFileStarts(entries, file.toString())
+  const written = await readCalendar(file.toString())
+  return withFileStarts(entries, written?.entries)
 }
 
 export const isSelection = exactRecord<MailCalendarSelection>({

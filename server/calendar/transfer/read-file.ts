@@ -6,8 +6,8 @@ import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import type { CalendarsJmap } from '../calendars.ts'
 import { withFileStarts } from '../conversion/file-starts.ts'
-import { fromIcalendar } from '../conversion/from-icalendar.ts'
-import { type ICalendar, parseIcalendar, unescaped, valueIn } from '../conversion/icalendar-text.ts'
+import { readCalendar } from '../conversion/read-calendar.ts'
+import type { CalendarText } from '../conversion/read-worker.ts'
 import { invalidImport } from './import-entry.ts'
 import { withWholeDates } from './whole-dates.ts'
 
@@ -35,7 +35,8 @@ export async function icalendarEntries(calendars: CalendarsJmap, text: string): 
     throw invalidImport(
       'This connection cannot preview this calendar file. Use one VCALENDAR file and a server with calendar parsing support.',
     )
-  const identities = identitiesOf(readable(text))
+  const file = await readable(text)
+  const identities = identitiesOf(file)
   const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
   const upload = { accountId, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
   const blob = await uploadBlob(connection, url, upload)
@@ -44,37 +45,26 @@ export async function icalendarEntries(calendars: CalendarsJmap, text: string): 
   const found = new Set(entries.map((entry) => (object(entry) ? entry.uid : undefined)))
   if (found.symmetricDifference(identities).size > 0) throw incomplete()
   if (!entries.every(object)) return entries
-  const placed = withFileStarts(entries, text)
+  const placed = withFileStarts(entries, file.entries)
   return legacy ? placed.map(withWholeDates) : placed
 }
 
 /** Refuses a file of which the mail server might leave out dates or rules without a word. */
-function readable(text: string): ICalendar {
-  const calendar = structureOf(text)
-  if (calendar.method && !/^(publish|request)$/i.test(calendar.method))
+async function readable(text: string): Promise<CalendarText> {
+  const file = await readCalendar(text)
+  if (!file) throw invalidImport('The calendar file has invalid structure.')
+  if (file.method && !/^(publish|request)$/i.test(file.method))
     throw invalidImport('Replies and cancellations must be reviewed through their existing calendar entry.')
-  if (!calendar.entries.every(({ name }) => name === 'VEVENT' || name === 'VTODO'))
+  if (!file.kinds.every((kind) => kind === 'VEVENT' || kind === 'VTODO'))
     throw invalidImport('This file contains unsupported calendar components. No entries were imported.')
-  try {
-    fromIcalendar(calendar)
-  } catch {
+  if (!file.entries)
     throw invalidImport(
       'This file contains unreadable calendar properties. Repair those properties before importing so dates and repeat rules are not lost.',
     )
-  }
-  return calendar
+  return file
 }
 
-function structureOf(text: string): ICalendar {
-  try {
-    return parseIcalendar(text)
-  } catch {
-    throw invalidImport('The calendar file has invalid structure.')
-  }
-}
-
-function identitiesOf({ entries }: ICalendar): Set<unknown> {
-  const uids = entries.map((entry) => unescaped(valueIn(entry, 'UID') ?? ''))
+function identitiesOf({ uids }: CalendarText): Set<unknown> {
   if (uids.length === 0 || uids.length > MOST_ENTRIES || !uids.every((uid) => line(uid, LONGEST_UID)))
     throw invalidImport('Import supports up to 5,000 entries with stable identities.')
   return new Set(uids)
