@@ -13,6 +13,7 @@ import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { BOOK_SHARING } from './book-sharing.ts'
+import './address-books.css'
 
 const DONE: Record<AddressBookAction['kind'], string> = {
   create: 'Address book saved.',
@@ -163,8 +164,8 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
           )}
           {book && (
             <>
-              <p>{book.isDefault ? 'Default for new contacts.' : 'Use this book as the default for new contacts.'}</p>
-              <div className="button-row">
+              <div className="book-setting">
+                <p>{book.isDefault ? 'Default for new contacts.' : 'Use this book as the default for new contacts.'}</p>
                 <button
                   type="button"
                   disabled={busy || changed || book.isDefault || !book.myRights.mayWrite}
@@ -172,12 +173,15 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
                 >
                   Make default
                 </button>
-                {book.myRights.mayRead && book.myRights.mayShare && (
+              </div>
+              {book.myRights.mayRead && book.myRights.mayShare && (
+                <div className="book-setting">
+                  <p>Choose who can read or edit this address book.</p>
                   <button type="button" disabled={busy || changed} onClick={() => setQuestion('share')}>
                     Manage address-book sharing
                   </button>
-                )}
-              </div>
+                </div>
+              )}
               <p className="note">
                 {book.isDefault
                   ? 'Choose another default before deleting this book.'

@@ -1,14 +1,15 @@
 import type { SharingKind } from '../../ui/sharing/sharing-kind.ts'
 
 export const BOOK_SHARING: SharingKind = {
-  area: 'CONTACTS',
+  area: 'ADDRESS BOOKS',
   title: 'Address-book sharing',
   thing: 'Address book',
-  explanation: 'Share this address book with people or groups on this server. Choose their permissions below.',
+  explanation:
+    'Share these contacts with people or groups on this server. Choose their permissions below. Group membership may provide additional access.',
   labels: {
     mayRead: 'Read contacts',
     mayWrite: 'Add, edit and delete contacts',
-    mayShare: 'Manage other people’s access',
+    mayShare: "Manage other people's access",
     mayDelete: 'Delete address book',
   },
   linked: [],
