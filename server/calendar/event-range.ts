@@ -3,6 +3,7 @@ import { type JsonObject, text, whole } from '../../shared/json.ts'
 import { invalidAnswer, isIdList } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
+import { mostObjects } from '../jmap/limits.ts'
 import { nextPosition } from '../jmap/paged-read.ts'
 import { eventSummary, taskSummary } from './calendar-records.ts'
 import { type CalendarsJmap, stateOf } from './calendars.ts'
@@ -31,7 +32,7 @@ export async function listEvents(
     timeZone,
     expandRecurrences: true,
     position,
-    limit: PAGE,
+    limit: Math.min(mostObjects(calendars.connection), PAGE),
     calculateTotal: true,
     sort: [{ property: 'start', isAscending: true }],
   })
