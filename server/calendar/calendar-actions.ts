@@ -6,7 +6,6 @@ import { CALENDARS } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
-import { mostObjects } from '../jmap/limits.ts'
 import type { WriteWords, Written } from '../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../jmap/read-call.ts'
 import { noReminders } from './calendar-alerts.ts'
@@ -210,10 +209,9 @@ export class CalendarActions {
       after: `${Temporal.PlainDate.from(first).subtract({ days: 2 })}T00:00:00`,
       before: `${Temporal.PlainDate.from(last).add({ days: 3 })}T00:00:00`,
     }
-    const limit = Math.min(mostObjects(this.calendars.connection), PAGE)
     let queryState: unknown
     for (let page = 0, position = 0; page < MOST_PAGES; page++) {
-      const args = { filter, timeZone: zone, expandRecurrences: true, position, limit, calculateTotal: true }
+      const args = { filter, timeZone: zone, expandRecurrences: true, position, limit: PAGE, calculateTotal: true }
       const query = this.calendars.call('CalendarEvent/query', args)
       const [found, read] = await Promise.all([query, this.calendars.readEvents(fromAnswer(query, '/ids'), zone)])
       if (!Array.isArray(found.ids) || (queryState ?? found.queryState) !== found.queryState) throw changed()

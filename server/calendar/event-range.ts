@@ -3,7 +3,6 @@ import { type JsonObject, text, whole } from '../../shared/json.ts'
 import { invalidAnswer, isIdList } from '../jmap/answers.ts'
 import { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
-import { mostObjects } from '../jmap/limits.ts'
 import { nextPosition } from '../jmap/paged-read.ts'
 import { eventSummary, taskSummary } from './calendar-records.ts'
 import { type CalendarsJmap, stateOf } from './calendars.ts'
@@ -32,7 +31,7 @@ export async function listEvents(
     timeZone,
     expandRecurrences: true,
     position,
-    limit: Math.min(mostObjects(calendars.connection), PAGE),
+    limit: PAGE,
     calculateTotal: true,
     sort: [{ property: 'start', isAscending: true }],
   })

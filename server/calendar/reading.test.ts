@@ -1,7 +1,6 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { EventPage, EventSummary } from '../../shared/calendar.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { changedConnection } from '../jmap/testing.ts'
 import { CalendarsJmap } from './calendars.ts'
 import { listEvents, overlapsRange } from './event-range.ts'
 import { anna, families, zone } from './testing.ts'
@@ -114,10 +113,6 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     expect(new Set(found.map(({ start }) => start)).size).toBe(450)
     expect(found).toHaveLength(450)
     expect(mail.seen.length - before).toBeLessThan(12)
-
-    const session = { ...connection.session, coreLimits: { maxObjectsInGet: 20 } }
-    const small = new CalendarsJmap(changedConnection(connection, { session }), account.id)
-    expect(await listEvents(small, range)).toMatchObject({ scanned: 20, nextPosition: 20 })
 
     const { nextPosition, queryState, state } = await listEvents(calendars(), range)
     await put({ title: 'New', start: '2035-02-01T08:00:00' })
