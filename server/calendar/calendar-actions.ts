@@ -12,8 +12,7 @@ import { noReminders } from './calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
 import { CalendarsJmap } from './calendars.ts'
 import { same } from './event-changes.ts'
-import { inZone } from './local-time.ts'
-import { exceptionsAfter } from './series-exceptions.ts'
+import { exceptionsAfter, onClockOf } from './series-exceptions.ts'
 
 const MOST_PAGES = 20
 const PAGE = 200
@@ -176,8 +175,9 @@ export class CalendarActions {
     for (const span of yearsOf(days)) {
       for await (const date of this.dates(series, span, zone, state)) {
         const patch = overrideAt(series, date.recurrenceId)
-        if (!patch || !date.timeZone || date.timeZone === zone) continue
-        placed[String(date.recurrenceId)] = { ...patch, start: inZone(date.start, String(date.timeZone), zone) }
+        if (!patch || !hasOwnClock(date, patch, zone)) continue
+        const { start, due } = onClockOf(series, date)
+        placed[String(date.recurrenceId)] = { ...patch, start, ...(patch.due !== undefined && { due }) }
       }
     }
     return { ...series, recurrenceOverrides: placed }
@@ -224,6 +224,12 @@ export class CalendarActions {
     }
     if (endless) throw endless()
   }
+}
+
+/** Whether a date lies in a zone that its exception does not tell. Dates of tasks are listed in the zone asked for. */
+function hasOwnClock(date: JsonObject, { start }: JsonObject, zone: string): boolean {
+  if (date['@type'] !== 'Task') return Boolean(date.timeZone) && date.timeZone !== zone
+  return date.taskRecurrenceUnverified === false && Boolean(start) && start !== date.start
 }
 
 /** The spans in which days lie, each within what a mail server lists at once. */

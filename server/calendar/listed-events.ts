@@ -5,6 +5,7 @@ import { repeats } from './calendar-records.ts'
 import { same } from './event-changes.ts'
 import { inZone, placed } from './local-time.ts'
 import { dateOfSeries } from './series-dates.ts'
+import { onClockOf } from './series-exceptions.ts'
 import { taskOccurrence, unverifiedOccurrence } from './tasks/task-occurrences.ts'
 
 export interface ListedDates {
@@ -50,14 +51,23 @@ function repaired(row: JsonObject, source: JsonObject, listed: ListedDates): Jso
     return isSuperseded(row, source, patch, properties) ? undefined : wholeException(row, source, patch)
   }
   if (!row.recurrenceId && !repeats(source)) return { ...source, id: row.id, baseEventId: source.id }
-  if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules)))
-    return taskOccurrence(source, row, timeZone, standsAlone) ?? unverifiedOccurrence(source, row)
+  if (isTask && (row.due || row.recurrenceId || source.recurrenceRule || hasItems(source.recurrenceRules))) {
+    const series = standsAlone && patch ? withTimesOf(row, source, patch) : source
+    return taskOccurrence(series, row, timeZone, standsAlone) ?? unverifiedOccurrence(source, row)
+  }
   const zone = patch && 'timeZone' in patch ? patch.timeZone : source.timeZone
   return {
     ...row,
     showWithoutTime: patch?.showWithoutTime ?? source.showWithoutTime ?? false,
     timeZone: zone ?? null,
   }
+}
+
+/** Only the row knows of a zone that one date of a task has for itself. What is only due is always listed in UTC. */
+function withTimesOf(row: JsonObject, source: JsonObject, patch: OverridePatch): JsonObject {
+  if (!source.start || !patch.start || !source.timeZone || row.timeZone === source.timeZone) return source
+  const placed = onClockOf(source, { ...patch, timeZone: row.timeZone })
+  return { ...source, recurrenceOverrides: { ...overridesOf(source), [String(row.recurrenceId)]: placed } }
 }
 
 const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
@@ -69,10 +79,11 @@ const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
 function underItsKey(row: JsonObject, source: JsonObject, taken: Set<string>): JsonObject {
   const { recurrenceId, recurrenceIdTimeZone, timeZone } = row
   if (typeof recurrenceId !== 'string') return row
+  const isTask = source['@type'] === 'Task' && recurrenceIdTimeZone && source.timeZone
   // What is only due is listed in UTC.
-  const zones = source['@type'] === 'Task' && recurrenceIdTimeZone && source.timeZone
-  const shown = zones ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : recurrenceId
-  const named = zones ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
+  const isInUtc = isTask && !source.start
+  const shown = isInUtc ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : recurrenceId
+  const named = isTask ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
   const name = `${source.id} ${shown}`
   const key = movedTo(source, shown)
   if (key === undefined) return named

@@ -140,10 +140,11 @@ export class CalendarTasks {
     if (view.progress === progress) return { id, unchanged: true }
     if (view.revision !== revision) throw changed()
     const { connection, legacy } = this.#actions.calendars
-    const date = isSeries && dateOfTask(stored, view, legacy)
+    const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
+    const date = isSeries && dateOfTask(series, view, legacy)
     if (date === undefined) throw changed()
     const status = { progress, progressUpdated: utcNow() }
-    const patch = date ? await exceptionOfTask(this.#actions, stored, date, status, snapshot.state) : { progress }
+    const patch = date ? exceptionOfTask(series, date, status, legacy) : { progress }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await updateObject(connection, written, id, patch, WORDS)
 

@@ -1,6 +1,5 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import type { CalendarActions } from '../calendar-actions.ts'
 import { exceptionWith } from '../series-exceptions.ts'
 import { alertsCountedFrom } from './task-fields.ts'
 import { dueAt, taskOccurrence } from './task-occurrences.ts'
@@ -17,18 +16,15 @@ export function dateOfTask(
 }
 
 /** The change of a series that gives one of its dates other members and leaves all others as they are. */
-export async function exceptionOfTask(
-  actions: CalendarActions,
+export function exceptionOfTask(
   series: JsonObject,
   date: JsonObject,
   fields: JsonObject,
-  state: string,
-): Promise<JsonObject> {
-  const { legacy } = actions.calendars
-  const placed = await actions.onOneClock(series, state)
-  const own = legacy ? ownTimes(series, date) : clockOf(series, date, fields)
-  const exception = exceptionWith(placed, date, { ...own, ...fields }, legacy)
-  return { recurrenceOverrides: { ...overridesOf(placed), [String(date.recurrenceId)]: exception } }
+  standsAlone: boolean,
+): JsonObject {
+  const own = standsAlone ? ownTimes(series, date) : clockOf(series, date, fields)
+  const exception = exceptionWith(series, date, { ...own, ...fields }, standsAlone)
+  return { recurrenceOverrides: { ...overridesOf(series), [String(date.recurrenceId)]: exception } }
 }
 
 /** Another program may have given the date a zone of its own, in which a new time would be another moment. */

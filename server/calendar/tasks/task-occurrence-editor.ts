@@ -91,9 +91,10 @@ export class TaskOccurrenceEditor {
     const item = await this.#tasks.task(selectionId, asked)
     if (!item.recurring || !item.canComplete)
       throw unavailable(item.completionReason || 'Open an editable task occurrence from the calendar.')
-    const [series] = (await this.#actions.snapshot(item.baseId)).list
-    if (!series || eventFingerprint(series) !== item.revision) throw changed()
-    const date = dateOfTask(series, item, this.#actions.calendars.legacy)
+    const { list, state } = await this.#actions.snapshot(item.baseId)
+    const [stored] = list
+    if (!stored || eventFingerprint(stored) !== item.revision) throw changed()
+    const date = dateOfTask(await this.#actions.onOneClock(stored, state), item, this.#actions.calendars.legacy)
     if (!date) throw changed()
     return {
       id: item.baseId,
@@ -119,21 +120,22 @@ export class TaskOccurrenceEditor {
     const { id, uid, kind, recurrenceId, selectionId, revision } = action
     const { legacy } = this.#actions.calendars
     const snapshot = await this.#actions.snapshot(id)
-    const [series] = snapshot.list
-    if (series?.uid !== uid || series['@type'] !== 'Task') throw changed()
-    await this.#actions.rights(series)
-    if (participantsOf(series).length > 0) throw unavailable('Participant task updates need scheduling support.')
-    if (legacy && (series.showWithoutTime === true || action.allDay === true))
+    const [stored] = snapshot.list
+    if (stored?.uid !== uid || stored['@type'] !== 'Task') throw changed()
+    await this.#actions.rights(stored)
+    if (participantsOf(stored).length > 0) throw unavailable('Participant task updates need scheduling support.')
+    if (legacy && (stored.showWithoutTime === true || action.allDay === true))
       throw unavailable('This server does not preserve all-day task exceptions.')
-    const before = overrideAt(series, recurrenceId)
+    const before = overrideAt(stored, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
+    const series = await this.#actions.onOneClock(stored, snapshot.state)
     const date = dateOfTask(series, { id: selectionId, recurrenceId }, legacy)
     if (!date) throw changed()
 
     const fields = kind === 'delete' ? { excluded: true } : this.#fields(action, date)
     const isSame = Object.keys(fields).length === 0
     if (isSame && before) return { id, unchanged: true }
-    if (eventFingerprint(series) !== revision) throw changed()
+    if (eventFingerprint(stored) !== revision) throw changed()
     await this.#confirm(action)
     if (isSame) return { id, unchanged: true }
     this.#actions.permitReminders(fields, date)
@@ -175,7 +177,7 @@ export class TaskOccurrenceEditor {
   ): Promise<EventActionResult> {
     const id = String(series.id)
     const { connection, legacy } = this.#actions.calendars
-    const patch = await exceptionOfTask(this.#actions, series, date, fields, snapshot.state)
+    const patch = exceptionOfTask(series, date, fields, legacy)
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     await updateObject(connection, written, id, patch, WORDS)
     const [saved] = (await this.#actions.snapshot(id)).list

@@ -168,8 +168,7 @@ describe.each(servers)('$name', (family) => {
     expect(await dates.saveOccurrence(change)).toEqual({ id, unchanged: true })
   })
 
-  const isMain = connection.session.legacyCalendarAlerts
-  test.skipIf(isMain)('a date to which another program gave a zone of its own is moved', async () => {
+  test('a date to which another program gave a zone of its own is moved', async () => {
     const id = await put({
       ...{ '@type': 'Task', title: 'Call', start: '2032-10-04T09:00:00', due: '2032-10-04T10:00:00' },
       ...{ duration: undefined, recurrenceRule: { frequency: 'daily', count: 3 } },
@@ -181,7 +180,12 @@ describe.each(servers)('$name', (family) => {
     expect(item).toMatchObject({ due: '2032-10-05T13:00:00' })
     const view = await dates.occurrenceEditor(item!.id, shown(item!))
     expect(await dates.saveOccurrence(edited(view, { due: '2032-10-05T14:00:00' }))).toEqual({ id })
-    expect((await week('2032-10-04'))[1]).toMatchObject({ due: '2032-10-05T14:00:00' })
+    await editor.saveTask(edited(await open(id), { priority: 1 }))
+    expect((await week('2032-10-04')).map(({ due }) => due)).toEqual([
+      '2032-10-04T10:00:00',
+      '2032-10-05T14:00:00',
+      '2032-10-06T10:00:00',
+    ])
   })
 
   test('one day of an all-day series is completed only where the server keeps it', async () => {
