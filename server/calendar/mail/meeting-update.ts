@@ -12,7 +12,7 @@ import { differences, same } from '../event-changes.ts'
 import { dateOfSeries, isOfSeries } from '../series-dates.ts'
 import { datesOf, withoutMembers } from '../stored-copies.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
-import { withWholeDates } from '../transfer/whole-dates.ts'
+import { withFileDates } from '../transfer/whole-dates.ts'
 import { organizerOf } from './calendar-address.ts'
 
 /** What the organizer decides for each date. */
@@ -56,7 +56,7 @@ export function seriesUpdate(incoming: JsonObject, series: JsonObject, legacy: b
 }
 
 function meetingUpdateFields(incoming: JsonObject, series: JsonObject, legacy: boolean): JsonObject {
-  const { recurrenceOverrides, ...mapped } = calendarImportEntry(legacy ? withWholeDates(incoming) : incoming, {
+  const { recurrenceOverrides, ...mapped } = calendarImportEntry(legacy ? withFileDates(incoming) : incoming, {
     legacy,
   })
   const given = Object.entries(mapped).filter(([name]) => !PERSONAL.includes(name) && !METADATA.includes(name))

@@ -1,7 +1,10 @@
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 
 const MOST_VALUES = 100_000
+/** Most values of all changed dates of a series together, each date with all that it takes from the series. */
+const MOST_OF_DATES = 1_000_000
 const DEEPEST = 30
 const RESERVED = ['__proto__', 'constructor', 'prototype']
 const ADDRESSES = ['href', 'uri', 'calendarAddress', 'organizerCalendarAddress']
@@ -20,6 +23,8 @@ export function unfit(message: string): Failure {
   return new Failure(422, 'CALENDAR_EXPORT_FORMAT', message)
 }
 
+export const tooNested = () => unfit('This event contains too much nested data to export.')
+
 /**
  * Refuses an entry that is too large to work on, or has a name that means something to JavaScript; a strict check also
  * refuses what could end a line of a calendar file and begin another.
@@ -27,7 +32,7 @@ export function unfit(message: string): Failure {
 export function checkTree(entry: unknown, { strict = false } = {}): void {
   let visited = 0
   const visit = (value: unknown, depth: number): void => {
-    if (++visited > MOST_VALUES || depth > DEEPEST) throw unfit('This event contains too much nested data to export.')
+    if (++visited > MOST_VALUES || depth > DEEPEST) throw tooNested()
     if (Array.isArray(value)) for (const item of value) visit(item, depth + 1)
     if (!object(value)) return
     for (const [name, member] of Object.entries(value)) {
@@ -37,6 +42,17 @@ export function checkTree(entry: unknown, { strict = false } = {}): void {
     }
   }
   visit(entry, 0)
+}
+
+/** Whether the changed dates of a series are too much to look at one by one, as a file can be made to have them. */
+export function hasTooMuchInDates({ recurrenceOverrides, ...series }: JsonObject): boolean {
+  const changed = Object.values(overridesOf({ recurrenceOverrides })).filter((patch) => patch?.excluded !== true)
+  return changed.length * valuesIn(series) > MOST_OF_DATES
+}
+
+function valuesIn(value: unknown): number {
+  if (typeof value !== 'object' || value === null) return 1
+  return Object.values(value).reduce((sum: number, member) => sum + valuesIn(member), 1)
 }
 
 function checkMember(name: string, value: unknown): void {

@@ -42,6 +42,16 @@ test('an exception holds what differs, or all where it has to stand alone', () =
   expect(entry({ start: whole.start }, { legacy: true })).toEqual({ [date]: { ...whole, locations: event.locations } })
 })
 
+/** Each of many changed dates would repeat each of many guests. */
+function longWork(): JsonObject {
+  const many = Array.from({ length: 1000 }, (_, index) => index)
+  const dates = many.map((days) => Temporal.PlainDateTime.from(date).add({ days }).toString({ smallestUnit: 'second' }))
+  return {
+    participants: Object.fromEntries(many.map((id) => [`p${id}`, { name: 'Ben' }])),
+    recurrenceOverrides: Object.fromEntries(dates.map((each) => [each, { title: 'Moved' }])),
+  }
+}
+
 test.each([
   ['one date', { recurrenceId: date }, 'Import a whole event'],
   ['a reply', { method: 'REPLY' }, 'Import a whole event'],
@@ -51,6 +61,7 @@ test.each([
   ['a broken rule', { recurrenceRules: [{ frequency: 'daily', count: 0 }] }, 'repeat rule'],
   ['a negative length', { duration: '-PT1H' }, 'duration'],
   ['an unknown zone', { timeZone: 'Europe/Fernhill' }, 'time zone'],
+  ['a file made to take long', longWork(), 'too much nested data'],
   ['an exception with another uid', { recurrenceOverrides: { [date]: { uid: 'v' } } }, 'identity'],
 ])('%s is refused', (_, more, message) => {
   expect(() => calendarImportEntry({ ...event, ...more })).toThrow(message)

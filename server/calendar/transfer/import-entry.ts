@@ -7,7 +7,7 @@ import { isLocalTime, isZone } from '../local-time.ts'
 import { dateOfSeries } from '../series-dates.ts'
 import { wholeException } from '../series-exceptions.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
-import { checkTree } from './calendar-tree.ts'
+import { checkTree, hasTooMuchInDates, tooNested } from './calendar-tree.ts'
 import { holdsBlob } from './embedded-files.ts'
 import { checkRecurrenceRules } from './recurrence-check.ts'
 
@@ -39,6 +39,7 @@ export function calendarImportEntry(input: unknown, options: ImportOptions = {})
       'Import a whole event or task. Replies, cancellations and detached occurrences must be reviewed through their existing calendar entry.',
     )
   checkBlobs(input)
+  if (hasTooMuchInDates(input)) throw tooNested()
   const { recurrenceOverrides, ...series } = input
   const entry = stored(series, options)
   if (recurrenceOverrides) {

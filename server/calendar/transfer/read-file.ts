@@ -9,7 +9,7 @@ import { withFileStarts } from '../conversion/file-starts.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import type { CalendarText } from '../conversion/read-worker.ts'
 import { invalidImport } from './import-entry.ts'
-import { withWholeDates } from './whole-dates.ts'
+import { withFileDates } from './whole-dates.ts'
 
 const MOST_ENTRIES = 5000
 const LONGEST_UID = 2048
@@ -46,7 +46,7 @@ export async function icalendarEntries(calendars: CalendarsJmap, text: string): 
   if (found.symmetricDifference(identities).size > 0) throw incomplete()
   if (!entries.every(object)) return entries
   const placed = withFileStarts(entries, file.entries)
-  return legacy ? placed.map(withWholeDates) : placed
+  return legacy ? placed.map(withFileDates) : placed
 }
 
 /** Refuses a file of which the mail server might leave out dates or rules without a word. */

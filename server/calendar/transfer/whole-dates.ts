@@ -1,6 +1,7 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { dateOfSeries, isOfSeries } from '../series-dates.ts'
+import { hasTooMuchInDates } from './calendar-tree.ts'
 import { LEFT_OUT } from './import-entry.ts'
 
 /**
@@ -19,4 +20,9 @@ export function withWholeDates(entry: JsonObject): JsonObject {
     return [date, { ...Object.fromEntries(lacking.map((name) => [name, null])), ...patch }]
   })
   return { ...entry, recurrenceOverrides: Object.fromEntries(dates) }
+}
+
+/** The same for an entry of a stranger's file. One with too much in its dates stays as it is, and is refused when checked. */
+export function withFileDates(entry: JsonObject): JsonObject {
+  return hasTooMuchInDates(entry) ? entry : withWholeDates(entry)
 }
