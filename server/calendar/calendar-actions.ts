@@ -164,7 +164,7 @@ export class CalendarActions {
    * A series whose exceptions all have their start on its own clock. The main peer shows the zone of an exception only
    * in its list of dates, and forgets it with the next write, whatever that changes.
    */
-  async onOneClock(series: JsonObject, state: string): Promise<JsonObject> {
+  async onOneClock(series: JsonObject, state: string, changed = eventUncertain): Promise<JsonObject> {
     if (!this.calendars.legacy || !series.timeZone) return series
     const zone = String(series.timeZone)
     const overrides = overridesOf(series)
@@ -173,7 +173,7 @@ export class CalendarActions {
       .map(([date, { start }]) => String(start ?? date).slice(0, 10))
     const placed = { ...overrides }
     for (const span of yearsOf(days)) {
-      for await (const date of this.dates(series, span, zone, state)) {
+      for await (const date of this.dates(series, span, zone, state, changed)) {
         const patch = overrideAt(series, date.recurrenceId)
         if (!patch || !hasOwnClock(date, patch, zone)) continue
         const { start, due } = onClockOf(series, date)

@@ -1,6 +1,8 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { CancellationPreview } from '../../../shared/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/json.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
+import { changedConnection } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../calendars.ts'
 import { listEvents } from '../event-range.ts'
 import { anna, families, zone } from '../testing.ts'
@@ -94,6 +96,20 @@ describe.each(servers)('$name', (family) => {
     await expect(remove()).rejects.toMatchObject({ code: 'CANCELLATION_UNVERIFIED' })
     expect(await remove()).toEqual({ removed: 0, unchanged: true })
     expect(await days(uid)).toEqual(['05-03', '05-11', '05-24', '05-31', '06-07'])
+  })
+
+  test('a change that somebody makes meanwhile stops the removal', async () => {
+    const uid = await meeting()
+    const selection = await cancellation(uid, 'RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000')
+    const preview = await service().preview(selection)
+    const fetcher: Fetcher = async (url, init) => {
+      if (String(init?.body).includes('CalendarEvent/set'))
+        await family.change(preview.targets[0]!.id, { title: 'New' })
+      return connection.fetcher(url, init)
+    }
+    const slow = new CalendarMailCancel(changedConnection(connection, { fetcher }), accountId, accountId)
+    await expect(slow.remove(selection, reviewed(preview))).rejects.toMatchObject({ code: 'CANCELLATION_UNVERIFIED' })
+    expect(await days(uid)).toHaveLength(6)
   })
 
   test('a whole meeting goes, and nobody is written to', async () => {

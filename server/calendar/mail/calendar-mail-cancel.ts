@@ -195,7 +195,7 @@ export class CalendarMailCancel {
   }
 
   async #patch({ kind, stored, recurrenceId }: Target, state: string): Promise<JsonObject> {
-    const series = await this.#actions.onOneClock(stored, state)
+    const series = await this.#actions.onOneClock(stored, state, unverified)
     const date = String(recurrenceId)
     const plan = kind === 'truncate' && planFutureCancellation(series, date)
     return plan || { recurrenceOverrides: { ...overridesOf(series), [date]: { excluded: true } } }
