@@ -21,6 +21,8 @@ const LONGEST_UID = 2048
 const LONGEST_NAME = 1000
 const LONGEST_PLACES = 2000
 const LONGEST_DESCRIPTION = 32_000
+/** Of all dates together: a series repeats its description on each, so that a small feed could fill the memory. */
+const MOST_DESCRIPTIONS = 16_777_216
 
 /** The dates of a subscribed calendar within a range. To be called in a worker only: nobody knows what the text is. */
 export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansion {
@@ -28,14 +30,19 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
   const calendar = feedCalendar(source)
   const entries = fromIcalendar(calendar).entries as JsonObject[]
   const events: FeedEvent[] = []
+  let described = 0
   for (const entry of entries) {
     if (entry['@type'] === 'Task') continue
     checkTimes(entry)
     checkRules(entry, window)
     const dates = datesOf(entry, window)
-    if (!dates || events.length + dates.length > MOST_DATES)
-      throw unreadable('This feed is too complex for the selected range. Choose a shorter calendar range.')
-    events.push(...dates.filter(({ object }) => object.status !== 'cancelled').map((date) => feedEvent(entry, date)))
+    if (!dates || events.length + dates.length > MOST_DATES) throw tooComplex()
+    for (const date of dates.filter(({ object }) => object.status !== 'cancelled')) {
+      const event = feedEvent(entry, date)
+      described += event.description.length
+      if (described > MOST_DESCRIPTIONS) throw tooComplex()
+      events.push(event)
+    }
   }
   const order = ({ utcStart, id }: FeedEvent) => `${utcStart} ${id}`
   return {
@@ -139,4 +146,5 @@ function descriptionOf({ description, descriptionContentType }: JsonObject): str
   return plain.replace(/&(amp|lt|gt|quot);/g, (entity) => ENTITIES[entity]!)
 }
 
+const tooComplex = () => unreadable('This feed is too complex for the selected range. Choose a shorter calendar range.')
 const unreadable = (message: string) => new Failure(422, 'FEED_PARSE', message)

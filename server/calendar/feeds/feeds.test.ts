@@ -49,6 +49,11 @@ test.each([
   ['the same event twice', feed(event('a'), event('a')), 'duplicate event identities'],
   ['a date without its series', feed(event('a', 'RECURRENCE-ID:20310303T090000Z')), 'missing its original'],
   ['a date each minute, all left out', feed(event('a', 'RRULE:FREQ=MINUTELY', 'EXRULE:FREQ=MINUTELY')), 'too dense'],
+  [
+    'a long text on each of many dates',
+    feed(event('a', 'RRULE:FREQ=MINUTELY;INTERVAL=3', `DESCRIPTION:${'x'.repeat(32_000)}`)),
+    'too complex',
+  ],
   ['two calendars', feed(event('a')) + feed(event('b')), 'Use one iCalendar feed'],
 ])('a feed with %s is refused', (_, text, complaint) => {
   expect(() => parseCalendarFeed(text, range)).toThrow(complaint)
