@@ -15,7 +15,7 @@ import { EventDialog } from './events/EventDialog.tsx'
 import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
 import { TodayView } from './today/TodayView.tsx'
-import { CalendarContext, useCalendar } from './use-calendar.ts'
+import { CalendarContext, useCalendar, useToday } from './use-calendar.ts'
 import '../ui/panel.css'
 import './calendar-workspace.css'
 
@@ -133,7 +133,7 @@ function CalendarTitle() {
 function TimeButtons() {
   const calendar = useCalendar()
   const { view, date } = useStore(calendar, ({ place }) => place)
-  const today = useStore(calendar, () => calendar.today)
+  const today = useToday()
   return (
     <div className="calendar-steps">
       <IconButton name="chevron-left" label={`Previous ${view}`} onClick={() => calendar.step(-1)} />

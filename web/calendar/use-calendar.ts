@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useMemo, useState } from 'react'
-import type { DateRange } from '../lib/calendar-dates.ts'
+import { type DateRange, todayInZone } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { Calendar } from './calendar-store.ts'
 import { type DayIndex, indexDays } from './day-index.ts'
@@ -66,4 +66,10 @@ export function useNow(): number {
     return () => clearInterval(timer)
   }, [])
   return now
+}
+
+/** The date on the clock that is shown, also after midnight. */
+export function useToday(): string {
+  useNow()
+  return useStore(useCalendar(), ({ place }) => todayInZone(place.zone))
 }

@@ -19,8 +19,19 @@ interface EventTiming {
 /** No event is drawn on more days at once. */
 const MOST_DAYS = 62
 
+/** Asked for again and again while lists are sorted and drawn. */
+const known = new WeakMap<TimedRecord, { zone: string; timing: EventTiming | undefined }>()
+
 /** Nothing when the record cannot be understood. */
 export function eventTiming(event: TimedRecord, zone: string): EventTiming | undefined {
+  const before = known.get(event)
+  if (before?.zone === zone) return before.timing
+  const timing = timingOf(event, zone)
+  known.set(event, { zone, timing })
+  return timing
+}
+
+function timingOf(event: TimedRecord, zone: string): EventTiming | undefined {
   try {
     const start = Temporal.PlainDateTime.from(event.start)
     const duration = Temporal.Duration.from(event.duration || 'PT0S')

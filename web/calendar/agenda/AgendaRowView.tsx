@@ -21,7 +21,7 @@ export function AgendaRowView({ row, index, today }: AgendaRowProps) {
   const { kind, day, end, state } = row
   if (kind === 'month')
     return <h2 className="agenda-month">{formatLongDate(day, { month: 'long', year: 'numeric' })}</h2>
-  const classes = ['agenda-row', kind, end < today && 'past', day === today && 'today']
+  const classes = ['agenda-row', kind !== 'day' && 'run', end < today && 'past', day === today && 'today']
   return (
     <section
       className={classes.filter(Boolean).join(' ')}

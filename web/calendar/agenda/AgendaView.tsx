@@ -1,12 +1,12 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { addDays, todayInZone } from '../../lib/calendar-dates.ts'
+import { addDays } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { dateOf, extendAgendaWindows, initialAgendaWindows } from '../event-windows.ts'
 import { EventRow } from '../events/EventRow.tsx'
 import { TaskRows } from '../events/TaskRows.tsx'
-import { useCalendar, useDayIndex, useLoadedEvents, useNow } from '../use-calendar.ts'
+import { useCalendar, useDayIndex, useLoadedEvents, useToday } from '../use-calendar.ts'
 import { AgendaRowView, rangeText } from './AgendaRowView.tsx'
 import { agendaDays, agendaRows } from './agenda-model.ts'
 import { type AgendaPosition, AgendaScroll } from './agenda-scroll.ts'
@@ -21,7 +21,7 @@ export function AgendaView() {
 
 function Agenda({ positionKey }: { positionKey: string }) {
   const calendar = useCalendar()
-  const { date, zone } = useStore(calendar, ({ place }) => place)
+  const date = useStore(calendar, ({ place }) => place.date)
   const calendarsReady = useStore(calendar, (state) => state.calendarsReady)
   const calendarsError = useStore(calendar, (state) => state.calendarsError)
   const resets = useStore(calendar, (state) => state.resets)
@@ -32,8 +32,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
   const events = useLoadedEvents(() => initialAgendaWindows(begin), 'Agenda could not load.')
   const { windows, loading, error } = useStore(events, (state) => state)
 
-  useNow()
-  const today = todayInZone(zone)
+  const today = useToday()
   const index = useDayIndex(windows)
   const failed = Boolean(error || calendarsError)
   const rows = useMemo(() => {

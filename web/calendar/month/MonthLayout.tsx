@@ -7,7 +7,7 @@ import { monthWindows } from '../event-windows.ts'
 import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { DayCard } from '../today/DayCard.tsx'
 import { Undated } from '../Undated.tsx'
-import { useCalendar, useDayIndex, useEventRange, useLoadedEvents, useSchedule } from '../use-calendar.ts'
+import { useCalendar, useDayIndex, useEventRange, useLoadedEvents, useSchedule, useToday } from '../use-calendar.ts'
 import { MonthView } from './MonthView.tsx'
 import './month.css'
 
@@ -23,7 +23,7 @@ const monthKey = (calendar: Calendar) => JSON.stringify([calendar.positionKey, c
 export function MonthLayout() {
   const calendar = useCalendar()
   const date = useStore(calendar, ({ place }) => place.date)
-  const today = useStore(calendar, () => calendar.today)
+  const today = useToday()
   const range = viewRange(date, 'day')
   const events = useEventRange(range)
   const schedule = useSchedule(events, range)

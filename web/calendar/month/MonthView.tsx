@@ -6,7 +6,7 @@ import type { DayIndex } from '../day-index.ts'
 import { dateOf, isComplete, monthWindows } from '../event-windows.ts'
 import type { LoadedEvents } from '../loaded-events.ts'
 import { SnapScroller } from '../snap-scroller.ts'
-import { useCalendar } from '../use-calendar.ts'
+import { useCalendar, useToday } from '../use-calendar.ts'
 import { MonthDay } from './MonthDay.tsx'
 
 interface MonthViewProps {
@@ -29,7 +29,7 @@ export function MonthView({ firstWeek, events, index, onWeek }: MonthViewProps) 
   const calendar = useCalendar()
   const date = useStore(calendar, ({ place }) => place.date)
   const resets = useStore(calendar, (state) => state.resets)
-  const today = useStore(calendar, () => calendar.today)
+  const today = useToday()
   const [week, setWeek] = useState(firstWeek)
   const [offset, setOffset] = useState(0)
   const area = useRef<HTMLElement>(null)
