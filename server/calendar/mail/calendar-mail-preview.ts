@@ -1,4 +1,5 @@
 import type { MailCalendarItem, MailCalendarMatch, MailCalendarPreview } from '../../../shared/calendar-mail.ts'
+import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -96,7 +97,13 @@ async function storedDate(
   if (!day) return { reason: 'The occurrence date could not be read.' }
   const { uid, id } = series
   const timeZone = typeof series.timeZone === 'string' && series.timeZone ? series.timeZone : 'UTC'
-  const filter = { uid, after: `${day}T00:00:00`, before: `${day.add({ days: 2 })}T00:00:00` }
+  // A date that was moved is listed where it is now, and that may be told on the clock of another zone.
+  const shown = dayOf(overrideAt(series, recurrenceId)?.start) ?? day
+  const filter = {
+    uid,
+    after: `${shown.subtract({ days: 1 })}T00:00:00`,
+    before: `${shown.add({ days: 2 })}T00:00:00`,
+  }
   const query = calendars.call('CalendarEvent/query', { filter, timeZone, expandRecurrences: true, limit: MOST_DATES })
   const { list } = await calendars.readEvents(fromAnswer(query, '/ids'), timeZone)
   const [date, ...others] = list.filter(

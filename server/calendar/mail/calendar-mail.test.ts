@@ -115,6 +115,9 @@ describe.each(servers)('$name', (family) => {
     expect((await preview(receive('REQUEST', date))).items).toMatchObject([
       { match: { event: { recurrenceId: '2032-05-10T10:00:00' }, canRespond: true } },
     ])
+    const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-14T10:00:00' }
+    await change(id, { recurrenceOverrides: { '2032-05-10T10:00:00': moved } })
+    expect((await preview(receive('CANCEL', date))).items).toMatchObject([{ match: { event: moved } }])
   })
 
   test.each([
