@@ -11,13 +11,14 @@ export interface Reminder {
 
 const known = new WeakMap<JsonObject, Reminder[]>()
 
-/** The alerts of an event. Of several for one date only the earliest comes. */
+/** The alerts of an event. Of several for one date only the earliest comes, until the event is written again. */
 export function remindersOf(event: CalendarEvent, standard: boolean): Reminder[] {
+  const written = Date.parse(String(event.content.updated))
   const found =
     known.get(event.content) ??
     occurrencesOf(event, standard).flatMap((occurrence) => {
       const all = alertsOf(occurrence).sort((a, b) => a.at - b.at)
-      return standard ? all : all.slice(0, 1)
+      return standard ? all : all.filter(({ at }) => !(at <= written)).slice(0, 1)
     })
   known.set(event.content, found)
   return found

@@ -124,6 +124,22 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
     expect(Object.keys(stored(id).alerts as JsonObject).sort()).toEqual(['1', second])
   })
 
+  test('a snoozed reminder comes again', async () => {
+    const id = await put({ title: 'Again', start: clock(3), alerts: alerts('-PT5M') })
+    const { snoozeId } = await actions.save(await act(noticeOf(id), { kind: 'snooze', minutes: 10 }))
+    const stop = new AbortController()
+    const received = Promise.withResolvers<CalendarAlertNotice>()
+    const streaming = streamCalendarNotices(connection, {
+      accounts: [accountId],
+      signal: stop.signal,
+      ready: () => mail.clock.advance(11 * 60_000),
+      receive: (notice) => notice.id === id && received.resolve(notice),
+    })
+    expect(await received.promise).toMatchObject({ recurrenceId: null, alertId: snoozeId })
+    stop.abort()
+    await streaming
+  })
+
   test('the reminder of a moved date is found and dismissed there, and that of the series stays', async () => {
     const start = clock(-24 * 60 + 120)
     const moved = Temporal.PlainDateTime.from(start).add({ days: 1 }).toString({ smallestUnit: 'second' })
