@@ -25,6 +25,8 @@ export function feedRoutes(feeds: FeedService | undefined, streams: OpenStreams)
     if (!isBoolean(force)) throw new Failure(400, 'INVALID_FEED', 'Choose a saved subscription and calendar range.')
     const shown = await streams.run(exchange.session, (stop) => {
       exchange.response.once('close', () => stop.abort())
+      // The page may have gone while the mail server was asked.
+      if (exchange.response.destroyed) stop.abort()
       return feeds!.events(scope, { id, revision, range, force, signal: stop.signal })
     })
     checkSignedIn(exchange)

@@ -77,6 +77,8 @@ const pages: Record<string, RequestListener> = {
     response.end(' '.repeat(4_194_304))
   },
   '/said-large': (_, response) => response.writeHead(200, { 'content-length': 4_194_305 }).flushHeaders(),
+  '/upgrade': (_, response) =>
+    response.socket!.end('HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n'),
   '/cut': (_, response) => {
     response.writeHead(200, { 'content-length': 9999 }).write(good)
     setTimeout(() => response.destroy(), 20)
@@ -112,6 +114,7 @@ test.each([
   ['/large', 'FEED_SIZE'],
   ['/said-large', 'FEED_SIZE'],
   ['/cut', 'FEED_UNAVAILABLE'],
+  ['/upgrade', 'FEED_UNAVAILABLE'],
 ])('%s fails with %s', async (path, code) => {
   await expect(fetchCalendarFeed(`https://cal.example${path}`, outsideWays(host).ways)).rejects.toMatchObject({ code })
 })

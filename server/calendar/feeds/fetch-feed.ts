@@ -69,6 +69,8 @@ async function ask(
   return new Promise((resolve, reject) => {
     send(url, { headers, lookup: pinnedTo(addresses), agent: false, signal }, resolve)
       .on('error', reject)
+      // Without an error when the host answers with another protocol.
+      .on('close', () => reject(new Error('The host gave no answer.')))
       .end()
   })
 }

@@ -119,6 +119,8 @@ function post(
       },
     )
     outgoing.on('error', reject)
+    // Without an error when the host answers with another protocol.
+    outgoing.on('close', () => reject(new Error('The host gave no answer.')))
     outgoing.end(ONE_CLICK)
   })
 }
