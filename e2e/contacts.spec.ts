@@ -73,6 +73,13 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await editor.getByRole('button', { name: 'Save contact' }).click()
   // The empty note is what is wrong, and it is in another section.
   await expect(editor.getByLabel('Contact note 1')).toBeFocused()
+  await page.keyboard.type('Plays the flute')
+  await page.route('**/api/contact-action?*', (route) => route.abort(), { times: 1 })
+  await editor.getByRole('button', { name: 'Save contact' }).click()
+  await editor.getByRole('button', { name: 'Discard edits & reload contact' }).click()
+  await expect(editor).toContainText('No unsaved changes.')
+  await editor.getByRole('button', { name: 'More details' }).click()
+  await editor.getByRole('button', { name: 'Add note' }).click()
   await page.keyboard.type('Plays the harp')
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(details).toContainText('Plays the harp')

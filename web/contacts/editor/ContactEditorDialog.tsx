@@ -39,6 +39,7 @@ export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditor
   const { source, accountId } = useContactAccount()
   const { answer: card, error, run, retry } = useLatestRequest<ContactEditorView>('Contact could not load.')
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
+  const [reloads, setReloads] = useState(0)
   useEffect(() => {
     if (id) run((signal) => source.editor(accountId, id, signal))
   }, [source, accountId, id, run])
@@ -50,10 +51,15 @@ export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditor
     const blank = { ...newContact(books, view.bookId, kind), ...fields }
     return <Editor card={{ uid }} initial={blank} onClose={onClose} />
   }
-  if (card)
-    return (
-      <Editor key={card.revision} card={card} initial={card} onReload={retry} reloadError={error} onClose={onClose} />
-    )
+  if (card) {
+    const reload = async () => {
+      await retry()
+      setReloads((count) => count + 1)
+    }
+    // A card that did not change either is shown anew, without what was typed.
+    const key = `${reloads} ${card.revision}`
+    return <Editor key={key} card={card} initial={card} onReload={reload} reloadError={error} onClose={onClose} />
+  }
   return (
     <Dialog title={`${id ? 'Edit' : 'New'} ${nameOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
       {error || booksError ? (
@@ -116,9 +122,10 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const showInvalid = (event: FormEvent) => {
     // The browser cannot point at what is not shown.
     event.preventDefault()
-    if (invalid && document.activeElement === event.target) return
     setInvalid(true)
-    reveal(event.target as HTMLElement, setSection)
+    // Each invalid field tells of itself; the first is the one to begin with.
+    const first = event.currentTarget.querySelector<HTMLElement>(':is(input, select, textarea):invalid')
+    if (first === event.target) reveal(first, setSection)
   }
   const incomplete = !values.name.trim() || values.addressBookIds.length === 0
   return (

@@ -42,6 +42,7 @@ test.each([
   ['follows the parts', named([part('surname', 'Fox'), part('given', 'Ann')]), 'Fox Ann', 'Eva Fox'],
   ['begins with them', named([]), '', 'Eva'],
   ['stays as it was written', named([part('given', 'Ann')]), 'Annie', 'Annie'],
+  ['follows after a part was emptied', named([part('given', ''), part('surname', 'Fox')]), 'Fox', 'Eva Fox'],
   ['keeps its own order', named([part('surname', 'Fox'), part('given', 'Ann')], true), 'Fox, Ann', 'Fox, Eva'],
 ])('the full name %s', (_, structuredName, name, expected) => {
   expect(withNamePart({ name, structuredName }, 'given', 'Eva').name).toBe(expected)

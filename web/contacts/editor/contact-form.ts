@@ -121,7 +121,12 @@ export function withNamePart(
   value: string,
 ): Pick<ContactForm, 'name' | 'structuredName'> {
   const { components, ordered, separator } = structuredName
-  const textOf = (parts: ContactComponent[]) => componentText(parts, ordered ? separator : ' ')
+  // A part that was emptied stays until the form is sent.
+  const textOf = (parts: ContactComponent[]) =>
+    componentText(
+      parts.filter((component) => component.value !== ''),
+      ordered ? separator : ' ',
+    )
   const first = components.find((component) => component.kind === kind)
   const kept = components
     .filter((component) => component.kind !== kind || component === first)
@@ -131,7 +136,7 @@ export function withNamePart(
   const follows = name === '' || name === textOf(components)
   return {
     structuredName: { ...structuredName, components: next },
-    name: follows ? textOf(next.filter((component) => component.value !== '')) : name,
+    name: follows ? textOf(next) : name,
   }
 }
 
