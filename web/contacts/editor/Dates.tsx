@@ -16,6 +16,7 @@ export function Dates({ form: { values, change } }: SectionProps) {
       icon="gift"
       rows={values.anniversaries}
       add="Add date"
+      hint="Leave the year blank if you only know the month and day."
       blank={blankDate}
       thing="date"
       onChange={(anniversaries) => change({ anniversaries })}

@@ -10,6 +10,7 @@ interface EditableRowsProps<Row> {
   rows: Row[]
   /** "Add another email". */
   add: string
+  hint?: string
   blank(): Row
   /** What one row is: "email", for "Remove email 2". */
   thing: string
@@ -20,7 +21,7 @@ interface EditableRowsProps<Row> {
 
 /** A list in a form to which rows are added, and from which they are removed. */
 export function EditableRows<Row extends { id: string }>(props: EditableRowsProps<Row>) {
-  const { title, icon, rows, add, blank, thing, onChange, children } = props
+  const { title, icon, rows, add, hint, blank, thing, onChange, children } = props
   const element = useRef<HTMLElement>(null)
   const addRow = () => {
     flushSync(() => onChange([...rows, blank()]))
@@ -33,6 +34,7 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
         <Icon name={icon} />
         {title}
       </h3>
+      {hint && <p className="note">{hint}</p>}
       {rows.map((row, index) => (
         <div key={row.id} className="editable-row">
           <div className="editable-fields">
