@@ -3,11 +3,10 @@ import type { EventSummary } from '../../../shared/calendar.ts'
 import type { ContactSummary, RelatedEventsPage } from '../../../shared/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useContactAccount } from '../use-contacts.ts'
-import { RelatedList } from './RelatedList.tsx'
+import { RelatedDialog } from './RelatedDialog.tsx'
 
 interface RelatedEventsDialogProps {
   contact: ContactSummary
@@ -24,7 +23,7 @@ const WORDS = {
 const DAYS = 30
 
 /** The events of the next days in which a contact takes part. */
-export function RelatedEventsDialog({ contact: { id, name }, onClose }: RelatedEventsDialogProps) {
+export function RelatedEventsDialog({ contact, onClose }: RelatedEventsDialogProps) {
   const { source, accountId } = useContactAccount()
   const { relatedEvents } = source
   const openEvent = useStore(useWorkspace().handOvers, (offered) => offered.openEvent)
@@ -33,41 +32,20 @@ export function RelatedEventsDialog({ contact: { id, name }, onClose }: RelatedE
   const last = useRef<RelatedEventsPage>(null)
   const list = usePagedList<EventSummary, RelatedEventsPage>(
     {
-      name: JSON.stringify([accountId, id, calendarAccountId]),
+      name: JSON.stringify([accountId, contact.id, calendarAccountId]),
       async page({ position }, signal) {
         if (!relatedEvents) throw new Error(FAILURES.first)
         // A later page is bound to the calendars and the addresses as they were.
         const { queryState, state, contactState } = (position ? last.current : undefined) ?? {}
         const wanted = { ...range, position, queryState, state, contactState }
-        last.current = await relatedEvents.page(accountId, id, calendarAccountId, wanted, signal)
+        last.current = await relatedEvents.page(accountId, contact.id, calendarAccountId, wanted, signal)
         return last.current
       },
     },
     FAILURES,
   )
-  const open = (event: EventSummary) => {
-    onClose()
-    openEvent?.(calendarAccountId, event)
-  }
-  return (
-    <Dialog
-      title="Related events"
-      closeLabel="Close related events"
-      onClose={onClose}
-      footer={
-        <>
-          <button type="button" onClick={list.again}>
-            Refresh
-          </button>
-          <button type="button" onClick={onClose}>
-            Done
-          </button>
-        </>
-      }
-    >
-      <p>
-        <strong>{name}</strong>
-      </p>
+  const scope = (
+    <>
       <AccountSelect
         label="Calendar account"
         accounts={relatedEvents?.accounts ?? []}
@@ -77,16 +55,26 @@ export function RelatedEventsDialog({ contact: { id, name }, onClose }: RelatedE
       <p>
         Next {DAYS} days (UTC date range). Event times use the listed time zone. Includes events already in progress.
       </p>
-      <RelatedList list={list} words={WORDS} onOpen={open}>
-        {(event) => (
-          <>
-            <strong>{event.title}</strong>
-            <small>{timeText(event)}</small>
-            <small>{event.location || (event.recurring ? 'Repeating event' : 'Open event details')}</small>
-          </>
-        )}
-      </RelatedList>
-    </Dialog>
+    </>
+  )
+  return (
+    <RelatedDialog
+      title="Related events"
+      about={contact}
+      scope={scope}
+      list={list}
+      words={WORDS}
+      onOpen={(event) => openEvent?.(calendarAccountId, event)}
+      onClose={onClose}
+    >
+      {(event) => (
+        <>
+          <strong>{event.title}</strong>
+          <small>{timeText(event)}</small>
+          <small>{event.location || (event.recurring ? 'Repeating event' : 'Open event details')}</small>
+        </>
+      )}
+    </RelatedDialog>
   )
 }
 

@@ -2,11 +2,10 @@ import { useRef } from 'react'
 import type { ContactSummary, RelatedMailPage } from '../../../shared/contacts.ts'
 import { momentText } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
-import { Dialog } from '../../ui/Dialog.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useContactAccount } from '../use-contacts.ts'
-import { RelatedList } from './RelatedList.tsx'
+import { RelatedDialog } from './RelatedDialog.tsx'
 
 interface RelatedMailDialogProps {
   contact: ContactSummary
@@ -25,52 +24,42 @@ const WORDS = {
 }
 
 /** The mail from and to a contact. */
-export function RelatedMailDialog({ contact: { id, name }, onClose }: RelatedMailDialogProps) {
+export function RelatedMailDialog({ contact, onClose }: RelatedMailDialogProps) {
   const { source, accountId } = useContactAccount()
   const openMessage = useStore(useWorkspace().handOvers, (offered) => offered.openMessage)
   const last = useRef<RelatedMailPage>(null)
   const { relatedMail } = source
   const list = usePagedList<Item, Page>(
     {
-      name: JSON.stringify([accountId, id]),
+      name: JSON.stringify([accountId, contact.id]),
       async page({ position }, signal) {
         if (!relatedMail) throw new Error(FAILURES.first)
         // A later page is bound to the addresses that the contact had.
         const { queryState, contactState } = (position ? last.current : undefined) ?? {}
         const place = { position, queryState: queryState ?? undefined, contactState }
-        last.current = await relatedMail.page(accountId, id, place, signal)
+        last.current = await relatedMail.page(accountId, contact.id, place, signal)
         return { ...last.current, queryState: last.current.queryState ?? '' }
       },
     },
     FAILURES,
   )
-  const open = (message: Item) => {
-    onClose()
-    openMessage?.(message.id)
-  }
   return (
-    <Dialog
+    <RelatedDialog
       title="Related mail"
-      closeLabel="Close related mail"
+      about={contact}
+      scope={<p>Mailbox: {relatedMail?.mailboxName}</p>}
+      list={list}
+      words={WORDS}
+      onOpen={({ id }) => openMessage?.(id)}
       onClose={onClose}
-      footer={
-        <button type="button" onClick={onClose}>
-          Done
-        </button>
-      }
     >
-      <p>
-        <strong>{name}</strong> · Mailbox: {relatedMail?.mailboxName}
-      </p>
-      <RelatedList list={list} words={WORDS} onOpen={open}>
-        {(message) => (
-          <>
-            <strong>{message.subject || 'No subject'}</strong>
-            <small>{describe(message)}</small>
-          </>
-        )}
-      </RelatedList>
-    </Dialog>
+      {(message) => (
+        <>
+          <strong>{message.subject || 'No subject'}</strong>
+          <small>{describe(message)}</small>
+        </>
+      )}
+    </RelatedDialog>
   )
 }
 

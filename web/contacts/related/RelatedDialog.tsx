@@ -1,30 +1,64 @@
 import type { ReactNode } from 'react'
+import type { ContactSummary } from '../../../shared/contacts.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import type { ListPage } from '../../workspace/merge-first-page.ts'
 import type { PagedList } from '../../workspace/paged-list.ts'
 
-interface RelatedListProps<Item extends { id: string }, Page extends ListPage<Item>> {
+interface RelatedDialogProps<Item extends { id: string }, Page extends ListPage<Item>> {
+  /** "Related mail". */
+  title: string
+  about: ContactSummary
+  /** Where is looked. */
+  scope: ReactNode
   list: PagedList<Item, Page>
   words: { loading: string; none: string; noneYet: string; more: string }
   onOpen(item: Item): void
+  onClose(): void
   /** What a button says of its item. */
   children(item: Item): ReactNode
 }
 
 /** What a contact takes part in, page by page: the server looks through so many at a time, and some pages are empty. */
-export function RelatedList<Item extends { id: string }, Page extends ListPage<Item>>(
-  props: RelatedListProps<Item, Page>,
+export function RelatedDialog<Item extends { id: string }, Page extends ListPage<Item>>(
+  props: RelatedDialogProps<Item, Page>,
 ) {
-  const { list, words, onOpen, children } = props
+  const { title, about, scope, list, words, onOpen, onClose, children } = props
   const { rows, position, loading, loadingMore, error } = useStore(list, (state) => state)
   const hasMore = position !== null && position.nextPosition !== null
   return (
-    <>
+    <Dialog
+      title={title}
+      closeLabel={`Close ${title.toLowerCase()}`}
+      onClose={onClose}
+      footer={
+        <>
+          <button type="button" disabled={loading || loadingMore} onClick={list.again}>
+            Refresh
+          </button>
+          <button type="button" onClick={onClose}>
+            Done
+          </button>
+        </>
+      }
+    >
+      <p>
+        <strong>{about.name}</strong>
+      </p>
+      {scope}
       <div>
         {rows.map((item) => (
-          <button key={item.id} type="button" className="button related-item" onClick={() => onOpen(item)}>
+          <button
+            key={item.id}
+            type="button"
+            className="button related-item"
+            onClick={() => {
+              onClose()
+              onOpen(item)
+            }}
+          >
             {children(item)}
           </button>
         ))}
@@ -47,6 +81,6 @@ export function RelatedList<Item extends { id: string }, Page extends ListPage<I
           {words.more}
         </button>
       )}
-    </>
+    </Dialog>
   )
 }
