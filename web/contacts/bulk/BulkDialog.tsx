@@ -8,6 +8,7 @@ import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
+import { AccountLine } from '../AccountLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import {
   applyBulkChange,
@@ -46,7 +47,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
       const found = await reviewBulkChange(source, accountId, selection, kind, value, stop)
       if (!stop.aborted) setReview(found)
     }, 'The contacts could not be reviewed.')
-    setStatus(done ? 'Review the contacts below before applying.' : '')
+    setStatus(done ? 'Review the contacts below before applying.' : 'Review cancelled.')
   }
   const apply = async () => {
     setApplied(true)
@@ -133,6 +134,7 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
         )
       }
     >
+      <AccountLine />
       <p>{selection.length} selected</p>
       {review ? (
         <Reviewed
@@ -178,7 +180,9 @@ export function BulkDialog({ selection, onClose }: BulkDialogProps) {
         </>
       )}
       {error && <Alert>{error}</Alert>}
-      <StatusLine busy={busy}>{pausing ? 'Stopping after the current request finishes...' : status}</StatusLine>
+      {!error && (
+        <StatusLine busy={busy}>{pausing ? 'Stopping after the current request finishes...' : status}</StatusLine>
+      )}
     </Dialog>
   )
 }

@@ -6,6 +6,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
+import { AccountLine } from '../AccountLine.tsx'
 import { mayMerge } from '../contact-actions.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { secondLine } from '../view.ts'
@@ -67,6 +68,7 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
       <p>
         <strong>{books.find(({ id }) => id === view.bookId)?.name ?? 'All address books'}</strong>
       </p>
+      <AccountLine />
       <p>
         Find shared email addresses, phone numbers, or matching names. Matches are suggestions, not proof that two
         records are the same person. Your current search and category filters do not limit this scan.
