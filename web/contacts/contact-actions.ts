@@ -1,12 +1,12 @@
 import type { ContactSummary } from '../../shared/contacts.ts'
 import type { Action } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
+import { isAddress } from '../workspace/recipients/suggestions.ts'
 import type { Contacts } from './contacts-store.ts'
 
 type ContactActionId = 'write' | 'edit' | 'share' | 'export' | 'mail' | 'events'
 
 const MOST_MERGED = 10
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 
 /** What can be done with a contact: its pane and its row offer the same. */
 export function contactActions(
@@ -15,7 +15,7 @@ export function contactActions(
 ): Record<ContactActionId, Action<ContactActionId>> {
   const { id, kind } = contact
   const { write, openMessage, openEvent } = contacts.workspace.handOvers.state
-  const address = contact.emails.find((email) => ADDRESS.test(email.address))?.address
+  const address = contact.emails.find((email) => isAddress(email.address))?.address
   return {
     write: {
       id: 'write',

@@ -1,4 +1,5 @@
 import type { ContactSummary } from '../../../shared/contacts.ts'
+import { isAddress } from '../../workspace/recipients/suggestions.ts'
 
 const REASONS = ['email', 'phone', 'name'] as const
 
@@ -10,7 +11,6 @@ export interface DuplicateGroup {
   items: ContactSummary[]
 }
 
-const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 const PHONE = /^[\d\s+().-]+$/
 
 /** Those that share an address, a number or a name. People and organizations never match each other. */
@@ -38,7 +38,7 @@ function matchKeys({ kind, name, emails, phones }: ContactSummary): Omit<Duplica
     reason,
     value,
   })
-  const addresses = emails.map(({ address }) => normalized(address)).filter((address) => ADDRESS.test(address))
+  const addresses = emails.map(({ address }) => normalized(address)).filter(isAddress)
   const numbers = phones.flatMap(({ number }) => normalizedPhone(number.trim()) ?? [])
   const named = normalized(name)
   return [

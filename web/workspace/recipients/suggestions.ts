@@ -84,6 +84,6 @@ function scan(text: string): { separators: number[]; open: boolean } {
   return { separators, open: quoted || bracketed }
 }
 
-function isAddress(text: string): boolean {
+export function isAddress(text: string): boolean {
   return ADDRESS.test(text)
 }
