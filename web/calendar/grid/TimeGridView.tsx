@@ -5,6 +5,7 @@ import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { TaskRows } from '../events/TaskRows.tsx'
 import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { SnapScroller } from '../snap-scroller.ts'
+import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
 import { useCalendar, useDayIndex, useEventRange, useNow } from '../use-calendar.ts'
 import { AllDayShelf } from './AllDayShelf.tsx'
 import { DayColumn } from './DayColumn.tsx'
@@ -141,10 +142,8 @@ function useGridScroller(view: GridView, first: string, span: number) {
   }, [calendar, memory])
 
   const keyDown = (event: KeyboardEvent) => {
-    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
-    if (!step || event.target !== event.currentTarget) return
-    event.preventDefault()
-    calendar.show({ date: addDays(first, view === 'week' ? step * span : step) })
+    const step = stepOfKey(event, SIDEWAYS)
+    if (step) calendar.show({ date: addDays(first, view === 'week' ? step * span : step) })
   }
   return { scroller, keyDown }
 }

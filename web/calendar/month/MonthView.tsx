@@ -6,6 +6,7 @@ import type { DayIndex } from '../day-index.ts'
 import { dateOf, isComplete, monthWindows } from '../event-windows.ts'
 import type { LoadedEvents } from '../loaded-events.ts'
 import { SnapScroller } from '../snap-scroller.ts'
+import { stepOfKey } from '../step-of-key.ts'
 import { useCalendar, useToday } from '../use-calendar.ts'
 import { MonthDay } from './MonthDay.tsx'
 
@@ -70,10 +71,8 @@ export function MonthView({ firstWeek, events, index, onWeek }: MonthViewProps) 
   }, [calendar, focus, date])
 
   const keyDown = (event: KeyboardEvent) => {
-    const weeks = KEYS[event.key]
-    if (!weeks || event.target !== event.currentTarget) return
-    event.preventDefault()
-    snap.go(weeks)
+    const weeks = stepOfKey(event, KEYS)
+    if (weeks) snap.go(weeks)
   }
   const describe = useCounts(events, index, week)
   const rows = Array.from({ length: VISIBLE + 2 * BEYOND }, (_, row) => addDays(week, (row - BEYOND) * WEEK))

@@ -3,6 +3,7 @@ import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { SnapScroller } from '../snap-scroller.ts'
+import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
 import { useCalendar } from '../use-calendar.ts'
 import './day-pager.css'
 
@@ -31,10 +32,8 @@ export function DayPager({ ready, children }: DayPagerProps) {
   useLayoutEffect(() => snap.center(), [snap, date])
 
   const keyDown = (event: KeyboardEvent) => {
-    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
-    if (!step || event.target !== event.currentTarget) return
-    event.preventDefault()
-    snap.go(step)
+    const days = stepOfKey(event, SIDEWAYS)
+    if (days) snap.go(days)
   }
   return (
     <section
