@@ -74,7 +74,7 @@ export class CalendarImport {
     const found = format === 'json' ? jsonEntries(file) : await icalendarEntries(calendars, file)
     if (!Array.isArray(found) || found.length === 0 || found.length > MOST_ENTRIES)
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
-    const entries: unknown[] = calendars.legacy && found.every(object) ? withSingleDays(found) : found
+    const entries: unknown[] = calendars.legacy ? withSingleDays(found) : found
     const counts = Map.groupBy(entries, (entry) => (object(entry) ? entry.uid : undefined))
     return { records: entries.map((entry) => this.#record(entry, counts)) }
   }

@@ -100,6 +100,8 @@ test('a changed day of an all-day series stays readable where the server keeps n
   })
   expect(await stored(main, 'days-2031-03-04')).toMatchObject({ title: 'Opening', start: '2031-03-04T00:00:00' })
   expect(await serviceOf(main).importEntry(action)).toHaveProperty('unchanged', true)
+  const { records } = await serviceOf(main).prepare('ics', file(day))
+  expect(records).toEqual([{ title: 'Opening', error: expect.stringContaining('detached occurrences') }])
 })
 
 const plain = event('UID:a', 'DTSTART:20310303T090000Z')
@@ -128,11 +130,14 @@ test('one bad entry of a backup keeps no other back', async () => {
     { ...good, uid: 'date', recurrenceId: '2031-03-03T09:00:00' },
     { ...good, uid: 'file', links: { a: { blobId: 'b1' } } },
     { ...good, uid: 'rules', recurrenceRules: [{ frequency: 'daily' }, { frequency: 'weekly' }] },
+    { ...good, uid: 'days', showWithoutTime: true, recurrenceOverrides: { never: { title: 'Changed' } } },
     'text',
   ]
   const group = JSON.stringify({ '@type': 'Group', entries })
-  const { records } = await serviceOf(both[1]!).prepare('json', group)
-  expect(records.map((record) => ('error' in record ? record.error.split(/[.\s]/)[0] : record.title))).toEqual([
-    ...['Good', 'More', 'More', 'Import', 'This', 'This', 'Import'],
-  ])
+  for (const family of both) {
+    const { records } = await serviceOf(family).prepare('json', group)
+    expect(records.map((record) => ('error' in record ? record.error.split(/[.\s]/)[0] : record.title))).toEqual([
+      ...['Good', 'More', 'More', 'Import', 'This', 'This', 'A', 'Import'],
+    ])
+  }
 })

@@ -1,34 +1,48 @@
 import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { startingAt } from '../conversion/to-icalendar.ts'
+import { hasTooMuchInDates } from './calendar-tree.ts'
 
 /**
  * For the main peer, which would show one changed day of a series in place of the whole series: each such day becomes an
  * entry of its own, under the same name each time, and the series leaves it out.
  */
-export function withSingleDays(entries: JsonObject[]): JsonObject[] {
-  const days = entries.filter((entry) => unreadDay(entry) !== undefined)
-  const others = entries.filter((entry) => !days.includes(entry))
-  return others.flatMap((entry) => {
-    const { recurrenceRule: _, recurrenceRules: __, excludedRecurrenceRules: ___, ...rest } = entry
-    const { recurrenceOverrides: ____, ...single } = rest
-    const changed = Object.entries(overridesOf(entry)).filter(
-      ([, { excluded, ...patch }]) =>
-        excluded !== true &&
-        Object.keys(patch).length > 0 &&
-        (entry.showWithoutTime === true || patch.showWithoutTime === true),
-    )
-    // The server's reading of a file gives a day that is named without a time as a second entry.
-    const own = days.filter(({ uid }) => uid === entry.uid)
-    if (changed.length + own.length === 0) return [entry]
-    const dayOf = (day: JsonObject) => `${unreadDay(day)}${String(entry.start ?? entry.due).slice(10)}`
-    const left = [...changed.map(([date]) => date), ...own.map(dayOf)].map((date) => [date, { excluded: true }])
-    return [
-      { ...entry, recurrenceOverrides: { ...overridesOf(entry), ...Object.fromEntries(left) } },
-      ...changed.map(([date, patch]) => alone(applyOverride(startingAt(single, date), patch), date)),
-      ...own.map((day) => alone(withoutDay(day), dayOf(day))),
-    ]
+export function withSingleDays(entries: unknown[]): unknown[] {
+  const days = entries.filter(object).filter((entry) => unreadDay(entry) !== undefined)
+  const others = entries.filter((entry) => !object(entry) || unreadDay(entry) === undefined)
+  const series = new Set(others.filter(object).map(({ uid }) => uid))
+  // Without its series a day is refused when it is checked, as any other date is.
+  const lone = days.filter(({ uid }) => !series.has(uid)).map((day) => ({ ...day, recurrenceId: unreadDay(day) }))
+  const read = others.flatMap((entry) => {
+    try {
+      return !object(entry) || hasTooMuchInDates(entry) ? [entry] : withoutChangedDays(entry, days)
+    } catch {
+      // One that cannot be read keeps no other back: it is refused when it is checked.
+      return [entry]
+    }
   })
+  return [...read, ...lone]
+}
+
+function withoutChangedDays(entry: JsonObject, days: JsonObject[]): JsonObject[] {
+  const { recurrenceRule: _, recurrenceRules: __, excludedRecurrenceRules: ___, ...rest } = entry
+  const { recurrenceOverrides: ____, ...single } = rest
+  const changed = Object.entries(overridesOf(entry)).filter(
+    ([, { excluded, ...patch }]) =>
+      excluded !== true &&
+      Object.keys(patch).length > 0 &&
+      (entry.showWithoutTime === true || patch.showWithoutTime === true),
+  )
+  // The server's reading of a file gives a day that is named without a time as a second entry.
+  const own = days.filter(({ uid }) => uid === entry.uid)
+  if (changed.length + own.length === 0) return [entry]
+  const dayOf = (day: JsonObject) => `${unreadDay(day)}${String(entry.start ?? entry.due).slice(10)}`
+  const left = [...changed.map(([date]) => date), ...own.map(dayOf)].map((date) => [date, { excluded: true }])
+  return [
+    { ...entry, recurrenceOverrides: { ...overridesOf(entry), ...Object.fromEntries(left) } },
+    ...changed.map(([date, patch]) => alone(applyOverride(startingAt(single, date), patch), date)),
+    ...own.map((day) => alone(withoutDay(day), dayOf(day))),
+  ]
 }
 
 const alone = (day: JsonObject, date: string) => ({ ...day, uid: `${day.uid}-${date.slice(0, 10)}` })
