@@ -10,11 +10,13 @@ interface ComponentsFieldProps {
   kinds: readonly { kind: string; label: string }[]
   /** Which kind a new part is of. */
   usual: string
+  /** Empty parts are left out when the form is sent. */
+  mayBeEmpty?: boolean
   onChange(structure: ContactStructure): void
 }
 
 /** The parts of a name or an address, in their order. */
-export function ComponentsField({ label, structure, kinds, usual, onChange }: ComponentsFieldProps) {
+export function ComponentsField({ label, structure, kinds, usual, mayBeEmpty, onChange }: ComponentsFieldProps) {
   const { components, ordered, separator } = structure
   const thing = label.toLowerCase()
   const show = (changed: ContactComponent[]) => onChange({ ...structure, components: changed })
@@ -47,7 +49,7 @@ export function ComponentsField({ label, structure, kinds, usual, onChange }: Co
             <Field label="Value">
               <input
                 type="text"
-                required={kind !== 'separator'}
+                required={!mayBeEmpty && kind !== 'separator'}
                 aria-label={`${label} field ${index + 1} value`}
                 maxLength={2000}
                 value={value}

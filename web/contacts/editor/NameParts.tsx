@@ -43,6 +43,7 @@ export function NameParts({ form: { values, change } }: SectionProps) {
             structure={structuredName}
             kinds={nameKinds}
             usual="given"
+            mayBeEmpty
             onChange={(changed) => change({ structuredName: changed })}
           />
         </details>
