@@ -26,14 +26,6 @@ export function contactActions(
       blocked: address && !write ? 'Draft writing is not enabled for this connection' : undefined,
       run: () => write?.({ to: address }),
     },
-    mail: {
-      id: 'mail',
-      label: 'Related mail',
-      icon: 'mail',
-      group: 'view',
-      allowed: contact.emails.length > 0 && contacts.source?.relatedMail !== undefined && openMessage !== undefined,
-      run: () => contacts.set({ dialog: { name: 'related-mail', contact } }),
-    },
     events: {
       id: 'events',
       label: 'Related events',
@@ -41,6 +33,14 @@ export function contactActions(
       group: 'view',
       allowed: contact.emails.length > 0 && contacts.source?.relatedEvents !== undefined && openEvent !== undefined,
       run: () => contacts.set({ dialog: { name: 'related-events', contact } }),
+    },
+    mail: {
+      id: 'mail',
+      label: 'Related mail',
+      icon: 'mail',
+      group: 'view',
+      allowed: contact.emails.length > 0 && contacts.source?.relatedMail !== undefined && openMessage !== undefined,
+      run: () => contacts.set({ dialog: { name: 'related-mail', contact } }),
     },
     edit: {
       id: 'edit',

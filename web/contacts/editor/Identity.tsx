@@ -13,7 +13,7 @@ interface IdentityProps extends SectionProps {
 
 /** The name, the picture and the address books of the contact. */
 export function Identity({ form: { values, change, text }, id, onPhoto }: IdentityProps) {
-  const { name, contactKind, photoChange, addressBookIds } = values
+  const { name, contactKind, photoChange, addressBookIds, organizations } = values
   const books = useStore(useContacts(), (state) => state.books)
   const label = contactKind === 'group' ? 'Group name' : 'Full name'
   const chosen = books.filter((book) => addressBookIds.includes(book.id)).map((book) => book.name)
@@ -46,6 +46,7 @@ export function Identity({ form: { values, change, text }, id, onPhoto }: Identi
             {...text('name')}
           />
         </Field>
+        <p className="note">{organizations[0]?.name || 'Your contact, all in one place.'}</p>
         <details>
           <summary>Save in {chosen.join(', ') || 'an address book'}</summary>
           {books.map((book) => (

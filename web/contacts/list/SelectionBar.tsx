@@ -12,7 +12,9 @@ export function SelectionBar({ selection }: { selection: ContactSummary[] }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
     <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`} role="group" aria-label="Contact selection">
-      <span role="status">{selection.length} selected</span>
+      <span role="status" title="Up to 200. Changing the view clears selection.">
+        {selection.length} selected
+      </span>
       <button type="button" className="quiet" disabled={loaded === 0} onClick={contacts.pickLoaded}>
         Select loaded
       </button>
