@@ -16,6 +16,7 @@ export function CompactNavigation() {
   const { source, accountId } = useContactAccount()
   const { kind, bookId } = useStore(contacts, ({ view }) => view)
   const books = useStore(contacts, (state) => state.books)
+  const selecting = useStore(contacts, ({ selection }) => selection !== null)
   return (
     <>
       <AccountSelect
@@ -34,19 +35,23 @@ export function CompactNavigation() {
           ))}
         </select>
       </Field>
-      <SegmentedControl
-        label="Contact view"
-        options={KINDS}
-        value={kind}
-        onChange={(wanted) => contacts.show({ kind: wanted })}
-      />
-      {contactTools(contacts)
-        .filter(({ allowed }) => allowed)
-        .map(({ id, label, run }) => (
-          <button key={id} type="button" onClick={run}>
-            {label}
-          </button>
-        ))}
+      {!selecting && (
+        <>
+          <SegmentedControl
+            label="Contact view"
+            options={KINDS}
+            value={kind}
+            onChange={(wanted) => contacts.show({ kind: wanted })}
+          />
+          {contactTools(contacts)
+            .filter(({ allowed }) => allowed)
+            .map(({ id, label, run }) => (
+              <button key={id} type="button" onClick={run}>
+                {label}
+              </button>
+            ))}
+        </>
+      )}
     </>
   )
 }
