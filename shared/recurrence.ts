@@ -13,6 +13,9 @@ export interface RuleWindow {
 const FREQUENCIES = ['YEARLY', 'MONTHLY', 'WEEKLY', 'DAILY', 'HOURLY', 'MINUTELY', 'SECONDLY'] as const
 /** A rule that never fits, such as 30 February, is given up after so many periods. */
 const MOST_PERIODS = 100_000
+/** Most times that are looked at, where a rule names many of each day: the periods alone do not tell how many. */
+const MOST_TIMES = 500_000
+const LONGEST_PERIOD = 366
 
 /**
  * The starts of a series under a JSCalendar rule, oldest first, as times on the clock. The first start always counts,
@@ -20,6 +23,8 @@ const MOST_PERIODS = 100_000
  * becomes of one that is skipped there. Throws for a rule that cannot be read or that never ends to search.
  */
 export function ruleStarts(rule: JsonObject, start: string, { from, to, limit }: RuleWindow): string[] {
+  if (from !== undefined && to !== undefined && (daysBetween(from, to) + LONGEST_PERIOD) * timesADay(rule) > MOST_TIMES)
+    throw new RangeError('A rule with too many times a day.')
   const series = new RRuleTemporal({
     temporal: Temporal,
     freq: frequencyOf(rule),
@@ -47,6 +52,12 @@ export function ruleStarts(rule: JsonObject, start: string, { from, to, limit }:
   const starts = found.slice(0, limit).map(timeText)
   return to === undefined ? starts : starts.filter((time) => time <= to)
 }
+
+function timesADay({ byHour, byMinute, bySecond }: JsonObject): number {
+  return [byHour, byMinute, bySecond].reduce<number>((times, all) => times * (numbers(all)?.length ?? 1), 1)
+}
+
+const daysBetween = (from: string, to: string) => Temporal.PlainDate.from(from).until(Temporal.PlainDate.from(to)).days
 
 function frequencyOf({ frequency }: JsonObject) {
   const found = FREQUENCIES.find((name) => name.toLowerCase() === frequency)

@@ -50,6 +50,9 @@ test('a rule that never fits or never rests ends the search', () => {
   const ruled = (rule: JsonObject) => occurrences({ ...entry, recurrenceRules: [rule] }, day('2026-05-01'))
   expect(ruled({ frequency: 'daily', byMonth: ['2'], byMonthDay: [30] })).toEqual([])
   expect(() => ruled({ frequency: 'secondly' })).toThrow()
+  const sixty = Array.from({ length: 60 }, (_, index) => index)
+  const eachSecond = { byHour: sixty.slice(0, 24), byMinute: sixty, bySecond: sixty }
+  expect(() => ruled({ frequency: 'monthly', ...eachSecond })).toThrow('too many times a day')
 })
 
 test('a dense rule has all its dates in the window, however many there are just before it', () => {
