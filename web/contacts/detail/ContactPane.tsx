@@ -171,8 +171,9 @@ function Reachable({ contact: { emails, phones } }: { contact: ContactSummary })
   ]
   return (
     <section className="contact-card" aria-label="Contact information">
-      {rows.map(({ icon, label, value }) => (
-        <DetailRow key={`${icon} ${value}`} icon={icon} label={label}>
+      {rows.map(({ icon, label, value }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: some cards have the same number twice
+        <DetailRow key={index} icon={icon} label={label}>
           {value}
           <IconButton name="copy" label={`Copy ${label.toLowerCase()}`} onClick={() => copy(value)} />
         </DetailRow>

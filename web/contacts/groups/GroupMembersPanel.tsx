@@ -84,7 +84,7 @@ export function GroupMembersPanel({ id }: { id: string }) {
 function Member({ member }: { member: GroupMember }) {
   const contacts = useContacts()
   const openContact = useStore(contacts.workspace.handOvers, (offered) => offered.openContact)
-  const { source } = useContactAccount()
+  const { source, accountId } = useContactAccount()
   const [first] = member.contacts
   if (!first) {
     return (
@@ -94,12 +94,17 @@ function Member({ member }: { member: GroupMember }) {
       </li>
     )
   }
+  const open = () => {
+    // The list of groups stays, unless the member is in another account.
+    if (first.accountId === accountId) contacts.openById({ accountId, id: first.id })
+    else openContact?.(first.accountId, first.id)
+  }
   const account = source.accounts.find(({ id }) => id === first.accountId)?.name
   const line = first.kind === 'group' ? 'Nested group' : secondLine(first)
   const copies = member.contacts.length > 1 ? ` / ${member.contacts.length} matching contact records` : ''
   return (
     <li>
-      <button type="button" className="link" onClick={() => openContact?.(first.accountId, first.id)}>
+      <button type="button" className="link" onClick={open}>
         {first.name}
       </button>
       <small>{[line, source.accounts.length > 1 && account].filter(Boolean).join(' · ') + copies}</small>
