@@ -198,7 +198,9 @@ test('several contacts get a category together, and mail and events with one of 
   await row.click()
   await expect(page.getByLabel('Personal details')).toContainText('Planting')
   await row.click({ button: 'right' })
+  await page.route('**/api/contact-related-mail?*', (route) => route.abort(), { times: 1 })
   await page.getByRole('menuitem', { name: 'Related mail' }).click()
+  await page.getByRole('dialog', { name: 'Related mail' }).getByRole('button', { name: 'Try again' }).click()
   await page
     .getByRole('dialog', { name: 'Related mail' })
     .getByRole('button', { name: /Willow Park/ })
