@@ -213,11 +213,10 @@ function linkOf({ name, parameters, value }: Property): JsonObject {
 const methodOf = (address: string) => (/^mailto:/i.test(address) ? 'imip' : 'other')
 
 function readParticipant(entry: JsonObject, { parameters, value }: Property, roles: JsonObject): true {
-  const participants = { ...(entry.participants as Record<string, JsonObject> | undefined) }
-  const sendTo = { [methodOf(value)]: value }
-  const same = Object.keys(participants).find(
-    (key) => canonicalJson(participants[key]!.sendTo) === canonicalJson(sendTo),
-  )
+  const participants = (entry.participants ?? {}) as Record<string, JsonObject>
+  const method = methodOf(value)
+  const sendTo = { [method]: value }
+  const same = Object.keys(participants).find((key) => (participants[key]!.sendTo as JsonObject)[method] === value)
   const key = parameters.JSID?.[0] ?? same ?? keyFor(value.toLowerCase())
   const before = participants[key] ?? {}
   const { CN, PARTSTAT, RSVP, EMAIL, CUTYPE } = parameters
@@ -232,7 +231,9 @@ function readParticipant(entry: JsonObject, { parameters, value }: Property, rol
     ...(RSVP && { expectReply: RSVP[0]!.toUpperCase() === 'TRUE' }),
     ...(Object.keys(allRoles).length > 0 && { roles: allRoles }),
   }
-  entry.participants = { ...participants, [key]: participant }
+  // In place: some meetings have thousands of guests.
+  participants[key] = participant
+  entry.participants = participants
   return true
 }
 
