@@ -44,10 +44,16 @@ test('a sorted list comes by itself, and stands where it was left', async ({ pag
   await expect(page.getByLabel('Contact details').getByRole('heading', { level: 2 })).toHaveText(
     (await row.locator('strong').textContent()) ?? '',
   )
-  const place = await row.boundingBox()
+  await page.setViewportSize({ width: 1440, height: 400 })
+  const details = page.getByRole('button', { name: /^Copy primary email/ })
+  await details.hover()
+  await page.mouse.wheel(0, 60)
+  await expect.poll(() => page.locator('.contact-scroller').evaluate((pane) => pane.scrollTop)).toBe(60)
+  const places = async () => [await row.boundingBox(), await details.boundingBox()]
+  const before = await places()
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
-  expect(await row.boundingBox()).toEqual(place)
+  expect(await places()).toEqual(before)
 })
 
 test('a new contact whose answer was lost is there once, and can be changed, grouped and deleted', async ({ page }) => {

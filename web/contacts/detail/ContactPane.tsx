@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts.ts'
 import { copyText } from '../../lib/copy-text.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -10,7 +10,9 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSection, useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { contactActions, menuOf } from '../contact-actions.ts'
 import { GroupMembersPanel } from '../groups/GroupMembersPanel.tsx'
 import { ContactPhoto } from '../photos/ContactPhoto.tsx'
@@ -73,6 +75,10 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   useEffect(() => {
     run((signal) => source.detail(accountId, id, signal))
   }, [source, accountId, id, run])
+  const scroller = useRef<HTMLDivElement>(null)
+  useScrollMemory(scroller, workspaceScope(useSource()), 'contact-detail-scroll', JSON.stringify([accountId, id]), {
+    ready: useSection() === 'contacts',
+  })
   const jobTitle = detail.answer?.titles[0]?.name
 
   return (
@@ -86,7 +92,7 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
           </button>
         )}
       </header>
-      <div className="contact-scroller scroller">
+      <div ref={scroller} className="contact-scroller scroller">
         <div className="contact-hero">
           <ContactPhoto id={id} name={name} />
           <div>
