@@ -8,6 +8,8 @@ export interface RuleWindow {
   /** Up to this time, and that too. */
   to?: string
   limit: number
+  /** For a rule that excludes dates: the first start counts only where it fits. */
+  excluding?: boolean
 }
 
 const FREQUENCIES = ['YEARLY', 'MONTHLY', 'WEEKLY', 'DAILY', 'HOURLY', 'MINUTELY', 'SECONDLY'] as const
@@ -22,7 +24,7 @@ const LONGEST_PERIOD = 366
  * even when it does not fit the rule. Clocks that change play no part: whoever places a time in a zone decides what
  * becomes of one that is skipped there. Throws for a rule that cannot be read or that never ends to search.
  */
-export function ruleStarts(rule: JsonObject, start: string, { from, to, limit }: RuleWindow): string[] {
+export function ruleStarts(rule: JsonObject, start: string, { from, to, limit, excluding }: RuleWindow): string[] {
   if (from !== undefined && to !== undefined && (daysBetween(from, to) + LONGEST_PERIOD) * timesADay(rule) > MOST_TIMES)
     throw new RangeError('A rule with too many times a day.')
   const series = new RRuleTemporal({
@@ -42,7 +44,7 @@ export function ruleStarts(rule: JsonObject, start: string, { from, to, limit }:
     bySecond: numbers(rule.bySecond),
     bySetPos: numbers(rule.bySetPosition),
     dtstart: onTheClock(start),
-    includeDtstart: true,
+    includeDtstart: !excluding,
     maxIterations: MOST_PERIODS,
   })
   const found =

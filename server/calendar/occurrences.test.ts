@@ -23,6 +23,12 @@ test.each<[string, JsonObject, ReturnType<typeof day>, string[]]>([
   ['a single event', entry, day('2025-03-24'), ['24T01:30']],
   ['nothing elsewhere', entry, day('2025-03-25'), []],
   [
+    'the first date, which no rule leaves out that it does not fit',
+    { ...daily, excludedRecurrenceRules: [{ frequency: 'weekly', byDay: [{ day: 'tu' }] }] },
+    day('2025-03-24', 3),
+    ['24T01:30', '26T01:30'],
+  ],
+  [
     'days on the clock of the reader',
     { ...daily, start: '2025-03-24T00:00:00', duration: 'P1D', timeZone: null, showWithoutTime: true },
     { ...day('2025-04-01'), timeZone: 'Pacific/Auckland' },

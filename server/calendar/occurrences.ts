@@ -78,7 +78,9 @@ function regularStarts(entry: JsonObject, { from, to }: OccurrenceWindow): strin
     to: stamp(clock(to).add({ days: 1 })),
     limit: Number.POSITIVE_INFINITY,
   }
-  const excluded = new Set(rulesOf(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, around)))
+  const excluded = new Set(
+    rulesOf(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, { ...around, excluding: true })),
+  )
   const found = new Set(rules.flatMap((rule) => ruleStarts(rule, start, around)))
   return [...found.difference(excluded)].sort()
 }
