@@ -46,6 +46,8 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   const store = new Store(clock, faults.switches, options.accounts, options.rateLimits)
   const service = new Service(store, faults, options)
   const server = createServer((request, response) => void service.serve(request, response))
+  // A busy client would use a connection again at the moment in which it is closed.
+  server.keepAliveTimeout = 60_000
   await new Promise<void>((listening, failed) => {
     server.once('error', failed).listen(options.port ?? 0, '127.0.0.1', listening)
   })

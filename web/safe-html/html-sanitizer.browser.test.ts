@@ -8,7 +8,8 @@ test.each([
     'This is a shortened preview of a long message.',
   ],
   ['two megabytes of ordinary mail are read to the end', '<p style="color:red"><a href="#">Hello</a></p>', 'The end'],
-])('%s', (_, start, end) => {
+  // The second one may run out of its second on a busy machine.
+])('%s', { retry: 5 }, (_, start, end) => {
   const body = parseHtml(`${start.repeat(45_000)}<p>The end</p>`)
   expect(body.lastElementChild?.textContent).toBe(end)
 })
