@@ -54,6 +54,10 @@ test('a sorted list comes by itself, and stands where it was left', async ({ pag
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   expect(await places()).toEqual(before)
+  const renewed = page.waitForResponse(/api\/contact-detail/)
+  await page.getByRole('button', { name: 'Refresh contacts' }).click()
+  await renewed
+  await expect.poll(places).toEqual(before)
 })
 
 test('a new contact whose answer was lost is there once, and can be changed, grouped and deleted', async ({ page }) => {
