@@ -1,3 +1,4 @@
+import { ApiError } from '../api/request.ts'
 import { uploadInTurn } from '../lib/upload-in-turn.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
@@ -40,8 +41,23 @@ export async function uploadQueue(composer: Composer): Promise<void> {
       queue,
       (queued, onProgress) => uploadOne(composer, queued, signal, onProgress),
       (progress) => showWork(composer, { status: progress.status, progress }),
-    ),
+    ).catch((error: unknown) => {
+      throw goOnLater(composer, error)
+    }),
   )
+}
+
+/** A mail server that counts uploads says when it takes more: what waits then goes on, unless the user did something else. */
+function goOnLater(composer: Composer, error: unknown): unknown {
+  if (!(error instanceof ApiError && error.code === 'FILE_UPLOAD_LIMIT' && error.retryAfter)) return error
+  const wait = error.retryAfter * 1000
+  const time = new Date(Date.now() + wait).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+  const words = `The mail server takes no more files until ${time}. Your message is kept, and the upload goes on then.`
+  const cancel = composer.clock.after(wait, () => {
+    if (composer.state.files.error === words) void uploadQueue(composer)
+  })
+  composer.opening.addEventListener('abort', cancel, { once: true })
+  return new Error(words)
 }
 
 export function dropQueue(composer: Composer): void {

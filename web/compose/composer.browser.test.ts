@@ -8,6 +8,7 @@ import type { LiveSource } from '../api/source.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { Composer } from './composer.ts'
 import type { DraftRequest } from './composer-draft.ts'
+import { addFiles } from './composer-files.ts'
 import { changeMailbox } from './composer-sender.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
@@ -32,8 +33,10 @@ const rights = { mayReadItems: true, mayAddItems: true, mayRemoveItems: true }
 const writingOptions = {
   draftsEnabled: true,
   sendingEnabled: true,
+  uploadsEnabled: true,
   identities: [identity],
   draftMailboxes: [{ id: 'drafts', name: 'Drafts', rights }],
+  limits: { uploadBytes: 1000, attachmentsBytes: 1000, objectsPerSet: null },
 } as unknown as WritingOptions
 
 beforeEach(() => {
@@ -215,6 +218,22 @@ test('a logo whose upload the server has forgotten is uploaded again for the nex
   await pass(1200)
   await attach()
   expect(uploadDraftFile).toHaveBeenCalledTimes(2)
+})
+
+test('an upload that the mail server puts off goes on by itself', async () => {
+  const busy = Object.assign(refused(429, 'FILE_UPLOAD_LIMIT'), { retryAfter: 1800 })
+  const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
+  const uploadDraftFile = vi.fn().mockRejectedValueOnce(busy).mockResolvedValue(upload)
+  const { composer, saves } = await openComposer({}, { uploadDraftFile })
+  await addFiles(composer, [new File(['abc'], 'film.mov', { type: 'video/quicktime' })])
+  expect(composer.state.files).toMatchObject({ work: null, error: expect.stringMatching(/until .+ goes on then/) })
+  composer.edit({ body: 'The film' })
+  await pass(1_790_000)
+  expect(saves.at(-1)).toMatchObject({ body: 'The film' })
+  expect(uploadDraftFile).toHaveBeenCalledTimes(1)
+  await pass(20_000)
+  expect(composer.state.files).toMatchObject({ queue: [], error: '' })
+  expect(saves.at(-1)?.attachments).toHaveLength(1)
 })
 
 test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {
