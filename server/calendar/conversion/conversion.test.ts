@@ -2,11 +2,11 @@ import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
 import { calendarFile, standardEntry } from '../transfer/calendar-file.ts'
+import { calendarTimeZone } from './calendar-timezones.ts'
 import { offsetAt } from './file-zones.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import { parseIcalendar } from './icalendar-text.ts'
 import { readCalendar } from './read-calendar.ts'
-import { calendarTimeZone } from './time-zones.ts'
 
 const uid = 'u1'
 const updated = '2031-01-01T00:00:00Z'
@@ -169,6 +169,16 @@ test.each(['Europe/Berlin', 'Africa/Cairo', 'America/Grand_Turk', 'Europe/Riga',
     expect(days.map((day) => offsetAt(definition, day.toString({ smallestUnit: 'second' })))).toEqual(wanted)
   },
 )
+
+test('a zone keeps the name it was asked for, with the clock of the zone it means', () => {
+  const names = (zone: string) => calendarTimeZone(zone).properties.map(({ name, value }) => `${name}:${value}`)
+  expect(names('Africa/Accra')).toEqual(expect.arrayContaining(['TZID:Africa/Accra', 'TZID-ALIAS-OF:Africa/Abidjan']))
+  expect(names('europe/berlin')).toEqual(
+    expect.arrayContaining(['TZID:europe/berlin', 'X-LIC-LOCATION:Europe/Berlin', 'X-PROLEPTIC-TZNAME:LMT']),
+  )
+  expect(calendarTimeZone('Africa/Accra').components).toEqual(calendarTimeZone('Africa/Abidjan').components)
+  expect(() => calendarTimeZone('Mars/Olympus')).toThrow(/Download a full JSON backup instead/)
+})
 
 test('nobody waits for a file that was made to take long', async () => {
   const change = 'BEGIN:STANDARD\nDTSTART:19700101T000000\nRRULE:FREQ=DAILY\nTZOFFSETTO:+0100\nEND:STANDARD\n'

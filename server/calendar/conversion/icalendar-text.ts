@@ -122,7 +122,7 @@ function parameterValue(text: string): string {
   return /[;:,\s]/.test(written) ? `"${written}"` : written
 }
 
-function componentText({ name, properties, components }: Component): string {
+export function componentText({ name, properties, components }: Component): string {
   const inner = [...properties.map(propertyText), ...components.map(componentText)]
   return `BEGIN:${name}\r\n${inner.join('')}END:${name}\r\n`
 }

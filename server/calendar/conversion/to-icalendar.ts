@@ -5,11 +5,11 @@ import { canonicalJson } from '../../jmap/revision.ts'
 import { escaped } from '../../lib/content-line.ts'
 import { inZone, isZone } from '../local-time.ts'
 import { textFromRecurrence } from '../recurrence-text.ts'
+import { calendarTimeZone } from './calendar-timezones.ts'
 import { INSTANTS, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './converted-properties.ts'
 import { FileZones } from './file-zones.ts'
 import { entryOf } from './from-icalendar.ts'
 import { type Component, type ICalendar, type Property, property } from './icalendar-text.ts'
-import { calendarTimeZone } from './time-zones.ts'
 
 const UTC = ['UTC', 'Etc/UTC', 'Etc/GMT', 'GMT']
 /** Those of a whole series, which its single dates do not have. */
