@@ -93,7 +93,8 @@ function changesIn(listing: string): Change[] {
   for (const line of listing.split('\n').filter((line) => /^[-\d]/.test(line))) {
     const [date = '', time = '', offset = '', short, summer] = line.split('\t')
     const name = (short || offset).replaceAll('"', '')
-    const to = offset.padEnd(5, '0')
+    // "-00" tells that nobody lived there yet; calendar files know no such offset.
+    const to = offset.replace(/^-00$/, '+00').padEnd(5, '0')
     const last = changes.at(-1)
     if (!last) {
       const at = Temporal.PlainDateTime.from('1601-01-01T00:00')

@@ -61,15 +61,10 @@ export function ConnectionDialog({ connections }: { connections: Connections }) 
 function Notices({ connections }: { connections: Connections }) {
   const { active, connectionError, idleNotice, pendingSignOuts } = useConnections(connections)
   const leaving = pendingSignOuts.length > 0
-  const repeat = (
-    <button type="button" onClick={() => connections.finishSignOuts()}>
-      Try again
-    </button>
-  )
   return (
     <>
       {connectionError && (
-        <Alert className="connection-error" action={leaving && repeat}>
+        <Alert className="connection-error" onRetry={leaving ? () => connections.finishSignOuts() : undefined}>
           {connectionError}
         </Alert>
       )}

@@ -93,17 +93,7 @@ function CalendarPage() {
           <CalendarFilters folded={!hasColumn} />
         </ShellSlot>
       </header>
-      {error && (
-        <Alert
-          action={
-            <button type="button" onClick={calendar.refresh}>
-              Try again
-            </button>
-          }
-        >
-          {error}
-        </Alert>
-      )}
+      {error && <Alert onRetry={calendar.refresh}>{error}</Alert>}
       {view === 'today' && <TodayView key={positionKey} />}
       {view === 'month' && <MonthLayout key={positionKey} />}
       {(view === 'three-day' || view === 'week') && <TimeGridView key={view + positionKey} view={view} />}

@@ -40,13 +40,8 @@ export function LoadFailure({ events }: { events: LoadedEvents }) {
   const error = useStore(events, (state) => state.error)
   const hasSome = useStore(events, ({ windows }) => windows.some(({ page }) => page?.items.length))
   if (!error) return null
-  const retry = (
-    <button type="button" onClick={events.refresh}>
-      Try again
-    </button>
-  )
   return (
-    <Alert action={retry}>
+    <Alert onRetry={events.refresh}>
       {error}
       {hasSome && ' The events below may be incomplete.'}
     </Alert>

@@ -1,4 +1,6 @@
-import { ApiError } from '../api/request.ts'
+import { ApiError, secondsToWait } from '../api/request.ts'
+import { pause } from '../lib/clock.ts'
+import { timeText } from '../lib/local-date-time.ts'
 import { uploadInTurn } from '../lib/upload-in-turn.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
@@ -8,6 +10,8 @@ import { placeImage } from './inline-images.ts'
 
 /** Chosen as attachments, chosen for the formatted body, or pasted into it. */
 type FileKind = 'ordinary' | 'image' | 'paste'
+
+const READY_AGAIN = 5000
 
 /** Whether the message can take files at all. */
 export function takesFiles({ state, source, options }: Composer): boolean {
@@ -32,6 +36,7 @@ export async function uploadQueue(composer: Composer): Promise<void> {
   if (!takesFiles(composer) || work) return
   if (isSaveOpen(composer)) return setFiles(composer, { error: 'Finish saving the draft, then retry this upload.' })
   if (!queue.length) return
+  composer.uploadWait?.abort()
   const words = {
     cancelled: 'Upload cancelled. Retry or remove the pending files.',
     failed: 'The file could not upload. Your message is kept.',
@@ -47,17 +52,33 @@ export async function uploadQueue(composer: Composer): Promise<void> {
   )
 }
 
-/** A mail server that counts uploads says when it takes more: what waits then goes on, unless the user did something else. */
+/** A mail server that counts uploads takes more after a while: what waits then goes on by itself. */
 function goOnLater(composer: Composer, error: unknown): unknown {
-  if (!(error instanceof ApiError && error.code === 'FILE_UPLOAD_LIMIT' && error.retryAfter)) return error
-  const wait = error.retryAfter * 1000
-  const time = new Date(Date.now() + wait).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
-  const words = `The mail server takes no more files until ${time}. Your message is kept, and the upload goes on then.`
-  const cancel = composer.clock.after(wait, () => {
-    if (composer.state.files.error === words) void uploadQueue(composer)
-  })
-  composer.opening.addEventListener('abort', cancel, { once: true })
-  return new Error(words)
+  if (!(error instanceof ApiError && error.code === 'FILE_UPLOAD_LIMIT')) return error
+  const wait = secondsToWait(error) * 1000
+  void uploadAfter(composer, wait)
+  const time = timeText(Date.now() + wait)
+  return new Error(
+    `The mail server takes no more files until ${time}. Your message is kept, and the upload goes on then.`,
+  )
+}
+
+async function uploadAfter(composer: Composer, milliseconds: number): Promise<void> {
+  composer.uploadWait = new AbortController()
+  const signal = AbortSignal.any([composer.uploadWait.signal, composer.opening])
+  try {
+    await pause(composer.clock, milliseconds, signal)
+    // Just then the message may be on its way out, or a save may have failed.
+    for (await composer.endOfSave(); !isReady(composer); await composer.endOfSave())
+      await pause(composer.clock, READY_AGAIN, signal)
+  } catch {
+    return
+  }
+  await uploadQueue(composer)
+}
+
+function isReady(composer: Composer): boolean {
+  return takesFiles(composer) && !composer.state.files.work && !isSaveOpen(composer)
 }
 
 export function dropQueue(composer: Composer): void {

@@ -220,20 +220,20 @@ test('a logo whose upload the server has forgotten is uploaded again for the nex
   expect(uploadDraftFile).toHaveBeenCalledTimes(2)
 })
 
-test('an upload that the mail server puts off goes on by itself', async () => {
+test('an upload that the mail server puts off goes on by itself, once a save that failed then has ended', async () => {
   const busy = Object.assign(refused(429, 'FILE_UPLOAD_LIMIT'), { retryAfter: 1800 })
   const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
   const uploadDraftFile = vi.fn().mockRejectedValueOnce(busy).mockResolvedValue(upload)
-  const { composer, saves } = await openComposer({}, { uploadDraftFile })
+  const { composer, saves, failures } = await openComposer({}, { uploadDraftFile })
   await addFiles(composer, [new File(['abc'], 'film.mov', { type: 'video/quicktime' })])
   expect(composer.state.files).toMatchObject({ work: null, error: expect.stringMatching(/until .+ goes on then/) })
-  composer.edit({ body: 'The film' })
-  await pass(1_790_000)
-  expect(saves.at(-1)).toMatchObject({ body: 'The film' })
+  await pass(1_795_000)
   expect(uploadDraftFile).toHaveBeenCalledTimes(1)
-  await pass(20_000)
+  failures.push(refused(0, 'CONNECTION_FAILED'))
+  composer.edit({ body: 'The film' })
+  await pass(60_000)
+  expect(saves.at(-1)).toMatchObject({ body: 'The film', attachments: [upload] })
   expect(composer.state.files).toMatchObject({ queue: [], error: '' })
-  expect(saves.at(-1)?.attachments).toHaveLength(1)
 })
 
 test('an answer that comes after the sign-out touches nothing, and no text stays', async () => {

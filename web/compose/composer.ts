@@ -110,6 +110,8 @@ export class Composer {
   opening = AbortSignal.abort()
   /** Ends the time to think again after "Send". */
   thinking = new AbortController()
+  /** Ends the wait for a mail server that takes no more files for now. */
+  uploadWait?: AbortController
   /** The editor of a formatted body, while it is shown. */
   editor: RichTextHandle | null = null
   /** The fields of a plain message, while they are shown. */

@@ -24,3 +24,8 @@ export function utcReplyDate(text: string, timeZone: string, before?: string | n
 export function momentText(moment: string | number | Date): string {
   return new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 }
+
+/** The time of day of a moment that is near: "9:30 AM". */
+export function timeText(moment: number): string {
+  return new Date(moment).toLocaleTimeString(undefined, { timeStyle: 'short' })
+}

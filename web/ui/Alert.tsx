@@ -4,14 +4,21 @@ import './alert.css'
 interface AlertProps {
   className?: string
   children: ReactNode
-  /** What helps: usually a button that tries again. */
+  /** Offers to try again. */
+  onRetry?: () => void
+  /** Another button that helps. */
   action?: ReactNode
 }
 
-export function Alert({ className = '', children, action }: AlertProps) {
+export function Alert({ className = '', children, onRetry, action }: AlertProps) {
   return (
     <div role="alert" className={`alert ${className}`.trimEnd()}>
       <p>{children}</p>
+      {onRetry && (
+        <button type="button" onClick={onRetry}>
+          Try again
+        </button>
+      )}
       {action}
     </div>
   )

@@ -52,12 +52,7 @@ export function lazyPart<Props extends object>(
 
     if (Part) return createElement(Part, props)
     if (!failed) return <StatusLine busy>{waiting}</StatusLine>
-    const retry = (
-      <button type="button" onClick={() => setFailed(false)}>
-        Try again
-      </button>
-    )
-    return <Alert action={retry}>This part of Tavro could not be loaded.</Alert>
+    return <Alert onRetry={() => setFailed(false)}>This part of Tavro could not be loaded.</Alert>
   }
 }
 

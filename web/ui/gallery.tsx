@@ -805,7 +805,7 @@ function Controls() {
           Menu
         </button>
       </p>
-      <Alert action={<button type="button">Try again</button>}>More mail could not load.</Alert>
+      <Alert onRetry={() => {}}>More mail could not load.</Alert>
       <StatusLine busy>Loading mail…</StatusLine>
       <ProgressLine status="Uploading film.mp4…" progress={{ done: 3, total: 8 }} label="Upload" detail="File 1 of 2">
         <button type="button" className="quiet">

@@ -40,17 +40,7 @@ export function EventDialog({ event }: { event: EventSummary }) {
     >
       <Badges event={shown} />
       <Facts event={shown} reminder={detail?.reminderSummary.label} />
-      {error && (
-        <Alert
-          action={
-            <button type="button" onClick={retry}>
-              Try again
-            </button>
-          }
-        >
-          {error}
-        </Alert>
-      )}
+      {error && <Alert onRetry={retry}>{error}</Alert>}
       {detail && <Details detail={detail} />}
       {!detail && !error && <StatusLine busy>Loading event details...</StatusLine>}
     </Dialog>

@@ -63,15 +63,7 @@ export function ContactEditorDialog({ id, kind, fields, onClose }: ContactEditor
   return (
     <Dialog title={`${id ? 'Edit' : 'New'} ${nameOf(kind)}`} closeLabel="Close contact editor" onClose={onClose}>
       {error || booksError ? (
-        <Alert
-          action={
-            <button type="button" onClick={id ? retry : contacts.refresh}>
-              Try again
-            </button>
-          }
-        >
-          {error || booksError}
-        </Alert>
+        <Alert onRetry={id ? retry : contacts.refresh}>{error || booksError}</Alert>
       ) : (
         <StatusLine busy>Loading contact…</StatusLine>
       )}

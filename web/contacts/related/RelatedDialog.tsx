@@ -63,17 +63,7 @@ export function RelatedDialog<Item extends { id: string }, Page extends ListPage
           </button>
         ))}
       </div>
-      {error && (
-        <Alert
-          action={
-            <button type="button" onClick={position ? list.more : list.again}>
-              Try again
-            </button>
-          }
-        >
-          {error}
-        </Alert>
-      )}
+      {error && <Alert onRetry={position ? list.more : list.again}>{error}</Alert>}
       {loading && <StatusLine busy>{words.loading}</StatusLine>}
       {!loading && !error && rows.length === 0 && <p>{hasMore ? words.noneYet : words.none}</p>}
       {hasMore && !error && (

@@ -1,8 +1,9 @@
 import type { ContactImportResult, ContactPreviewItem } from '../../../shared/contact-files.ts'
 import { text } from '../../../shared/json.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import { ApiError, isSignInOver } from '../../api/request.ts'
+import { ApiError, isSignInOver, secondsToWait } from '../../api/request.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
+import { timeText } from '../../lib/local-date-time.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
@@ -32,7 +33,6 @@ type Transfer = ContactsSource['transfer']
 
 const LARGEST_FILE = 10_485_760
 const BATCH = 10
-const USUAL_WAIT = 60
 
 export function isImportable({ item, selected, status, duplicate }: ImportRow): boolean {
   return item !== undefined && selected && status !== 'imported' && !duplicate
@@ -131,9 +131,8 @@ async function afterLimit<Answer>(
       return await request()
     } catch (error) {
       if (!(error instanceof ApiError) || error.status !== 429) throw error
-      const seconds = error.retryAfter ?? USUAL_WAIT
-      const until = new Date(Date.now() + seconds * 1000)
-      const time = until.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+      const seconds = secondsToWait(error)
+      const time = timeText(Date.now() + seconds * 1000)
       tell(`The mail server takes no more for now. Tavro goes on at ${time}.`)
       await pause(clock, seconds * 1000, stop)
       tell(status)

@@ -132,19 +132,7 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
       <StatusLine busy={busy && !saving}>
         {busy && !saving ? 'Loading automatic reply settings...' : !form.changed && status}
       </StatusLine>
-      {error && (
-        <Alert
-          action={
-            !settings && (
-              <button type="button" onClick={() => load()}>
-                Try again
-              </button>
-            )
-          }
-        >
-          {error}
-        </Alert>
-      )}
+      {error && <Alert onRetry={settings ? undefined : () => load()}>{error}</Alert>}
     </Dialog>
   )
 }

@@ -1,6 +1,6 @@
 import { BACKUP_MESSAGE_LIMIT, type MailBackup } from '../../../shared/mail-backup.ts'
 import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail-transfer.ts'
-import { ApiError, isSignInOver } from '../../api/request.ts'
+import { ApiError, isSignInOver, secondsToWait } from '../../api/request.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import type { Clock } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -24,7 +24,6 @@ const MOST_FILES = 10_000
 /** The local API's own refusals for a busy moment; any other 429 comes from the mail server, which says until when. */
 const OWN_REFUSALS = ['FILE_TRANSFER_BUSY', 'IMPORT_FILE_LIMIT']
 const FAILED = 'This operation could not be completed.'
-const USUAL_WAIT = 60
 const SHOWN_EVERY = 200
 
 export interface ImportState {
@@ -393,7 +392,7 @@ export class ImportStore extends Store<ImportState> {
 
   #waitsFor(error: unknown): number | undefined {
     const isLimit = error instanceof ApiError && error.status === 429 && !OWN_REFUSALS.includes(error.code)
-    return isLimit ? (error.retryAfter ?? USUAL_WAIT) : undefined
+    return isLimit ? secondsToWait(error) : undefined
   }
 
   /** Nothing runs meanwhile, so that what has been reviewed can be imported before its upload is gone. */

@@ -70,17 +70,7 @@ export function GroupRecipientsReview(props: GroupRecipientsReviewProps) {
         </Alert>
       )}
       {busy && <StatusLine busy>Resolving group recipients...</StatusLine>}
-      {error && (
-        <Alert
-          action={
-            <button type="button" onClick={retry}>
-              Try again
-            </button>
-          }
-        >
-          {error}
-        </Alert>
-      )}
+      {error && <Alert onRetry={retry}>{error}</Alert>}
       {answer && !busy && !error && (
         <>
           <p>
