@@ -1,5 +1,6 @@
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { ErrorReply } from '../../shared/session.ts'
+import { besidePage } from '../lib/page-address.ts'
 import { reportConnectionHealth } from './connection-health.ts'
 
 /** A failed call of the local API. The message is for the user. */
@@ -143,16 +144,11 @@ export function reportExpiry(path: string, status: number, code: string): void {
   window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
 }
 
-/** Whether the page runs in the desktop shell, whose browser names its runtime. */
-export function isDesktopShell(): boolean {
-  return /\bElectron\/\d/.test(navigator.userAgent)
-}
-
 const TIMED_OUT = 'The connection timed out. Try again.'
 const NO_CONNECTION = 'Tavro could not connect. Check your connection and try again.'
 
 function apiUrl(path: string): string {
-  return new URL(`api/${path}`, new URL('.', location.href)).href
+  return besidePage(`api/${path}`).href
 }
 
 async function failedReply(path: string, reply: Response): Promise<ApiError> {

@@ -14,3 +14,8 @@ export function dropAddressParameter(name: string): void {
   address.searchParams.delete(name)
   history.replaceState(history.state, '', address)
 }
+
+/** The address of a file or folder that lies beside the page, wherever that is served. */
+export function besidePage(path: string): URL {
+  return new URL(path, new URL('.', location.href))
+}

@@ -1,5 +1,6 @@
 import type { EventSummary } from '../../shared/calendar.ts'
 import type { MailMessage } from '../api/message.ts'
+import type { ClickedReminder } from '../api/reminder-notices.ts'
 import type { LiveSource } from '../api/source.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 
@@ -22,6 +23,8 @@ export interface HandOvers {
   openContact(accountId: string, id: string, uid?: string): void
   /** Shows an event of that calendar account on its day. */
   openEvent(accountId: string, event: EventSummary): void
+  /** Shows what a clicked reminder is about, in the calendars of the sign-in that told of it, which is the shown one. */
+  openReminder(reminder: ClickedReminder): void
   /** Begins a contact for somebody, or shows the one that is there already. */
   addContact(person: { name: string; email: string }): Promise<void>
 }

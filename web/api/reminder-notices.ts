@@ -1,0 +1,65 @@
+import { line } from '../../shared/json.ts'
+import { nullable, oneOf, record } from '../../shared/record.ts'
+import type { AlertDetail, CalendarAlertNotice } from '../../shared/reminders.ts'
+import { notificationTag, shownNotifications } from '../lib/notification-target.ts'
+import { connectionApi, withParameters } from './request.ts'
+
+/** What the notification of a reminder carries. */
+export interface CalendarReminderNotice extends CalendarAlertNotice {
+  kind: 'calendar'
+  /** The mailbox identity, as `pushScope` names it. */
+  scope: string
+}
+
+/** A reminder whose notification the user clicked, and the sign-in that told of it. */
+export interface ClickedReminder extends CalendarReminderNotice {
+  connectionId: string
+  connectionVersion: string
+}
+
+const isName = (value: unknown): value is string => line(value, 2048)
+const isLocalTime = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d$/.test(value)
+const isReminder = record<CalendarReminderNotice>({
+  kind: oneOf('calendar'),
+  scope: isName,
+  accountId: isName,
+  id: isName,
+  uid: isName,
+  recurrenceId: nullable(isLocalTime),
+  alertId: isName,
+})
+
+/** The reminder that a notification or the stream names, when it is one of this mailbox. */
+export function calendarNoticeOf(data: unknown, scope: string, accounts: string[]): CalendarReminderNotice | null {
+  if (!isReminder(data) || data.scope !== scope || !accounts.includes(data.accountId)) return null
+  const { accountId, id, uid, recurrenceId, alertId } = data
+  return { kind: 'calendar', scope, accountId, id, uid, recurrenceId, alertId }
+}
+
+/** Names a reminder among all of its mailbox. */
+export function reminderKey({ accountId, id, uid, recurrenceId, alertId }: CalendarAlertNotice): string {
+  return JSON.stringify([accountId, id, uid, recurrenceId, alertId])
+}
+
+/** What a reminder is about. To "notify" it must still be active, to "open" it need not. */
+export function fetchCalendarAlertDetail(
+  { accountId, id, uid, recurrenceId, alertId }: CalendarAlertNotice,
+  purpose: 'notify' | 'open',
+  signal: AbortSignal | undefined,
+  connectionId: string,
+  connectionVersion?: string,
+): Promise<AlertDetail> {
+  const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+  const asked = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
+  return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', asked), { signal })
+}
+
+/** Takes the notification of a reminder away, once it was dismissed or snoozed in the calendar. Never fails. */
+export async function closeCalendarReminderNotification(notice: CalendarReminderNotice): Promise<void> {
+  const { scope, accountId } = notice
+  for (const notification of await shownNotifications(notificationTag(scope, 'calendar'))) {
+    const shown = calendarNoticeOf(notification.data, scope, [accountId])
+    if (shown && reminderKey(shown) === reminderKey(notice)) notification.close()
+  }
+}

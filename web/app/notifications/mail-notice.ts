@@ -1,0 +1,51 @@
+import { object, text } from '../../../shared/json.ts'
+import type { NewMailItem } from '../../../shared/notifications.ts'
+import { type NotificationTarget, notificationIcon, notificationTag } from '../../lib/notification-target.ts'
+import { playAlertSound } from './alert-sounds.ts'
+import type { NotificationPrefs } from './preferences.ts'
+
+/** What the notification of new mail carries: the message that it opens. */
+export interface MailNotice {
+  scope: string
+  accountId: string
+  id: string
+}
+
+export interface NoticeText {
+  title: string
+  body: string
+}
+
+export function mailNotificationText(items: NewMailItem[], previews: boolean): NoticeText {
+  const [item] = items
+  if (previews && item && items.length === 1) return { title: item.sender, body: item.subject }
+  const count = `${items.length} new unread ${items.length === 1 ? 'message' : 'messages'}`
+  return { title: 'New mail in Tavro', body: count }
+}
+
+/** One for each account: a later one takes the place of the one before. */
+export async function showMailNotification(
+  target: NotificationTarget,
+  scope: string,
+  accountId: string,
+  items: NewMailItem[],
+  { previews, sound }: Pick<NotificationPrefs, 'previews' | 'sound'>,
+): Promise<void> {
+  const { title, body } = mailNotificationText(items, previews)
+  const played = sound && (await playAlertSound('mail'))
+  await target.showNotification(title, {
+    body,
+    tag: `${notificationTag(scope)}${accountId}`,
+    icon: notificationIcon(),
+    data: { scope, accountId, id: items[0]!.id } satisfies MailNotice,
+    silent: !sound || played,
+  })
+}
+
+/** The message that a clicked notification names, when it is one of this mailbox. */
+export function mailNoticeOf(data: unknown, scope: string, accounts: string[]): MailNotice | null {
+  if (!object(data) || data.kind === 'calendar' || data.scope !== scope) return null
+  const { id } = data
+  const accountId = accounts.find((account) => account === data.accountId)
+  return accountId !== undefined && text(id, 1024) ? { scope, accountId, id } : null
+}
