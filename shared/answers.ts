@@ -5,6 +5,7 @@ import type { CalendarFileAnswers, CalendarFileRequests } from './calendar-files
 import type { CalendarMailAnswers, CalendarMailRequests } from './calendar-mail-answers.ts'
 import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
+import type { PushAnswers, PushRequests } from './push.ts'
 
 /**
  * What each route of the local API answers, by its path below "api/". Its row on the server and the page's call of it
@@ -17,7 +18,8 @@ export interface Answers
     CalendarFileAnswers,
     CalendarMailAnswers,
     ContactAnswers,
-    MailAnswers {}
+    MailAnswers,
+    PushAnswers {}
 
 /** What the page posts to a route. On the server these fields are there, but unchecked. */
 export interface Requests
@@ -27,4 +29,5 @@ export interface Requests
     CalendarFileRequests,
     CalendarMailRequests,
     ContactRequests,
-    MailRequests {}
+    MailRequests,
+    PushRequests {}

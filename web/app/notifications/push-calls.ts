@@ -1,0 +1,71 @@
+import type { BrowserSubscription, PushStatus } from '../../../shared/push.ts'
+import type { PublicSession } from '../../../shared/session.ts'
+import { connectionApi, isDesktopShell, withParameters } from '../../api/request.ts'
+
+const SUBSCRIBE_TIMEOUT = 30_000
+
+/** Whether this browser can be told of new mail while Tavro is closed. The desktop shell stays open for that. */
+export function pushSupported(): boolean {
+  const offers = 'serviceWorker' in navigator && 'PushManager' in window && 'Notification' in window
+  return !isDesktopShell() && window.isSecureContext && offers
+}
+
+/** What this browser is subscribed with, for all of its mailboxes together. */
+export async function currentPushSubscription(): Promise<PushSubscription | null> {
+  if (!pushSupported()) return null
+  try {
+    const registration = await navigator.serviceWorker.getRegistration(new URL('.', location.href))
+    return (await registration?.pushManager.getSubscription()) ?? null
+  } catch {
+    return null
+  }
+}
+
+export function fetchPushStatus(connection: PublicSession, endpoint: string): Promise<PushStatus> {
+  return apiOf(connection).api(withParameters('push', { endpoint }))
+}
+
+/** Has the server tell this browser of new mail in the accounts. */
+export async function enablePush(
+  connection: PublicSession,
+  accounts: string[],
+  publicKey: string,
+): Promise<PushStatus> {
+  const { pushManager } = await navigator.serviceWorker.ready
+  if (!pushManager) throw new Error('This app window cannot receive alerts while closed.')
+  const { endpoint, keys } = (await subscription(pushManager, publicKey)).toJSON() as BrowserSubscription
+  const body = { endpoint, keys, accounts }
+  return apiOf(connection).post('push', body, connection.csrf, undefined, SUBSCRIBE_TIMEOUT)
+}
+
+/** Ends that for one mailbox. The browser stays subscribed: other mailboxes may use the same subscription. */
+export async function disablePush(connection: PublicSession): Promise<PushStatus> {
+  const current = await currentPushSubscription()
+  if (!current) return { available: true, enabled: false }
+  return apiOf(connection).post('push', { enabled: false, endpoint: current.endpoint }, connection.csrf)
+}
+
+/** Whether a subscription was made with the server's key of today; it brings nothing otherwise. */
+export function sameServerKey({ options }: PushSubscription, publicKey: string): boolean {
+  if (!options.applicationServerKey) return false
+  const known = new Uint8Array(options.applicationServerKey)
+  const wanted = base64UrlToBytes(publicKey)
+  return known.length === wanted.length && known.every((byte, index) => byte === wanted[index])
+}
+
+export function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
+  const base64 = text.replaceAll('-', '+').replaceAll('_', '/')
+  const padded = base64.padEnd(Math.ceil(base64.length / 4) * 4, '=')
+  return Uint8Array.from(atob(padded), (character) => character.charCodeAt(0))
+}
+
+async function subscription(manager: PushManager, publicKey: string): Promise<PushSubscription> {
+  const current = await manager.getSubscription()
+  if (current && sameServerKey(current, publicKey)) return current
+  await current?.unsubscribe().catch(() => {})
+  return manager.subscribe({ userVisibleOnly: true, applicationServerKey: base64UrlToBytes(publicKey) })
+}
+
+function apiOf({ connectionId, connectionVersion }: PublicSession) {
+  return connectionApi(connectionId, connectionVersion)
+}
