@@ -1,5 +1,6 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { apiGetJson, connectionApi, isSignInOver, withConnection } from '../api/request.ts'
+import { signOutPush } from './notifications/push-calls.ts'
 
 /** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
 export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
@@ -17,7 +18,9 @@ export async function readConnections(signal?: AbortSignal): Promise<PublicSessi
 }
 
 /** Signs out at the server. A connection that is gone, or signed in anew, counts as signed out. */
-export async function logOut({ connectionId, connectionVersion, csrf }: PublicSession): Promise<void> {
+export async function logOut(session: PublicSession): Promise<void> {
+  const { connectionId, connectionVersion, csrf } = session
+  await signOutPush(session)
   try {
     await connectionApi(connectionId, connectionVersion).post('logout', {}, csrf)
   } catch (error) {

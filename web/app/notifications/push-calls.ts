@@ -1,8 +1,13 @@
 import type { BrowserSubscription, PushStatus } from '../../../shared/push.ts'
 import type { PublicSession } from '../../../shared/session.ts'
-import { connectionApi, isDesktopShell, withParameters } from '../../api/request.ts'
+import { connectionApi, withParameters } from '../../api/request.ts'
+import { isDesktopShell } from '../../lib/desktop-shell.ts'
+import { ensureNotificationWorker, getNotificationTarget } from '../../lib/notification-target.ts'
+import { pushScope } from './preferences.ts'
+import { storePushDisplayPrefs } from './push-display-prefs.ts'
 
 const SUBSCRIBE_TIMEOUT = 30_000
+const SIGN_OUT_PATIENCE = 4000
 
 /** Whether this browser can be told of new mail while Tavro is closed. The desktop shell stays open for that. */
 export function pushSupported(): boolean {
@@ -14,8 +19,8 @@ export function pushSupported(): boolean {
 export async function currentPushSubscription(): Promise<PushSubscription | null> {
   if (!pushSupported()) return null
   try {
-    const registration = await navigator.serviceWorker.getRegistration(new URL('.', location.href))
-    return (await registration?.pushManager.getSubscription()) ?? null
+    const target = await getNotificationTarget()
+    return (await target?.pushManager?.getSubscription()) ?? null
   } catch {
     return null
   }
@@ -31,7 +36,7 @@ export async function enablePush(
   accounts: string[],
   publicKey: string,
 ): Promise<PushStatus> {
-  const { pushManager } = await navigator.serviceWorker.ready
+  const { pushManager } = await ensureNotificationWorker()
   if (!pushManager) throw new Error('This app window cannot receive alerts while closed.')
   const { endpoint, keys } = (await subscription(pushManager, publicKey)).toJSON() as BrowserSubscription
   const body = { endpoint, keys, accounts }
@@ -43,6 +48,19 @@ export async function disablePush(connection: PublicSession): Promise<PushStatus
   const current = await currentPushSubscription()
   if (!current) return { available: true, enabled: false }
   return apiOf(connection).post('push', { enabled: false, endpoint: current.endpoint }, connection.csrf)
+}
+
+/** Ends the alerts of a mailbox that is signed out, which nothing may hold up. */
+export async function signOutPush(connection: PublicSession): Promise<void> {
+  if (!pushSupported()) return
+  const patience = new Promise<void>((over) => setTimeout(over, SIGN_OUT_PATIENCE))
+  await Promise.race([forgetPush(connection).catch(() => {}), patience])
+}
+
+async function forgetPush(connection: PublicSession): Promise<void> {
+  const { serverId, username } = connection
+  if (serverId && username) await storePushDisplayPrefs(await pushScope(serverId, username), null)
+  await disablePush(connection)
 }
 
 /** Whether a subscription was made with the server's key of today; it brings nothing otherwise. */

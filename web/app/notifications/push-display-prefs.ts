@@ -1,3 +1,5 @@
+import { besidePage } from '../../lib/page-address.ts'
+
 /**
  * How the service worker shows what comes while Tavro is closed. It cannot read the page's own storage: each mailbox
  * that has such alerts leaves it an entry in the cache storage that both share.
@@ -21,7 +23,7 @@ export function pushDisplayPrefsUrl(directory: string, scope: string): string {
 
 /** Leaves what a mailbox wishes, or takes it away. Without it, alerts are shown without details and without sound. */
 export async function storePushDisplayPrefs(scope: string, prefs: PushDisplayPrefs | null): Promise<void> {
-  const directory = new URL('.', location.href).href
+  const directory = besidePage('.').href
   const url = pushDisplayPrefsUrl(directory, scope)
   try {
     const cache = await caches.open(pushDisplayPrefsCacheName(directory))
