@@ -1,29 +1,128 @@
-import type { Answers } from '../../shared/answers.ts'
-import type { EventRange, EventSummary } from '../../shared/calendar.ts'
+import type { Requests } from '../../shared/answers.ts'
+import type { EventRange, EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarExportOptions } from '../../shared/calendar-files.ts'
+import type { AlertOptions, CalendarAlertNotice } from '../../shared/reminders.ts'
 import type { PublicSession } from '../../shared/session.ts'
-import { connectionApi, type Parameters, withParameters } from './request.ts'
+import type { TaskAddress, TaskQuery } from '../../shared/tasks.ts'
+import type { WeatherPlace } from '../../shared/weather.ts'
+import { connectionKey } from './draft-scope.ts'
+import { withParameters } from './request.ts'
+import { sessionCalls } from './session-calls.ts'
 
 /** The calendars of a sign-in, which can have several accounts: each call names the one that it is for. */
 export type CalendarSource = ReturnType<typeof calendarSource>
 
+/** An event, or one date of a series, as it was listed: its id may have come to mean another since. */
+export type ListedEvent = Pick<EventSummary, 'id' | 'uid' | 'recurrenceId'>
+
+const FEED_TIMEOUT = 45_000
+const ATTACHMENT_TIMEOUT = 300_000
+
 export function calendarSource(session: PublicSession) {
-  const connection = connectionApi(session.connectionId, session.connectionVersion)
-  const get = <Route extends keyof Answers>(route: Route, parameters: Parameters, signal?: AbortSignal) =>
-    connection.api<Route>(withParameters(route, parameters), { signal })
+  const { connection, get, post, action } = sessionCalls(session)
+  const ofEvent = ({ id, uid, recurrenceId }: ListedEvent) => ({ id, uid, recurrenceId: recurrenceId ?? '' })
 
   return {
     accounts: session.calendarAccounts,
     primaryAccountId: session.primaryCalendarAccountId,
     writable: session.mailActionsAvailable,
+    schedulingAvailable: session.calendarSchedulingAvailable,
+    availabilityAccounts: session.calendarAvailabilityAccounts,
+    connectionId: session.connectionId,
+    connectionVersion: session.connectionVersion,
+    legacyCalendarAlerts: session.legacyCalendarAlerts,
+    /** Under which choices about the weather are remembered. */
+    weatherScope: connectionKey(session),
 
     calendars: async (accountId: string, signal?: AbortSignal) => (await get('calendars', { accountId }, signal)).items,
     list: (accountId: string, wanted: EventRange, signal?: AbortSignal) =>
       get('calendar-events', { accountId, ...wanted }, signal),
     /** Fails when the id has come to mean another event, or another date of the series, since it was listed. */
-    event: (
+    event: (accountId: string, event: ListedEvent, signal?: AbortSignal) =>
+      get('calendar-event', { accountId, ...ofEvent(event) }, signal),
+    editor: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
+      get('calendar-editor', { accountId, ...ofEvent(event), scope }, signal),
+    save: action('calendar-event-action'),
+
+    invitation: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
+      get('calendar-invitation', { accountId, ...ofEvent(event), scope }, signal),
+    respond: action('calendar-respond'),
+    availability: (
       accountId: string,
-      { id, uid, recurrenceId }: Pick<EventSummary, 'id' | 'uid' | 'recurrenceId'>,
+      wanted: { email: string; utcStart: string; utcEnd: string },
       signal?: AbortSignal,
-    ) => get('calendar-event', { accountId, id, uid, recurrenceId: recurrenceId ?? '' }, signal),
+    ) => get('calendar-availability', { accountId, ...wanted }, signal),
+
+    reminders: (accountId: string, event: ListedEvent, scope: EventScope, signal?: AbortSignal) =>
+      get('calendar-reminders', { accountId, ...ofEvent(event), scope }, signal),
+    saveReminders: action('calendar-reminders-save'),
+    alertOptions: (
+      accountId: string,
+      { recurrenceId, ...alert }: Omit<CalendarAlertNotice, 'accountId'>,
+      signal?: AbortSignal,
+    ) =>
+      get(
+        'calendar-alert-action',
+        { accountId, ...alert, recurrenceId: recurrenceId ?? '' },
+        signal,
+      ) as Promise<AlertOptions>,
+    alertAction: action('calendar-alert-action'),
+
+    manager: (accountId: string, signal?: AbortSignal) => get('calendar-manager', { accountId }, signal),
+    manage: action('calendar-manage'),
+
+    export: (accountId: string, options: CalendarExportOptions, signal?: AbortSignal) =>
+      post('calendar-export', { accountId, options }, signal, 0),
+    prepareImport: (accountId: string, format: 'ics' | 'json', text: string, signal?: AbortSignal) =>
+      post('calendar-import-file', { accountId, format, text }, signal),
+    previewImport: (accountId: string, entries: Record<string, unknown>[], signal?: AbortSignal) =>
+      post('calendar-import-preview', { accountId, entries }, signal),
+    importEntry: action('calendar-import'),
+
+    weather: (place: WeatherPlace, signal?: AbortSignal) => post('calendar-weather', place, signal),
+
+    tasks: (accountId: string, wanted: Omit<TaskQuery, 'position'> & { position?: number }, signal?: AbortSignal) =>
+      get('tasks', { accountId, ...wanted }, signal),
+    task: (accountId: string, id: string, address: TaskAddress, signal?: AbortSignal) =>
+      get('calendar-task', { accountId, id, ...address }, signal),
+    taskEditor: (
+      accountId: string,
+      id: string,
+      uid: string,
+      signal?: AbortSignal,
+      occurrence?: Omit<TaskAddress, 'uid'>,
+    ) => get('task-editor', { accountId, id, uid, ...(occurrence && { scope: 'occurrence', ...occurrence }) }, signal),
+    saveTask: action('task-action'),
+    completeTask: action('calendar-task-status'),
+
+    addAttachment: async (accountId: string, id: string, file: File) => {
+      const reply = await connection.request(withParameters('calendar-attachment-add', { accountId, id }), {
+        method: 'POST',
+        headers: {
+          'content-type': file.type || 'application/octet-stream',
+          'x-tavro-filename': encodeURIComponent(file.name),
+          'x-tavro-csrf': session.csrf,
+        },
+        body: file,
+        timeoutMs: ATTACHMENT_TIMEOUT,
+      })
+      return (await reply.json()) as Awaited<ReturnType<typeof connection.api<'calendar-attachment-add'>>>
+    },
+    removeAttachment: (accountId: string, id: string, linkId: string) =>
+      post('calendar-attachment-remove', { accountId, id, linkId }),
+    attachmentUrl: (accountId: string, id: string, link: string) =>
+      connection.url(withParameters('calendar-attachment', { accountId, id, link })),
+
+    ...(session.calendarFeedsAvailable && {
+      feeds: {
+        list: (accountId: string, signal?: AbortSignal) => get('calendar-feeds', { accountId }, signal),
+        save: action('calendar-feeds'),
+        events: (
+          accountId: string,
+          wanted: Omit<Requests['calendar-feed-events'], 'accountId'>,
+          signal?: AbortSignal,
+        ) => post('calendar-feed-events', { accountId, ...wanted }, signal, FEED_TIMEOUT),
+      },
+    }),
   }
 }

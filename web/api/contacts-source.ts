@@ -1,9 +1,9 @@
-import type { Answers, Requests } from '../../shared/answers.ts'
+import type { Requests } from '../../shared/answers.ts'
 import type { ContactExportOptions, ContactFileFormat, ContactImportRecord } from '../../shared/contact-files.ts'
 import type { MergeSelection, MergeView, RemovalReview } from '../../shared/contact-merges.ts'
 import type { ContactSort } from '../../shared/contacts.ts'
 import type { PublicSession } from '../../shared/session.ts'
-import { connectionApi, type Parameters, withParameters } from './request.ts'
+import { sessionCalls } from './session-calls.ts'
 
 /** The contacts of a sign-in, which can have several accounts: each call names the one that it is for. */
 export type ContactsSource = ReturnType<typeof contactsSource>
@@ -26,29 +26,12 @@ interface Place {
   state?: string
 }
 
-/** The routes that do something to an account. */
-type ActionRoute = {
-  [Route in keyof Requests]: Requests[Route] extends { accountId: string; action: unknown } ? Route : never
-}[keyof Requests]
-
 /** Whole address books are read for it, with their pictures. */
 const MERGE_TIMEOUT = 300_000
 const STEP_TIMEOUT = 60_000
 
 export function contactsSource(session: PublicSession, mailAccountId: string) {
-  const connection = connectionApi(session.connectionId, session.connectionVersion)
-  const get = <Route extends keyof Answers>(route: Route, parameters: Parameters, signal?: AbortSignal) =>
-    connection.api<Route>(withParameters(route, parameters), { signal })
-  const post = <Route extends keyof Requests>(
-    route: Route,
-    body: Requests[Route],
-    signal?: AbortSignal,
-    timeoutMs?: number,
-  ) => connection.post<Route>(route, body, session.csrf, signal, timeoutMs)
-  const action = <Route extends ActionRoute>(route: Route) => {
-    return (accountId: string, wanted: Requests[Route]['action']) =>
-      post(route, { accountId, action: wanted } as Requests[Route])
-  }
+  const { get, post, action } = sessionCalls(session)
 
   return {
     accounts: session.contactAccounts,

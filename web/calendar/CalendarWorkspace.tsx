@@ -9,9 +9,9 @@ import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
+import { CalendarDialogs } from './CalendarDialogs.tsx'
 import { CalendarFilters } from './CalendarFilters.tsx'
 import { Calendar, type CalendarView, type WantedEvent } from './calendar-store.ts'
-import { EventDialog } from './events/EventDialog.tsx'
 import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
 import { TodayView } from './today/TodayView.tsx'
@@ -72,7 +72,6 @@ function CalendarPage() {
     return () => sizes.disconnect()
   }, [calendar])
   const error = useStore(calendar, (state) => state.calendarsError)
-  const open = useStore(calendar, (state) => state.open)
   const views = (
     <SegmentedControl
       label="Calendar view"
@@ -98,7 +97,7 @@ function CalendarPage() {
       {view === 'month' && <MonthLayout key={positionKey} />}
       {(view === 'three-day' || view === 'week') && <TimeGridView key={view + positionKey} view={view} />}
       {view === 'agenda' && <AgendaView />}
-      {open && <EventDialog key={JSON.stringify([open.id, open.uid, open.recurrenceId])} event={open} />}
+      <CalendarDialogs />
     </section>
   )
 }

@@ -1,6 +1,6 @@
 import type { DayIndex } from './day-index.ts'
-import { EventRow } from './events/EventRow.tsx'
-import { TaskRows } from './events/TaskRows.tsx'
+import { EventRow } from './rows/EventRow.tsx'
+import { TaskRows } from './rows/TaskRows.tsx'
 
 /** What no day can show. */
 export function Undated({ index: { undatedEvents, undatedTasks } }: { index: DayIndex }) {

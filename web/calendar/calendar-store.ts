@@ -1,4 +1,4 @@
-import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
@@ -8,6 +8,8 @@ import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import type { CalendarDialog } from './calendar-dialog.ts'
+import { allowsEvent, canWriteAccount, isWritable } from './calendar-rights.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
 
 export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda'
@@ -45,8 +47,8 @@ interface CalendarState {
   resets: number
   /** There is room for a week. */
   wide: boolean
-  /** The event whose details are shown. */
-  open: EventSummary | null
+  /** What lies over the calendar. */
+  dialog: CalendarDialog | null
 }
 
 const WEEK_WIDTH = 600
@@ -73,7 +75,7 @@ export class Calendar extends Store<CalendarState> {
         refreshes: 0,
         resets: 0,
         wide: true,
-        open: null,
+        dialog: null,
       },
       workspace.account,
     )
@@ -171,9 +173,29 @@ export class Calendar extends Store<CalendarState> {
 
   refresh = (): void => this.set({ refreshes: this.state.refreshes + 1 })
 
-  open = (event: EventSummary): void => this.set({ open: event })
+  open = (event: EventSummary): void => this.openDialog({ kind: 'event', event })
 
-  close = (): void => this.set({ open: null })
+  openDialog(dialog: CalendarDialog): void {
+    this.set({ dialog })
+  }
+
+  close = (): void => this.set({ dialog: null })
+
+  /** New events and tasks can be made here. */
+  get canWriteEvents(): boolean {
+    const { calendars, place } = this.state
+    return canWriteAccount(this.source, place.accountId) && calendars.some(isWritable)
+  }
+
+  mayEdit(event: EventSummary): boolean {
+    const allows = ({ mayWriteAll, mayWriteOwn }: CalendarRights) => mayWriteAll || mayWriteOwn
+    return this.canWriteEvents && allowsEvent(event, this.state.calendars, allows)
+  }
+
+  mayRemind(event: EventSummary): boolean {
+    const allows = ({ mayUpdatePrivate, mayWriteAll }: CalendarRights) => mayUpdatePrivate || mayWriteAll
+    return canWriteAccount(this.source, this.state.place.accountId) && allowsEvent(event, this.state.calendars, allows)
+  }
 
   /** Shows an event on its day, whatever was shown before. */
   showEvent({ accountId, event }: WantedEvent): void {

@@ -1,7 +1,7 @@
 import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
 import type { DayIndex } from '../day-index.ts'
-import { EventRow } from '../events/EventRow.tsx'
-import { TaskRows } from '../events/TaskRows.tsx'
+import { EventRow } from '../rows/EventRow.tsx'
+import { TaskRows } from '../rows/TaskRows.tsx'
 import type { AgendaRow, AgendaWindowState } from './agenda-model.ts'
 
 interface AgendaRowProps {

@@ -2,7 +2,7 @@ import { type CSSProperties, type KeyboardEvent, useLayoutEffect, useRef, useSta
 import { addDays, formatLongDate, gridWindowRange, todayInZone, visibleDays } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
-import { TaskRows } from '../events/TaskRows.tsx'
+import { TaskRows } from '../rows/TaskRows.tsx'
 import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { SnapScroller } from '../snap-scroller.ts'
 import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'

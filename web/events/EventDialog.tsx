@@ -1,25 +1,33 @@
 import { useEffect } from 'react'
-import type { EventDetail, EventSummary } from '../../../shared/calendar.ts'
-import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { eventTiming } from '../../lib/event-timing.ts'
-import { useStore } from '../../lib/use-store.ts'
-import { descriptionAsText } from '../../safe-html/description-text.ts'
-import { Alert } from '../../ui/Alert.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
-import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useCalendar } from '../use-calendar.ts'
+import type { CalendarItem, EventDetail, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarSource } from '../api/calendar-source.ts'
+import { formatLongDate } from '../lib/calendar-dates.ts'
+import { eventTiming } from '../lib/event-timing.ts'
+import { descriptionAsText } from '../safe-html/description-text.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { Dialog } from '../ui/Dialog.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { useLatestRequest } from '../ui/use-latest-request.ts'
 import './event-dialog.css'
 
+interface EventDialogProps {
+  source: CalendarSource
+  account: string
+  event: EventSummary
+  /** For their names. */
+  calendars: CalendarItem[]
+  /** On whose clock its times are told. */
+  zone: string
+  onClose(): void
+}
+
 /** Everything about one event, to read. */
-export function EventDialog({ event }: { event: EventSummary }) {
-  const calendar = useCalendar()
+export function EventDialog({ source, account, event, calendars, zone, onClose }: EventDialogProps) {
   const { answer: detail, error, run, retry } = useLatestRequest<EventDetail>('Event details could not load.')
   const { id, uid, recurrenceId } = event
   useEffect(() => {
-    const { source, state } = calendar
-    if (source) run((signal) => source.event(state.place.accountId, { id, uid, recurrenceId }, signal))
-  }, [calendar, id, uid, recurrenceId, run])
+    run((signal) => source.event(account, { id, uid, recurrenceId }, signal))
+  }, [source, account, id, uid, recurrenceId, run])
   const shown = detail ?? event
   return (
     <Dialog
@@ -31,15 +39,15 @@ export function EventDialog({ event }: { event: EventSummary }) {
         </>
       }
       closeLabel="Close event"
-      onClose={calendar.close}
+      onClose={onClose}
       footer={
-        <button type="button" onClick={calendar.close}>
+        <button type="button" onClick={onClose}>
           Done
         </button>
       }
     >
       <Badges event={shown} />
-      <Facts event={shown} reminder={detail?.reminderSummary.label} />
+      <Facts event={shown} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
       {error && <Alert onRetry={retry}>{error}</Alert>}
       {detail && <Details detail={detail} />}
       {!detail && !error && <StatusLine busy>Loading event details...</StatusLine>}
@@ -58,15 +66,17 @@ function Badges({ event }: { event: EventSummary }) {
   return badges.length > 0 && <p className="event-badges">{badges.join(' · ')}</p>
 }
 
-function Facts({ event, reminder }: { event: EventSummary; reminder?: string }) {
-  const calendar = useCalendar()
-  const zone = useStore(calendar, ({ place }) => place.zone)
+interface FactsProps extends Pick<EventDialogProps, 'event' | 'calendars' | 'zone'> {
+  reminder?: string
+}
+
+function Facts({ event, calendars, zone, reminder }: FactsProps) {
   const timing = eventTiming(event, zone)
   const facts = [
     ['Starts', timeText(timing?.start, event)],
     [event.showWithoutTime ? 'Ends before' : 'Ends', timeText(timing?.end, event)],
     ['Time zone', zoneText(event, zone)],
-    ['Calendar', calendar.namesOf(event).join(', ') || 'Calendar'],
+    ['Calendar', event.calendarIds.map((id) => calendars.find((one) => one.id === id)?.name ?? 'Calendar').join(', ')],
     ...(reminder ? [['Reminder', reminder]] : []),
   ]
   return (

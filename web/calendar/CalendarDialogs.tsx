@@ -1,0 +1,32 @@
+import { EventDialog } from '../events/EventDialog.tsx'
+import { useStore } from '../lib/use-store.ts'
+import type { CalendarDialog } from './calendar-dialog.ts'
+import { useCalendar } from './use-calendar.ts'
+
+/** What lies over the calendar: one dialog at a time. */
+export function CalendarDialogs() {
+  const dialog = useStore(useCalendar(), (state) => state.dialog)
+  return dialog && <OpenDialog {...dialog} />
+}
+
+function OpenDialog(dialog: CalendarDialog) {
+  const calendar = useCalendar()
+  const { accountId: account, zone } = useStore(calendar, ({ place }) => place)
+  const calendars = useStore(calendar, (state) => state.calendars)
+  const { source } = calendar
+  if (!source) return null
+  const shared = { source, account, calendars, onClose: calendar.close }
+  switch (dialog.kind) {
+    case 'event': {
+      const { event } = dialog
+      return <EventDialog key={keyOf(account, event)} {...shared} event={event} zone={zone} />
+    }
+    default:
+      return null
+  }
+}
+
+/** Nothing of one event's dialog may reach another's. */
+function keyOf(account: string, item: { id: string; uid: string; recurrenceId?: string | null }): string {
+  return JSON.stringify([account, item.id, item.uid, item.recurrenceId])
+}

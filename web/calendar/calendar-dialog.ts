@@ -1,0 +1,35 @@
+import type { EventSummary, TaskSummary } from '../../shared/calendar.ts'
+import type { CalendarAlertNotice } from '../../shared/reminders.ts'
+import type { TaskOccurrenceRef } from '../../shared/tasks.ts'
+import type { EventMoveDraft } from './event-move.ts'
+
+/** The one dialog of the calendar that is open. */
+export type CalendarDialog =
+  /** With the reminder that led to it, or with what its context menu asked for. */
+  | { kind: 'event'; event: EventSummary; reminder?: CalendarAlertNotice; action?: EventDialogAction }
+  | ({ kind: 'edit-event' } & EventEditorRequest)
+  | { kind: 'event-reminders'; event: EventSummary }
+  | { kind: 'task'; task: TaskSummary; reminder?: CalendarAlertNotice }
+  /** Without a task a new one begins. */
+  | { kind: 'edit-task'; task?: TaskSummary | TaskReference }
+  | { kind: 'subscriptions' | 'birthdays' | 'manage-calendars' | 'import' | 'export' }
+
+export type EventDialogAction = 'edit' | 'forward' | 'download'
+
+/** Without an event a new one begins. */
+export interface EventEditorRequest {
+  event?: EventSummary
+  /** The selected one when it is missing. */
+  date?: string
+  /** After midnight. */
+  minutes?: number
+  duration?: number
+  /** The event was moved in a grid. */
+  timeChange?: EventMoveDraft
+}
+
+export interface TaskReference {
+  id: string
+  uid: string
+  occurrence?: TaskOccurrenceRef
+}
