@@ -5,7 +5,7 @@ export type TimedRecord = Pick<EventSummary, 'start'> &
   Partial<Pick<EventSummary, 'duration' | 'showWithoutTime' | 'timeZone'>>
 
 /** When an event is, on the clock of the zone that is shown. */
-interface EventTiming {
+export interface EventTiming {
   start: Temporal.PlainDateTime
   end: Temporal.PlainDateTime
   allDay: boolean
