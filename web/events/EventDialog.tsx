@@ -1,6 +1,7 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import type { CalendarItem, EventDetail, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
+import { emailOf } from '../lib/calendar-address.ts'
 import { formatLongDate } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 import { descriptionAsText } from '../safe-html/description-text.ts'
@@ -8,6 +9,7 @@ import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 import './event-dialog.css'
 
 interface EventDialogProps {
@@ -28,7 +30,9 @@ export function EventDialog({ source, account, event, calendars, zone, onClose }
   useEffect(() => {
     run((signal) => source.event(account, { id, uid, recurrenceId }, signal))
   }, [source, account, id, uid, recurrenceId, run])
+  const [responding, setResponding] = useState(false)
   const shown = detail ?? event
+  const writable = source.writable && !source.accounts.some(({ id, readOnly }) => id === account && readOnly)
   return (
     <Dialog
       className="event-dialog"
@@ -39,15 +43,25 @@ export function EventDialog({ source, account, event, calendars, zone, onClose }
         </>
       }
       closeLabel="Close event"
+      busy={responding}
       onClose={onClose}
       footer={
-        <button type="button" onClick={onClose}>
+        <button type="button" disabled={responding} onClick={onClose}>
           Done
         </button>
       }
     >
       <Badges event={shown} />
       <Facts event={shown} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
+      {writable && (
+        <InvitationResponsePanel
+          source={source}
+          account={account}
+          event={event}
+          onBusy={setResponding}
+          onUpdated={retry}
+        />
+      )}
       {error && <Alert onRetry={retry}>{error}</Alert>}
       {detail && <Details detail={detail} />}
       {!detail && !error && <StatusLine busy>Loading event details...</StatusLine>}
@@ -139,7 +153,7 @@ function Details({ detail }: { detail: EventDetail }) {
 }
 
 function Participant({ name, address, status, organizer }: EventDetail['participants'][number]) {
-  const email = address.replace(/^mailto:/i, '')
+  const email = emailOf(address)
   return (
     <li>
       <strong>{name || email}</strong> {name && email}

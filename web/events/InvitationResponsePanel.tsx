@@ -1,0 +1,190 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import type { EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { InvitationParticipant, InvitationStatus, InvitationView } from '../../shared/calendar-mail.ts'
+import type { CalendarSource } from '../api/calendar-source.ts'
+import { emailOf } from '../lib/calendar-address.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { Field } from '../ui/Field.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import { useKeptFocus } from '../ui/use-kept-focus.ts'
+import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { useTask } from '../ui/use-task.ts'
+import './invitation-response-panel.css'
+
+interface InvitationResponsePanelProps {
+  source: CalendarSource
+  account: string
+  event: EventSummary
+  /** Another one when something else has changed the event: an answer to what was read before would be refused. */
+  version?: number
+  onBusy(busy: boolean): void
+  /** An answer was sent. */
+  onUpdated?(): void
+}
+
+export const PARTICIPATION_STATUS_LABELS: Record<string, string> = {
+  accepted: 'Accepted',
+  tentative: 'Tentative',
+  declined: 'Declined',
+  'needs-action': 'Not answered',
+}
+
+const ANSWERS: { status: InvitationStatus; label: string }[] = [
+  { status: 'accepted', label: 'Accept' },
+  { status: 'tentative', label: 'Tentative' },
+  { status: 'declined', label: 'Decline' },
+]
+
+/** Lets a guest answer an invitation. It shows nothing for events that nobody else invites to. */
+export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
+  const { source, account, event, version, onBusy, onUpdated } = props
+  const { id, uid, recurrenceId } = event
+  const isOccurrence = event.recurring && recurrenceId !== null
+  const [scope, setScope] = useState<EventScope>(isOccurrence ? 'occurrence' : 'series')
+  const [chosenId, setChosenId] = useState('')
+  const [notice, setNotice] = useState('')
+  const reading = useLatestRequest<InvitationView>('Invitation responses could not load.')
+  const sending = useTask()
+  const headingId = useId()
+  const controls = useRef<HTMLFieldSetElement>(null)
+
+  const { run: read, answer: invitation, busy: loading } = reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change by others is a reason to read again
+  useEffect(() => {
+    read((signal) => source.invitation(account, { id, uid, recurrenceId }, scope, signal))
+  }, [read, source, account, id, uid, recurrenceId, scope, version])
+
+  const error = sending.error || reading.error
+  const waiting = sending.busy || loading || (invitation?.available && invitation.scope !== scope) === true
+  useKeptFocus(controls, waiting, () => () => controls.current?.querySelector('button:enabled') ?? null)
+
+  if (invitation?.available === false) return null
+  const participants = invitation?.participants ?? []
+  const own = participants.find(({ participantId }) => participantId === chosenId) ?? participants[0]
+
+  const respond = (status: InvitationStatus, label: string) => {
+    if (!invitation || !own || waiting) return
+    const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
+    const { participantId } = own
+    setNotice('')
+    sending.run(async () => {
+      onBusy(true)
+      try {
+        const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
+        const result = await source.respond(account, action)
+        setNotice(
+          'unchanged' in result
+            ? `Your response is already ${label.toLowerCase()}.`
+            : `${label}. Your calendar server will notify the organizer.`,
+        )
+        reading.retry()
+        onUpdated?.()
+      } finally {
+        onBusy(false)
+      }
+    }, 'Your response could not be verified. Reload the invitation.')
+  }
+  const reload = () => {
+    sending.setError('')
+    reading.retry()
+  }
+
+  return (
+    <section className="invitation-response" aria-label="Your invitation response">
+      <header>
+        <h3 id={headingId}>Your response</h3>
+        {own && <ResponseBadge status={own.status} />}
+      </header>
+      {!invitation && !error && <StatusLine busy>Checking invitation...</StatusLine>}
+      {invitation && (
+        <fieldset ref={controls} disabled={waiting} aria-labelledby={headingId}>
+          {isOccurrence && (
+            <Field label="Respond to">
+              <select
+                aria-label="Invitation response scope"
+                value={scope}
+                onChange={({ target }) => {
+                  setNotice('')
+                  setScope(target.value as EventScope)
+                }}
+              >
+                <option value="occurrence">Only this occurrence</option>
+                <option value="series">Entire series</option>
+              </select>
+            </Field>
+          )}
+          <Identity
+            participants={participants}
+            chosen={own}
+            onChange={(participantId) => {
+              setNotice('')
+              setChosenId(participantId)
+            }}
+          />
+          {invitation.reason && <p className="note">{invitation.reason}</p>}
+          <div className="invitation-answers">
+            {ANSWERS.map(({ status, label }) => (
+              <button
+                key={status}
+                type="button"
+                className={status === 'accepted' && own?.status === 'needs-action' ? 'primary' : 'button'}
+                aria-pressed={own?.status === status}
+                disabled={!invitation.canRespond || !own || error !== '' || own.status === status}
+                onClick={() => respond(status, PARTICIPATION_STATUS_LABELS[status]!)}
+              >
+                {label}
+              </button>
+            ))}
+          </div>
+        </fieldset>
+      )}
+      <StatusLine busy={sending.busy}>{sending.busy ? 'Sending your response...' : notice}</StatusLine>
+      {error && (
+        <Alert
+          action={
+            <button type="button" disabled={sending.busy || loading} onClick={reload}>
+              Reload invitation
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+    </section>
+  )
+}
+
+function ResponseBadge({ status }: { status: string }) {
+  return (
+    <span className="response-badge" data-status={status}>
+      {PARTICIPATION_STATUS_LABELS[status] ?? status}
+    </span>
+  )
+}
+
+interface IdentityProps {
+  participants: InvitationParticipant[]
+  chosen?: InvitationParticipant
+  onChange(participantId: string): void
+}
+
+/** Somebody can be invited under several addresses. */
+function Identity({ participants, chosen, onChange }: IdentityProps) {
+  if (!chosen) return null
+  if (participants.length === 1) return <p className="note">Responding as {emailOf(chosen.address)}</p>
+  return (
+    <Field label="Respond as">
+      <select
+        aria-label="Invitation response identity"
+        value={chosen.participantId}
+        onChange={({ target }) => onChange(target.value)}
+      >
+        {participants.map(({ participantId, address }) => (
+          <option key={participantId} value={participantId}>
+            {emailOf(address)}
+          </option>
+        ))}
+      </select>
+    </Field>
+  )
+}
