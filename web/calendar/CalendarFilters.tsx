@@ -32,7 +32,7 @@ export function CalendarFilters({ folded }: { folded: boolean }) {
 
 function Filters() {
   const calendar = useCalendar()
-  const { accountId, calendarId, zone, date, query, showCompleted } = useStore(calendar, ({ place }) => place)
+  const { accountId, calendarId, zone, date, view, query, showCompleted } = useStore(calendar, ({ place }) => place)
   const readable = useStore(calendar, (state) => state.calendars).filter(({ myRights }) => myRights.mayReadItems)
   const accounts = calendar.source?.accounts ?? []
   return (
@@ -43,7 +43,11 @@ function Filters() {
         value={accountId}
         onChange={(id) => calendar.showAccount(id)}
       />
-      <SearchField label="Search events" value={query} onChange={(words) => calendar.show({ query: words })} />
+      <SearchField
+        label={view === 'tasks' ? 'Search tasks' : 'Search events'}
+        value={query}
+        onChange={(words) => calendar.show({ query: words })}
+      />
       <Field label="Calendar">
         <select
           aria-label="Calendar filter"
@@ -59,16 +63,18 @@ function Filters() {
         </select>
       </Field>
       <p className="nav-note">Choose a specific calendar above to view it even when hidden.</p>
-      <Field label="Date">
-        <input
-          type="date"
-          aria-label="Calendar date"
-          min="0001-01-01"
-          max="9998-12-31"
-          value={date}
-          onChange={({ target }) => target.value && target.validity.valid && calendar.show({ date: target.value })}
-        />
-      </Field>
+      {view !== 'tasks' && (
+        <Field label="Date">
+          <input
+            type="date"
+            aria-label="Calendar date"
+            min="0001-01-01"
+            max="9998-12-31"
+            value={date}
+            onChange={({ target }) => target.value && target.validity.valid && calendar.show({ date: target.value })}
+          />
+        </Field>
+      )}
       <Field label="Time zone">
         <select
           aria-label="Calendar time zone"

@@ -14,6 +14,7 @@ import { CalendarFilters } from './CalendarFilters.tsx'
 import { Calendar, type CalendarView, type WantedEvent } from './calendar-store.ts'
 import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
+import { TaskList } from './tasks/TaskList.tsx'
 import { TodayView } from './today/TodayView.tsx'
 import { CalendarContext, useCalendar, useToday } from './use-calendar.ts'
 import '../ui/panel.css'
@@ -25,6 +26,7 @@ const VIEWS: { value: CalendarView; label: string }[] = [
   { value: 'three-day', label: '3-day' },
   { value: 'week', label: 'Week' },
   { value: 'agenda', label: 'Agenda' },
+  { value: 'tasks', label: 'Tasks' },
 ]
 
 export function CalendarWorkspace({ wanted }: { wanted?: WantedEvent }) {
@@ -97,6 +99,7 @@ function CalendarPage() {
       {view === 'month' && <MonthLayout key={positionKey} />}
       {(view === 'three-day' || view === 'week') && <TimeGridView key={view + positionKey} view={view} />}
       {view === 'agenda' && <AgendaView />}
+      {view === 'tasks' && <TaskList />}
       <CalendarDialogs />
     </section>
   )
@@ -108,6 +111,7 @@ function CalendarTitle() {
   const month = useStore(calendar, (state) => state.month)
   const title = () => {
     if (view === 'agenda') return 'Agenda'
+    if (view === 'tasks') return 'Tasks'
     if (view === 'month') return formatLongDate(month, { month: 'long', year: 'numeric' })
     return formatLongDate(date, { weekday: 'short', month: 'short', day: 'numeric' })
   }
@@ -125,11 +129,20 @@ function TimeButtons() {
   const today = useToday()
   return (
     <div className="calendar-steps">
-      <IconButton name="chevron-left" label={`Previous ${view}`} onClick={() => calendar.step(-1)} />
-      <button type="button" className="button" aria-label="Go to today" onClick={() => calendar.goTo(calendar.today)}>
-        {date === today ? 'Today' : 'Back to today'}
-      </button>
-      <IconButton name="chevron-right" label={`Next ${view}`} onClick={() => calendar.step(1)} />
+      {view !== 'tasks' && (
+        <>
+          <IconButton name="chevron-left" label={`Previous ${view}`} onClick={() => calendar.step(-1)} />
+          <button
+            type="button"
+            className="button"
+            aria-label="Go to today"
+            onClick={() => calendar.goTo(calendar.today)}
+          >
+            {date === today ? 'Today' : 'Back to today'}
+          </button>
+          <IconButton name="chevron-right" label={`Next ${view}`} onClick={() => calendar.step(1)} />
+        </>
+      )}
       <IconButton name="rotate-cw" label="Refresh calendar" onClick={calendar.refresh} />
     </div>
   )

@@ -12,7 +12,7 @@ import type { CalendarDialog } from './calendar-dialog.ts'
 import { allowsEvent, canWriteAccount, isWritable } from './calendar-rights.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
 
-export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda'
+export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda' | 'tasks'
 
 /** What is shown of the calendars. */
 export interface CalendarPlace {
@@ -157,6 +157,7 @@ export class Calendar extends Store<CalendarState> {
 
   step(direction: 1 | -1): void {
     const { date, view } = this.state.place
+    if (view === 'tasks') return
     this.goTo(
       view === 'month'
         ? stepMonthKeepingDay(date, this.state.month, direction)

@@ -8,6 +8,9 @@ export interface EventWindow extends DateRange {
   page: EventPage | null
 }
 
+/** Answers what there is in a window, page by page. */
+export type PageSource = Pick<CalendarSource, 'list'>
+
 type Filters = Pick<EventRange, 'timeZone' | 'calendarId' | 'query'>
 
 /** So many entries of a window are looked at before somebody asks for more. */
@@ -49,7 +52,7 @@ function windowOf(date: string, days: number): EventWindow {
 
 /** Reads on in every window that is not complete, all from one state of the calendar, and tells of each page. */
 export async function loadEventWindow(
-  source: Pick<CalendarSource, 'list'>,
+  source: PageSource,
   accountId: string,
   windows: EventWindow[],
   filters: Filters,
@@ -78,7 +81,10 @@ export async function loadEventWindow(
   }
 }
 
-function standsStill({ nextPosition, scanned }: EventPage, previous: number): boolean {
+export function standsStill(
+  { nextPosition, scanned }: Pick<EventPage, 'nextPosition' | 'scanned'>,
+  previous: number,
+): boolean {
   return nextPosition !== null && (scanned <= 0 || nextPosition <= previous)
 }
 

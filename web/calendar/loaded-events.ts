@@ -1,8 +1,9 @@
+import type { CalendarSource } from '../api/calendar-source.ts'
 import { pause } from '../lib/clock.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
 import type { Calendar } from './calendar-store.ts'
-import { type EventWindow, isComplete, loadEventWindow } from './event-windows.ts'
+import { type EventWindow, isComplete, loadEventWindow, type PageSource } from './event-windows.ts'
 
 interface LoadedState {
   /** What is shown. */
@@ -26,13 +27,21 @@ export class LoadedEvents extends Store<LoadedState> {
   readonly #calendar: Calendar
   readonly #failure: string
   readonly #portions: number
+  readonly #pages: (source: CalendarSource) => PageSource
 
   /** A view whose days must be whole reads several portions before somebody has to ask for more. */
-  constructor(calendar: Calendar, windows: EventWindow[], failure: string, portions = 1) {
+  constructor(
+    calendar: Calendar,
+    windows: EventWindow[],
+    failure: string,
+    portions = 1,
+    pages = (source: CalendarSource): PageSource => source,
+  ) {
     super({ windows, loading: true, error: '', reading: { windows } }, calendar)
     this.#calendar = calendar
     this.#failure = failure
     this.#portions = portions
+    this.#pages = pages
     let refreshes = calendar.state.refreshes
     this.effect(
       () => [calendar.state.refreshes],
@@ -91,7 +100,7 @@ export class LoadedEvents extends Store<LoadedState> {
       read.every(isComplete) ||
       (portions >= this.#portions && (!instead || read.every((window, index) => reaches(window, instead[index]!))))
     do {
-      await loadEventWindow(source, accountId, read, { timeZone, calendarId, query }, signal, (more) => {
+      await loadEventWindow(this.#pages(source), accountId, read, { timeZone, calendarId, query }, signal, (more) => {
         read = more
         if (!instead) this.set({ windows: read })
       })

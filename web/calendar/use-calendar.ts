@@ -1,9 +1,10 @@
 import { createContext, useContext, useEffect, useMemo, useState } from 'react'
+import type { CalendarSource } from '../api/calendar-source.ts'
 import { type DateRange, todayInZone } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { Calendar } from './calendar-store.ts'
 import { type DayIndex, indexDays } from './day-index.ts'
-import type { EventWindow } from './event-windows.ts'
+import type { EventWindow, PageSource } from './event-windows.ts'
 import { LoadedEvents } from './loaded-events.ts'
 
 export const CalendarContext = createContext<Calendar | null>(null)
@@ -17,9 +18,14 @@ export function useCalendar(): Calendar {
 }
 
 /** Reads events for as long as the component is there. */
-export function useLoadedEvents(windows: () => EventWindow[], failure: string, portions = 1): LoadedEvents {
+export function useLoadedEvents(
+  windows: () => EventWindow[],
+  failure: string,
+  portions?: number,
+  pages?: (source: CalendarSource) => PageSource,
+): LoadedEvents {
   const calendar = useCalendar()
-  const [events] = useState(() => new LoadedEvents(calendar, windows(), failure, portions))
+  const [events] = useState(() => new LoadedEvents(calendar, windows(), failure, portions, pages))
   useEffect(() => events.start(), [events])
   return events
 }

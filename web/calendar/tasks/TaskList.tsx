@@ -1,0 +1,133 @@
+import { type CSSProperties, useRef } from 'react'
+import type { TaskSummary } from '../../../shared/calendar.ts'
+import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { useCalendar, useLoadedEvents, useNow } from '../use-calendar.ts'
+import { groupTasks } from './task-groups.ts'
+import { ALL_TASKS, taskPages } from './task-pages.ts'
+import '../../ui/list-footer.css'
+import './task-list.css'
+
+/** Everything to do, dated or not. */
+export function TaskList() {
+  const calendar = useCalendar()
+  const key = useStore(calendar, ({ place }) => JSON.stringify([place.accountId, place.calendarId, place.query]))
+  return <Tasks key={key} />
+}
+
+function Tasks() {
+  const calendar = useCalendar()
+  const events = useLoadedEvents(() => [ALL_TASKS], 'Tasks could not load.', 1, taskPages)
+  const { windows, loading, error } = useStore(events, (state) => state)
+  const zone = useStore(calendar, ({ place }) => place.zone)
+  const filter = useStore(calendar, () => calendar.filter)
+  const calendarsReady = useStore(calendar, (state) => state.calendarsReady && !state.calendarsError)
+  const positionKey = useStore(calendar, () => calendar.positionKey)
+  const now = useNow()
+
+  const loaded = windows[0]?.page?.tasks ?? []
+  const shown = loaded.filter(filter.task)
+  const hasMore = windows[0]?.page != null && !events.complete
+  const scroller = useRef<HTMLDivElement>(null)
+  useScrollMemory(scroller, calendar.scope, 'calendar-task-list-scroll', positionKey, {
+    ready: calendarsReady && windows[0]?.page != null && !loading && !error,
+    count: loaded.length,
+    hasMore,
+    loadingMore: loading,
+    loadMore: events.more,
+  })
+  return (
+    <section className="task-list" aria-label="Task list" aria-busy={loading}>
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={events.refresh}>
+              Reload tasks
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      <div ref={scroller} className="task-groups scroller">
+        <p className="note">
+          Everything to do, including tasks without a due date. Repeating tasks appear once as a series.
+        </p>
+        {groupTasks(shown, zone, now).map(({ name, tasks }) => (
+          <section key={name} aria-label={name} data-group={name}>
+            <h2>
+              {name} <span className="count">{tasks.length}</span>
+            </h2>
+            <ul>
+              {tasks.map((task) => (
+                <li key={task.id} data-scroll-id={task.id}>
+                  <TaskRow task={task} />
+                </li>
+              ))}
+            </ul>
+          </section>
+        ))}
+        {shown.length === 0 && <p className="task-list-empty">{emptyText()}</p>}
+      </div>
+      <footer className="list-footer">
+        <span role="status">
+          {loading ? 'Loading tasks...' : `${shown.length} tasks shown`}
+          {hasMore && !loading && ' · More records have not loaded yet'}
+        </span>
+        {hasMore && !error && (
+          <button type="button" className="link" disabled={loading} onClick={events.more}>
+            Load more tasks
+          </button>
+        )}
+      </footer>
+    </section>
+  )
+
+  function emptyText(): string {
+    if (loading) return 'Loading tasks...'
+    if (error) return 'Tasks could not be fully loaded.'
+    if (hasMore) return 'No matching tasks in the loaded records yet.'
+    return calendar.state.place.query ? 'No tasks match this search.' : 'No tasks to show.'
+  }
+}
+
+function TaskRow({ task }: { task: TaskSummary }) {
+  const calendar = useCalendar()
+  const zone = useStore(calendar, ({ place }) => place.zone)
+  const done = task.progress === 'completed'
+  const facts = [
+    dateText(task, zone),
+    calendar.namesOf(task)[0],
+    task.priority > 0 && `Priority ${task.priority}`,
+    task.recurring && 'Repeating',
+    task.progress === 'cancelled' && 'Cancelled',
+  ]
+  return (
+    <button
+      type="button"
+      className={done ? 'task-row done' : 'task-row'}
+      style={{ '--calendar-color': calendar.colorOf(task) } as CSSProperties}
+      onClick={() => calendar.openDialog({ kind: 'edit-task', task })}
+    >
+      <Icon name="check" />
+      <strong>{task.title}</strong>
+      <small>{facts.filter(Boolean).join(' · ')}</small>
+    </button>
+  )
+}
+
+function dateText(task: TaskSummary, zone: string): string {
+  const timing = eventTiming(task, zone)
+  if (!timing) return task.due ? 'Date unavailable' : 'No due date'
+  const date = formatLongDate(timing.start.toPlainDate().toString(), {
+    year: 'numeric',
+    month: 'short',
+    day: 'numeric',
+  })
+  const time = task.showWithoutTime ? '' : ` · ${eventTimeLabel(task, zone)}`
+  return `${task.due ? '' : 'Starts '}${date}${time}`
+}

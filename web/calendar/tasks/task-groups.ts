@@ -1,0 +1,42 @@
+import type { TaskSummary } from '../../../shared/calendar.ts'
+import { eventTiming } from '../../lib/event-timing.ts'
+
+const GROUPS = ['Overdue', 'Today', 'Upcoming', 'No due date', 'Date unavailable', 'Completed and cancelled'] as const
+
+type TaskGroupName = (typeof GROUPS)[number]
+
+interface TaskGroup {
+  name: TaskGroupName
+  tasks: TaskSummary[]
+}
+
+/** What is to be done, by how much it presses at a moment (in milliseconds) on the clock of a zone. */
+export function groupTasks(tasks: TaskSummary[], zone: string, now: number): TaskGroup[] {
+  const today = Temporal.Instant.fromEpochMilliseconds(now).toZonedDateTimeISO(zone).toPlainDate().toString()
+  const groups = Map.groupBy(tasks, (task) => groupOf(task, zone, now, today))
+  return GROUPS.flatMap((name) => {
+    const its = groups.get(name)
+    return its ? [{ name, tasks: its.toSorted(byDue) }] : []
+  })
+}
+
+function groupOf(task: TaskSummary, zone: string, now: number, today: string): TaskGroupName {
+  if (task.progress === 'completed' || task.progress === 'cancelled') return 'Completed and cancelled'
+  if (!task.due) return 'No due date'
+  const due = eventTiming(task, zone)
+  if (!due) return 'Date unavailable'
+  const day = due.start.toPlainDate().toString()
+  const isPast = due.startInstant !== undefined && due.startInstant < now
+  if (day < today || (day === today && isPast)) return 'Overdue'
+  return day === today ? 'Today' : 'Upcoming'
+}
+
+function byDue(a: TaskSummary, b: TaskSummary): number {
+  if (a.due !== b.due) return a.due < b.due ? -1 : 1
+  return rank(a) - rank(b) || a.title.localeCompare(b.title)
+}
+
+/** After every other priority comes none. */
+function rank({ priority }: TaskSummary): number {
+  return priority || 10
+}

@@ -1,0 +1,20 @@
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { type EventWindow, type PageSource, standsStill } from '../event-windows.ts'
+
+/** All tasks, whenever they are due: a window without an end. */
+export const ALL_TASKS: EventWindow = { after: '', before: '', page: null }
+
+/** Every task or series once, as pages that `LoadedEvents` can read. */
+export function taskPages(source: CalendarSource): PageSource {
+  return {
+    list: async (accountId, { calendarId, query, position, state, queryState }, signal) => {
+      const { items, ...page } = await source.tasks(
+        accountId,
+        { calendarId, query, position, state, queryState },
+        signal,
+      )
+      if (standsStill(page, position ?? 0)) throw new Error('The server repeated a task page. Refresh the list.')
+      return { ...page, items: [], tasks: items, total: null }
+    },
+  }
+}
