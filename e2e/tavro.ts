@@ -39,7 +39,7 @@ export async function startTavro(
   const url = `http://127.0.0.1:${bound}/`
   const application = createApplication(
     { publicUrl: url, development: true, servers },
-    { staticDir: join(import.meta.dirname, '../web/dist'), ...options },
+    { staticDir: join(import.meta.dirname, '../web/dist'), pushRelayUrl: url, ...options },
   )
   return {
     url,

@@ -28,6 +28,8 @@ export interface AppContext {
   unsubscribeTransport?: Partial<OutsideTransport>
   /** The same for subscribed calendars. */
   feedTransport?: Partial<OutsideTransport>
+  /** Where mail servers reach this server; without it, nobody is told of new mail by push. */
+  pushRelayUrl?: string
   features: Feature[]
 }
 

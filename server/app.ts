@@ -27,6 +27,8 @@ export interface ApplicationOptions {
   sessionKey?: Buffer
   unsubscribeTransport?: AppContext['unsubscribeTransport']
   feedTransport?: AppContext['feedTransport']
+  /** Takes the place of the configuration's, also when it is empty. */
+  pushRelayUrl?: string
 }
 
 export interface Application {
@@ -57,6 +59,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     transfers: new Transfers(),
     unsubscribeTransport: options.unsubscribeTransport,
     feedTransport: options.feedTransport,
+    pushRelayUrl: options.pushRelayUrl ?? config.pushRelayUrl,
     features: [],
   }
   for (const feature of features) app.features.push(feature(app))

@@ -16,6 +16,8 @@ export interface AppConfig {
   publicUrl: string
   servers: ServerEntry[]
   development?: boolean
+  /** Where mail servers reach this server, which may be another way than people take. */
+  pushRelayUrl?: string
   /** The path of `publicUrl`, under which every route lies. */
   base: string
   origin: string

@@ -3,6 +3,7 @@ import type { AppContext, Feature } from './app-context.ts'
 import { calendar } from './calendar/feature.ts'
 import { contacts } from './contacts/feature.ts'
 import { mail } from './mail/feature.ts'
+import { push } from './push/feature.ts'
 
 /** Everything that the server does, in the order in which a request looks for its route. */
-export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar]
+export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar, push]

@@ -28,10 +28,16 @@ export interface PushPayload {
   connectionId: string
 }
 
+/** Subscribes a browser to new mail in the accounts, or ends that. */
+export interface PushRequest extends Partial<BrowserSubscription> {
+  enabled?: false
+  accounts?: string[]
+}
+
 export interface PushAnswers {
   push: PushStatus
 }
 
 export interface PushRequests {
-  push: (BrowserSubscription & { accounts: string[] }) | { enabled: false; endpoint: string }
+  push: PushRequest
 }

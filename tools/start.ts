@@ -38,7 +38,7 @@ const application = createApplication(
       },
     ],
   },
-  { staticDir: join(root, 'web/dist'), sessionDirectory },
+  { staticDir: join(root, 'web/dist'), sessionDirectory, pushRelayUrl: publicUrl },
 )
 const server = createHttpServer(application.handler)
 server.listen(port, '127.0.0.1', () => {

@@ -20,6 +20,7 @@ const ENCRYPTED = [
   'office-staging',
   'office-relative',
   'bridge-profiles',
+  'push',
 ]
 
 /** The server's encrypted storage: a directory and its key. */

@@ -1,0 +1,131 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { serviceFor } from '../jmap/testing.ts'
+import { PushRelay } from './push-relay.ts'
+import { PushStore } from './push-store.ts'
+import { TestPushService } from './testing.ts'
+
+const people = ['ada', 'ben'].map((name) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name }))
+const [ada, ben] = people as [(typeof people)[0], (typeof people)[0]]
+let mail: MailServer
+let now: number
+let service: TestPushService
+const path = () => join(mkdtempSync(join(tmpdir(), 'tavro-')), 'push')
+
+beforeEach(async () => {
+  mail = await startMailServer({ accounts: people, rateLimits: false })
+  service = new TestPushService()
+  now = Date.now()
+})
+afterEach(() => mail.close())
+
+/** Catches what the mail server posts, for the tests to pass on. */
+const posted: { token: string; body: JsonObject }[] = []
+const door = createServer((request, response) => {
+  void request.toArray().then((chunks: Buffer[]) => {
+    posted.push({ token: request.url!.split('/').at(-1)!, body: JSON.parse(String(Buffer.concat(chunks))) })
+    response.writeHead(202).end()
+  })
+}).listen(0, '127.0.0.1')
+afterAll(() => door.close())
+
+async function relayFor(person = ada) {
+  const store = new PushStore(path(), Buffer.alloc(32), () => now)
+  const relayUrl = `http://127.0.0.1:${(door.address() as AddressInfo).port}/`
+  const options = { store, relayUrl, subject: 'https://app.test/', fetcher: service.fetcher }
+  const relay = new PushRelay({ ...options, now: () => now, verificationTimeout: 300 })
+  return { store, relay, client: await clientOf(person) }
+}
+
+async function clientOf(person: typeof ada) {
+  return { mailServer: await serviceFor(mail, person), session: { connectionId: 'default' } }
+}
+
+async function subscribed({ relay, client }: Awaited<ReturnType<typeof relayFor>>, name: string, accounts: string[]) {
+  const answer = relay.subscribe(client, { ...service.subscription(name), accounts })
+  await vi.waitFor(() => expect(posted).toHaveLength(1))
+  const { token, body } = posted.pop()!
+  expect(await relay.receive(token, { ...body, pushSubscriptionId: 'other' })).toBe(400)
+  // The mail server's answer, which names the subscription, may still be on its way.
+  await vi.waitFor(async () => expect(await relay.receive(token, body)).toBe(200))
+  return { token, status: await answer }
+}
+
+const change = (changed: JsonObject) => ({ '@type': 'StateChange', changed })
+
+test('each account is told of once in two seconds, and only of new mail', async () => {
+  const set = await relayFor()
+  const { id } = mail.account(ada.login)
+  const { token } = await subscribed(set, 'phone', [id, id])
+  const { relay } = set
+  const hear = (changed: JsonObject) => relay.receive(token, change(changed))
+  expect(await hear({ [id]: { Email: 's1' }, other: { EmailDelivery: 's1' } })).toBe(202)
+  expect(service.received).toHaveLength(0)
+  await hear({ [id]: { EmailDelivery: 's1' } })
+  now += 1999
+  await hear({ [id]: { EmailDelivery: 's2' } })
+  expect(service.received).toHaveLength(1)
+  now += 1
+  await hear({ [id]: { EmailDelivery: 's3' } })
+  expect(service.received).toHaveLength(2)
+
+  for (const [given, body, status] of [
+    [token, { '@type': 'PushVerification' }, 400],
+    [token, null, 400],
+    [token.slice(1), change({}), 404],
+    [`${token}/x`, change({}), 404],
+  ] as const)
+    expect(await relay.receive(given, body)).toBe(status)
+
+  now += 7 * 86_400_000
+  expect(relay.status(set.client, service.subscription('phone').endpoint)).toMatchObject({ enabled: false })
+  expect(await hear({ [id]: { EmailDelivery: 's4' } })).toBe(404)
+})
+
+test('a mail server that proves nothing leaves nothing behind, and ends what was there before', async () => {
+  const set = await relayFor()
+  const { relay, store, client } = set
+  const accounts = [mail.account(ada.login).id]
+  await subscribed(set, 'phone', accounts)
+  // It verifies one a minute.
+  await expect(relay.subscribe(client, { ...service.subscription('phone'), accounts })).rejects.toMatchObject({
+    status: 504,
+    code: 'PUSH_NOT_VERIFIED',
+  })
+  expect(store.list()).toEqual([])
+  for (const [wrong, code] of [
+    [{ accounts: ['x', ...accounts] }, 'INVALID_ACCOUNT'],
+    [{ accounts: [] }, 'INVALID_ACCOUNT'],
+    [{ endpoint: 'https://intranet.example/' }, 'INVALID_SUBSCRIPTION'],
+  ] as const)
+    await expect(
+      relay.subscribe(client, { ...service.subscription('phone'), accounts, ...wrong }),
+    ).rejects.toMatchObject({ status: 400, code })
+})
+
+test('two mailboxes in one browser are told and ended apart', async () => {
+  const set = await relayFor()
+  const second = { ...set, client: await clientOf(ben) }
+  await subscribed(set, 'phone', [mail.account(ada.login).id])
+  await subscribed(second, 'phone', [mail.account(ben.login).id])
+  const { endpoint } = service.subscription('phone')
+  expect(await set.relay.unsubscribe(set.client, endpoint)).toMatchObject({ available: true, enabled: false })
+  expect(set.relay.status(second.client, endpoint)).toMatchObject({ enabled: true })
+  expect(set.store.list()).toHaveLength(1)
+})
+
+test('a file of another key gives way to a new one', () => {
+  const file = path()
+  const first = new PushStore(file, Buffer.alloc(32), () => now)
+  expect(new PushStore(file, Buffer.alloc(32), () => now).vapid).toEqual(first.vapid)
+  writeFileSync(file, 'damaged')
+  const second = new PushStore(file, Buffer.alloc(32), () => now)
+  expect(second.vapid.d).not.toBe(first.vapid.d)
+  expect(new PushStore(file, Buffer.alloc(32), () => now).vapid).toEqual(second.vapid)
+})

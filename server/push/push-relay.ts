@@ -1,0 +1,226 @@
+import { hash } from 'node:crypto'
+import { type JsonObject, object, text } from '../../shared/json.ts'
+import type { PushStatus } from '../../shared/push.ts'
+import { token } from '../http/tokens.ts'
+import { outcomeOf } from '../jmap/answers.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { postMethods } from '../jmap/method-call.ts'
+import type { Fetcher } from '../jmap/protocol.ts'
+import { subscriptionKeys } from './encryption.ts'
+import type { PushStore, PushSubscriptionRecord } from './push-store.ts'
+import { pushEndpoint, sendPush } from './send-push.ts'
+import { vapidPublicKey } from './vapid.ts'
+
+const LIFETIME = 7 * 86_400_000
+const VERIFICATION_TIMEOUT = 15_000
+const LEAST_SPACING = 2000
+const MOST_RECENT = 5000
+const LONGEST_CODE = 1024
+const TOKEN = /^[\w-]{43}$/
+const SET = 'PushSubscription/set'
+const OFF: PushStatus = { available: false, enabled: false }
+
+/** A signed-in connection, as the routes know it. */
+export interface PushClient {
+  mailServer: JmapConnection
+  session: { connectionId: string }
+}
+
+interface RelayOptions {
+  store: PushStore
+  /** Where the mail server reaches this one. */
+  relayUrl: string
+  subject: string
+  fetcher: Fetcher
+  now: () => number
+  verificationTimeout?: number
+}
+
+/** A mail server that was asked to post here, and has not proved yet that it does. */
+interface Verification {
+  id?: string
+  confirm: (code: string) => void
+}
+
+/** The mailbox of a server entry and a user name, without naming them. */
+export function pushScope(serverId: string, username: string): string {
+  return hash('sha256', JSON.stringify([serverId, username]))
+}
+
+/** Passes word of new mail from mail servers on to browsers, whose push services learn nothing else. */
+export class PushRelay {
+  readonly #options: RelayOptions
+  readonly #waiting = new Map<string, Verification>()
+  /** When an account was last told of, by token and account. */
+  readonly #recent = new Map<string, number>()
+
+  constructor(options: RelayOptions) {
+    this.#options = options
+  }
+
+  status({ mailServer }: PushClient, endpoint: string): PushStatus {
+    const { store } = this.#options
+    const [record] = this.#recordsOf(ownerOf(mailServer), endpoint)
+    const status = { available: true, publicKey: vapidPublicKey(store.vapid), enabled: record !== undefined }
+    if (!record) return status
+    return { ...status, expires: new Date(record.expires).toISOString(), accounts: record.accounts }
+  }
+
+  async subscribe(client: PushClient, input: JsonObject): Promise<PushStatus> {
+    const { store, now } = this.#options
+    const { mailServer, session } = client
+    const endpoint = pushEndpoint(input.endpoint)
+    const keys = subscriptionKeys(input.keys)
+    if (!endpoint || !keys)
+      throw new Failure(400, 'INVALID_SUBSCRIPTION', 'This browser returned an alert subscription Tavro cannot use.')
+    const accounts = chosenAccounts(mailServer, input.accounts)
+    const owner = ownerOf(mailServer)
+    await this.#end(mailServer, this.#recordsOf(owner, endpoint))
+    const expires = now() + LIFETIME
+    const verified = await this.#subscribeAtMailServer(mailServer, {
+      deviceClientId: hash('sha256', `${owner}:${endpoint}`).slice(0, 32),
+      types: ['EmailDelivery'],
+      expires: new Date(expires).toISOString().replace(/\.\d+/, ''),
+    })
+    const { connectionId = 'default' } = session
+    const times = { created: now(), expires: Math.min(expires, verified.expires) }
+    store.put({ token: verified.token, owner, endpoint, keys, accounts, jmapId: verified.id, connectionId, ...times })
+    return this.status(client, endpoint)
+  }
+
+  async unsubscribe(client: PushClient, endpoint: string): Promise<PushStatus> {
+    await this.#end(client.mailServer, this.#recordsOf(ownerOf(client.mailServer), endpoint))
+    return this.status(client, endpoint)
+  }
+
+  /** Takes what a mail server posts to the address with the token, and gives the status of the reply. */
+  async receive(given: string, body: JsonObject | null): Promise<number> {
+    if (!TOKEN.test(given)) return 404
+    const verification = this.#waiting.get(given)
+    if (verification && body?.['@type'] === 'PushVerification') {
+      const { pushSubscriptionId, verificationCode } = body
+      if (pushSubscriptionId !== verification.id || !text(verificationCode, LONGEST_CODE)) return 400
+      verification.confirm(verificationCode)
+      return 200
+    }
+    const record = this.#options.store.find(given)
+    if (!record) return 404
+    if (body?.['@type'] !== 'StateChange' || !object(body.changed)) return 400
+    await this.#tell(record, accountsWithMail(body.changed))
+    return 202
+  }
+
+  #recordsOf(owner: string, endpoint: string): PushSubscriptionRecord[] {
+    return this.#options.store.list().filter((record) => record.owner === owner && record.endpoint === endpoint)
+  }
+
+  async #end(mailServer: JmapConnection, records: PushSubscriptionRecord[]): Promise<void> {
+    for (const { jmapId, token } of records) {
+      await destroy(mailServer, jmapId)
+      this.#options.store.remove(token)
+    }
+  }
+
+  /** The mail server posts a code to the new address, and begins when it gets the code back. */
+  async #subscribeAtMailServer(mailServer: JmapConnection, properties: JsonObject) {
+    const { relayUrl, verificationTimeout = VERIFICATION_TIMEOUT } = this.#options
+    const secret = token()
+    const { promise: code, resolve: confirm, reject } = Promise.withResolvers<string>()
+    // It can be over before anybody waits for it.
+    code.catch(() => {})
+    const verification: Verification = { confirm }
+    const late = () => reject(new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED))
+    const timer = setTimeout(late, verificationTimeout).unref()
+    this.#waiting.set(secret, verification)
+    try {
+      const url = new URL(`api/push/relay/${secret}`, relayUrl).href
+      const created = await set(mailServer, { create: { k: { ...properties, url } } }, 'c')
+      const made = created && outcomeOf(created, 'created', 'k')?.value
+      if (!object(made) || !text(made.id)) throw rejected('The mail server would not set up alerts.')
+      const { id } = made
+      verification.id = id
+      try {
+        const update = { [id]: { verificationCode: await code } }
+        const updated = await set(mailServer, { update }, 'u')
+        if (!updated || !outcomeOf(updated, 'updated', id)) throw rejected('The mail server would not confirm alerts.')
+      } catch (error) {
+        await destroy(mailServer, id)
+        throw error
+      }
+      return { token: secret, id, expires: Date.parse(String(made.expires)) || Number.POSITIVE_INFINITY }
+    } finally {
+      clearTimeout(timer)
+      this.#waiting.delete(secret)
+    }
+  }
+
+  async #tell(record: PushSubscriptionRecord, withMail: string[]): Promise<void> {
+    const { store, subject, fetcher, now } = this.#options
+    const { token, owner: scope, connectionId } = record
+    for (const accountId of withMail.filter((id) => record.accounts.includes(id))) {
+      if (!this.#isDue(`${token}:${accountId}`)) continue
+      const topic = hash('sha256', accountId, 'base64url').slice(0, 32)
+      const payload = { v: 1, kind: 'mail', scope, accountId, connectionId } as const
+      const result = await sendPush(record, payload, { vapid: store.vapid, subject, fetcher, now: now(), topic })
+      if (result === 'gone') return store.remove(token)
+    }
+  }
+
+  /** A burst of deliveries gives one alert. */
+  #isDue(name: string): boolean {
+    const now = this.#options.now()
+    if (now - (this.#recent.get(name) ?? Number.NEGATIVE_INFINITY) < LEAST_SPACING) return false
+    this.#recent.set(name, now)
+    if (this.#recent.size > MOST_RECENT) this.#recent.delete(this.#recent.keys().next().value!)
+    return true
+  }
+}
+
+/** For a server that has no place for subscriptions, or that mail servers cannot reach. */
+export const noPushRelay: Pick<PushRelay, keyof PushRelay> = {
+  status: () => OFF,
+  subscribe: async () => {
+    throw new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not set up on this server.')
+  },
+  unsubscribe: async () => OFF,
+  receive: async () => 404,
+}
+
+const NOT_VERIFIED = 'The mail server did not confirm alerts in time. Try again.'
+
+function rejected(message: string): Failure {
+  return new Failure(502, 'PUSH_REJECTED', message)
+}
+
+function ownerOf({ server, session }: JmapConnection): string {
+  return pushScope(server.id, session.username)
+}
+
+function chosenAccounts({ session }: JmapConnection, given: unknown): string[] {
+  const chosen = new Set<unknown>(Array.isArray(given) ? given : [])
+  const own = [...chosen].filter((id): id is string => session.accounts.some((account) => account.id === id))
+  if (own.length === 0 || own.length < chosen.size)
+    throw new Failure(400, 'INVALID_ACCOUNT', 'Choose at least one available account.')
+  return own
+}
+
+/** Where mail has come in, not only changed. */
+function accountsWithMail(changed: JsonObject): string[] {
+  return Object.keys(changed).filter((id) => {
+    const states = changed[id]
+    return object(states) && typeof states.EmailDelivery === 'string'
+  })
+}
+
+/** The answer of the mail server; nothing when it refused the call. Its subscriptions belong to a user, not an account. */
+async function set(mailServer: JmapConnection, args: JsonObject, callId: string): Promise<JsonObject | undefined> {
+  const responses = await postMethods(mailServer, [], [[SET, args, callId]])
+  const response = responses.find((one) => Array.isArray(one) && one[2] === callId) as unknown[] | undefined
+  return response?.[0] === SET && object(response[1]) ? response[1] : undefined
+}
+
+/** One that stays ends by itself within a week. */
+async function destroy(mailServer: JmapConnection, id: string): Promise<void> {
+  await set(mailServer, { destroy: [id] }, 'd').catch(() => {})
+}

@@ -1,0 +1,53 @@
+import { isBridged } from '../bridge/bridged-server.ts'
+import { readBody } from '../http/body.ts'
+import { body, csrf, originCheck } from '../http/guards.ts'
+import { type Guard, type PublicRoute, type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { Failure } from '../jmap/failure.ts'
+import type { PushRelay } from './push-relay.ts'
+
+type Relay = Pick<PushRelay, keyof PushRelay>
+
+const BODY_LIMIT = 8192
+const RELAY = 'api/push/relay/'
+
+/** IMAP providers tell nobody of new mail. */
+const notBridged: Guard<SignedInExchange> = ({ session }) => {
+  if (isBridged(session.server))
+    throw new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not available for this mail provider.')
+}
+
+export function pushRoutes(relay: Relay): Route[] {
+  return [
+    read('api/push', [], (client) =>
+      isBridged(client.session.server)
+        ? { available: false, enabled: false }
+        : relay.status(client, client.query.get('endpoint') ?? ''),
+    ),
+    write(
+      'api/push',
+      [originCheck, csrf('Reload before changing closed-app alerts.'), body(BODY_LIMIT), notBridged],
+      (client) => {
+        const { enabled, endpoint } = client.body
+        if (enabled !== false) return relay.subscribe(client, client.body)
+        return relay.unsubscribe(client, typeof endpoint === 'string' ? endpoint : '')
+      },
+    ),
+  ]
+}
+
+/** Where mail servers post. They have no connection here: the token that ends the address is all that they show. */
+export function relayRoute(relay: Relay): PublicRoute {
+  return {
+    method: 'POST',
+    path: `${RELAY}*`,
+    guards: [],
+    async handler({ request, response, path }) {
+      const posted = await readBody(request, BODY_LIMIT).catch((error: Failure) => {
+        if (error.code === 'BODY_TOO_LARGE') throw error
+        return null
+      })
+      const status = await relay.receive(path.slice(RELAY.length), posted)
+      response.writeHead(status, { 'content-length': 0 }).end()
+    },
+  }
+}
