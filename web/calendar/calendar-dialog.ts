@@ -1,6 +1,6 @@
 import type { EventSummary, TaskSummary } from '../../shared/calendar.ts'
 import type { CalendarAlertNotice } from '../../shared/reminders.ts'
-import type { TaskOccurrenceRef } from '../../shared/tasks.ts'
+import type { TaskAddress } from '../../shared/tasks.ts'
 import type { EventMoveDraft } from './event-move.ts'
 
 /** The one dialog of the calendar that is open. */
@@ -31,5 +31,6 @@ export interface EventEditorRequest {
 export interface TaskReference {
   id: string
   uid: string
-  occurrence?: TaskOccurrenceRef
+  /** One date of a series. */
+  occurrence?: Omit<TaskAddress, 'uid'>
 }

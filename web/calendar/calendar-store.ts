@@ -182,6 +182,15 @@ export class Calendar extends Store<CalendarState> {
 
   close = (): void => this.set({ dialog: null })
 
+  /** The open dialog has written something, and is done. */
+  saved(notice: string): void {
+    this.together(() => {
+      this.close()
+      this.refresh()
+    })
+    this.workspace.notices.notify(notice, 'nav')
+  }
+
   /** New events and tasks can be made here. */
   get canWriteEvents(): boolean {
     const { calendars, place } = this.state
