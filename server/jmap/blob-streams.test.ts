@@ -24,13 +24,16 @@ async function listen(answer: RequestListener): Promise<{ server: ServerEntry; u
 }
 
 describe('a download', () => {
-  async function download(answer: RequestListener, options: { size?: number; range?: [number, number] } = {}) {
+  async function download(
+    answer: RequestListener,
+    options: { size?: number; range?: [number, number]; idleMs?: number } = {},
+  ) {
     const { server, url } = await listen(answer)
-    const { size = blob.length, range } = options
+    const { size = blob.length, range, idleMs } = options
     return openFileDownload(
       server,
       url,
-      { authorization: 'Basic x', size, range: range && { start: range[0], end: range[1] }, idleMs: 300 },
+      { authorization: 'Basic x', size, range: range && { start: range[0], end: range[1] }, idleMs },
       fetch,
     )
   }
@@ -78,7 +81,7 @@ describe('a download', () => {
       closed = new Promise((resolve) => response.on('close', resolve))
       response.write(blob.subarray(0, 1000))
     }
-    const { stream } = await download(stalling)
+    const { stream } = await download(stalling, { idleMs: 300 })
     await expect(buffer(stream)).rejects.toMatchObject({ code: 'FILE_INTERRUPTED' })
     mailServer.close()
     const abandoned = await download(stalling)

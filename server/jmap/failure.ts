@@ -5,6 +5,8 @@ export class Failure extends Error {
   readonly code: string
   /** What the mail server answered; never sent to the page. */
   upstreamStatus?: number
+  /** The connection ended before anything of an answer came: a kept one can close just as it is used again. */
+  closed?: true
   /** The size of the file whose requested range cannot be served. */
   size?: number
   /** Seconds after which the mail server will answer again, when it says so. */

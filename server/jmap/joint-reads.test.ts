@@ -1,3 +1,5 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
@@ -5,6 +7,7 @@ import { MAIL } from './capabilities.ts'
 import { JmapConnection } from './connection.ts'
 import type { JmapDiscovery } from './discovery.ts'
 import { fromAnswer } from './joint-reads.ts'
+import { callMethod } from './method-call.ts'
 import { type ReadArea, readCall } from './read-call.ts'
 
 const area: ReadArea = {
@@ -83,4 +86,27 @@ test('what refers to a call that failed fails with it', async () => {
   ])
   const query = call('Email/query')
   await expect(call('Email/get', { ids: fromAnswer(query, '/ids') })).rejects.toMatchObject({ code: 'FAILED' })
+})
+
+test('a read that met a closing connection is sent once more, and a change never', async () => {
+  let requests = 0
+  const closing = createServer((request, response) => {
+    requests++
+    // The first answer is to an idle connection that is used again.
+    if (requests === 2 || requests === 4) return void request.socket.destroy()
+    response.end(JSON.stringify({ methodResponses: [['Email/get', { accountId: 'a', list: [] }, 'tavro']] }))
+  })
+  await new Promise<void>((listening) => closing.listen(0, '127.0.0.1', listening))
+  const url = `http://127.0.0.1:${(closing.address() as AddressInfo).port}`
+  const server = { sessionUrl: url, allowedOrigins: [url], allowLoopbackHttp: true, kind: 'imap' } as ServerEntry
+  const session = { apiUrl: `${url}/api`, coreLimits: {}, batchSize: 2 } as unknown as JmapDiscovery
+  const connection = new JmapConnection(server, session, async () => '', fetch)
+  const call = readCall(connection, 'a', area)
+  await call('Email/get')
+  await call('Email/get')
+  expect(requests).toBe(3)
+  const change = callMethod(connection, { method: 'Email/set', accountId: 'a', using: [], callId: 'tavro' })
+  await expect(change).rejects.toThrow('could not be reached')
+  expect(requests).toBe(4)
+  closing.close()
 })

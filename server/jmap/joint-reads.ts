@@ -88,7 +88,7 @@ async function readJointly(connection: JmapConnection, readings: Reading[]): Pro
   })
   const using = [...new Set(readings.flatMap((reading) => reading.using))]
   try {
-    const responses = await postMethods(connection, using, calls)
+    const responses = await readAgainWhenClosed(() => postMethods(connection, using, calls))
     for (const reading of readings) {
       const { method, accountId, answer } = reading
       const outcome = methodOutcome(responses, method, accountId, callIds.get(answer)!.callId)
@@ -100,6 +100,16 @@ async function readJointly(connection: JmapConnection, readings: Reading[]): Pro
     // One call that a server cannot read makes it turn away all that came with it.
     const alone = readings.length > 1 && error instanceof Failure && error.upstreamStatus === 400
     for (const reading of readings) reading.settle(alone ? readAlone(connection, reading) : Promise.reject(error))
+  }
+}
+
+/** A mail server closes connections that were idle; a read that met one on its way out is simply sent again. */
+async function readAgainWhenClosed<T>(read: () => Promise<T>): Promise<T> {
+  try {
+    return await read()
+  } catch (error) {
+    if (error instanceof Failure && error.closed) return read()
+    throw error
   }
 }
 
@@ -118,7 +128,7 @@ async function readAlone(connection: JmapConnection, reading: Reading): Promise<
     args[name] = value instanceof Reference ? await valuesOf(value) : value
   const told = { ...reading, args }
   if (!isTooLong(connection, told))
-    return reading.understand(await callMethod(connection, { ...told, callId: 'tavro' }))
+    return reading.understand(await readAgainWhenClosed(() => callMethod(connection, { ...told, callId: 'tavro' })))
 
   const portions = batches(args.ids as unknown[], mostObjects(connection))
   const answers = await Promise.all(

@@ -12,6 +12,7 @@ export const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MOST_REDIRECTS = 4
 const LONGEST_PROBLEM = 32_768
 const BUSY = 'The mail server is busy. Wait before trying again.'
+const CLOSED = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /**
@@ -123,12 +124,15 @@ async function send(url: string, options: RequestOptions, fetcher: Fetcher, time
       redirect: 'manual',
       signal: AbortSignal.timeout(timeout),
     })
-  } catch {
-    throw new Failure(
+  } catch (error) {
+    const failure = new Failure(
       502,
       'CONNECTION_FAILED',
       'The mail server could not be reached. Check its address and TLS configuration.',
     )
+    if (error instanceof Error && object(error.cause) && CLOSED.includes(String(error.cause.code)))
+      failure.closed = true
+    throw failure
   }
 }
 
