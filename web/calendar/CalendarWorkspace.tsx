@@ -12,6 +12,7 @@ import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarDialogs } from './CalendarDialogs.tsx'
 import { CalendarFilters } from './CalendarFilters.tsx'
 import { Calendar, type CalendarView, type WantedEvent } from './calendar-store.ts'
+import { FeedNotices } from './feeds/FeedNotices.tsx'
 import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
 import { TaskList } from './tasks/TaskList.tsx'
@@ -100,6 +101,7 @@ function CalendarPage() {
       {(view === 'three-day' || view === 'week') && <TimeGridView key={view + positionKey} view={view} />}
       {view === 'agenda' && <AgendaView />}
       {view === 'tasks' && <TaskList />}
+      <FeedNotices />
       <CalendarDialogs />
     </section>
   )

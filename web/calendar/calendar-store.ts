@@ -11,6 +11,7 @@ import type { Workspace } from '../workspace/workspace.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { allowsEvent, canWriteAccount, isWritable } from './calendar-rights.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
+import { type FeedNotice, withSubscribedFeeds } from './feeds/subscribed-feeds.ts'
 
 export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda' | 'tasks'
 
@@ -41,8 +42,12 @@ interface CalendarState {
   calendars: CalendarItem[]
   calendarsReady: boolean
   calendarsError: string
-  /** Rises to read everything again. */
+  /** Rises when there is something new: what is shown is read again. */
   refreshes: number
+  /** Rises when subscribed calendars, too, are to be asked again. */
+  rounds: number
+  /** What is to be said of subscribed calendars, by account. */
+  feedNotices: Record<string, FeedNotice[]>
   /** Rises when a button has led to a date, also to the one that was chosen before. */
   resets: number
   /** There is room for a week. */
@@ -59,6 +64,14 @@ export class Calendar extends Store<CalendarState> {
   readonly workspace: Workspace
   readonly scope: string
   readonly #filter = remembered(itemFilter)
+  readonly #withAdded = remembered((source: CalendarSource) =>
+    withSubscribedFeeds(source, {
+      clock: this.workspace.surroundings.clock,
+      round: () => this.state.rounds,
+      tell: (accountId, notices) => this.set({ feedNotices: { ...this.state.feedNotices, [accountId]: notices } }),
+      arrived: this.#reload,
+    }),
+  )
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
@@ -73,6 +86,8 @@ export class Calendar extends Store<CalendarState> {
         calendarsReady: false,
         calendarsError: '',
         refreshes: 0,
+        rounds: 0,
+        feedNotices: {},
         resets: 0,
         wide: true,
         dialog: null,
@@ -94,10 +109,13 @@ export class Calendar extends Store<CalendarState> {
     )
   }
 
-  /** Absent in the sample mailbox and for accounts without calendars. */
+  /**
+   * The user's calendars, and those that Tavro adds. The same object for as long as the sign-in lasts, whatever comes of
+   * these. Absent in the sample mailbox and for accounts without calendars.
+   */
   get source(): CalendarSource | undefined {
     const { calendar } = this.workspace.account.state.source
-    return calendar?.accounts.length ? calendar : undefined
+    return calendar?.accounts.length ? this.#withAdded(calendar) : undefined
   }
 
   /** Names what is shown but for its date: places in it are remembered under this name. */
@@ -172,7 +190,14 @@ export class Calendar extends Store<CalendarState> {
     })
   }
 
-  refresh = (): void => this.set({ refreshes: this.state.refreshes + 1 })
+  refresh = (): void => {
+    this.together(() => {
+      this.set({ rounds: this.state.rounds + 1 })
+      this.#reload()
+    })
+  }
+
+  #reload = (): void => this.set({ refreshes: this.state.refreshes + 1 })
 
   open = (event: EventSummary): void => this.openDialog({ kind: 'event', event })
 

@@ -1,0 +1,44 @@
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { ApiError } from '../../api/request.ts'
+import { type Clock, pause } from '../../lib/clock.ts'
+
+export type Feeds = NonNullable<CalendarSource['feeds']>
+
+const FIRST_WAIT = 250
+const MOST_RETRIES = 6
+
+/** The server reads two feeds at once for everybody: one page asks for one at a time, and again while it is busy. */
+export class FeedQueue {
+  readonly #clock: Clock
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(clock: Clock) {
+    this.#clock = clock
+  }
+
+  run<Answer>(request: () => Promise<Answer>, signal = new AbortController().signal): Promise<Answer> {
+    const answer = this.#last.then(() => this.#patiently(request, signal))
+    this.#last = answer.catch(() => {})
+    return answer
+  }
+
+  async #patiently<Answer>(request: () => Promise<Answer>, signal: AbortSignal): Promise<Answer> {
+    for (let retries = 0; ; retries++) {
+      signal.throwIfAborted()
+      try {
+        return await request()
+      } catch (error) {
+        const isBusy = error instanceof ApiError && error.code === 'FEED_BUSY'
+        if (!isBusy || signal.aborted || retries === MOST_RETRIES) throw error
+      }
+      await pause(this.#clock, FIRST_WAIT * 2 ** retries, signal)
+    }
+  }
+}
+
+export function withFeedQueue(feeds: Feeds, queue: FeedQueue): Feeds {
+  return {
+    ...feeds,
+    events: (account, wanted, signal) => queue.run(() => feeds.events(account, wanted, signal), signal),
+  }
+}

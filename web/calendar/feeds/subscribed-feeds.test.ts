@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import type { EventPage } from '../../../shared/calendar.ts'
+import type { FeedEvents, FeedSubscription } from '../../../shared/calendar-feeds.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { ApiError } from '../../api/request.ts'
+import { settled, TestClock } from '../../lib/test-clock.ts'
+import { emptyPage, newFeedRecord } from '../added-calendars.ts'
+import { type FeedNotice, withSubscribedFeeds } from './subscribed-feeds.ts'
+
+const WEEK = { after: '2031-03-03T00:00:00', before: '2031-03-10T00:00:00', timeZone: 'Europe/Berlin' }
+
+/** A calendar with one event of its own and these subscriptions, whose hosts answer when the test says so. */
+function start(names: string[], changes: Partial<FeedSubscription> = {}) {
+  const clock = new TestClock()
+  const feeds = names.map((name) => ({ ...newFeedRecord(), ...changes, id: name, name }))
+  const asked: { id: string; answer(titles: string[], more?: object): Promise<void>; fail(error: Error): void }[] = []
+  const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[] }
+  const events = (_: string, { id }: { id: string }) =>
+    new Promise<FeedEvents>((resolve, fail) => {
+      const answer = (titles: string[], more = {}) => {
+        const found = titles.map((title) => ({ id: title, title, description: '', location: '' }))
+        resolve({ events: found, skippedTasks: 0, stale: false, lastSuccessAt: 1, ...more } as unknown as FeedEvents)
+        return settled()
+      }
+      asked.push({ id, answer, fail })
+    })
+  const own = { ...emptyPage('1'), items: [{ id: 'own', title: 'Own' }] } as EventPage
+  const source = {
+    accounts: [{ id: 'a' }],
+    list: async () => own,
+    feeds: { list: async () => ({ items: feeds }), events },
+  }
+  const shown = withSubscribedFeeds(source as unknown as CalendarSource, {
+    clock,
+    round: () => state.round,
+    tell: (_, notices) => Object.assign(state, { notices }),
+    arrived: () => state.arrivals++,
+  })
+  const titles = async (wanted = {}) => {
+    const { items } = await shown.list('a', { ...WEEK, ...wanted })
+    return items.map(({ title }) => title)
+  }
+  return {
+    clock,
+    asked,
+    state,
+    titles,
+    messages: () => state.notices.map(({ name, message }) => `${name}: ${message}`),
+  }
+}
+
+test('a silent host holds back the own events for two seconds at most, once, and is named', async () => {
+  const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
+  const listed = titles()
+  await clock.pass(2000)
+  expect(await listed).toEqual(['Own'])
+  expect(messages()).toEqual(['Tides', 'Moon'].map((name) => expect.stringContaining(`${name}: Still loading.`)))
+  expect(await titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own'])
+
+  await asked[0]!.answer(['Low'])
+  await asked[1]!.answer(['Full'])
+  await clock.pass(250)
+  expect(state.arrivals).toBe(1)
+  expect(await titles()).toEqual(['Own', 'Low', 'Full'])
+  expect(messages()).toEqual([])
+
+  // What it said before stays while it is silent again.
+  state.round++
+  const again = titles()
+  await clock.pass(2000)
+  expect(await again).toEqual(['Own', 'Low', 'Full'])
+})
+
+test('answers are kept until the next round, busy servers are asked again, and failures are told', async () => {
+  const { clock, asked, state, titles, messages } = start(['Tides'])
+  const listed = titles()
+  await clock.pass(0)
+  asked[0]!.fail(new ApiError(429, 'FEED_BUSY', 'Busy.'))
+  await clock.pass(250)
+  await asked[1]!.answer(['Low', 'High'], { skippedTasks: 2 })
+  expect(await listed).toEqual(['Own', 'Low', 'High'])
+  expect(await titles({ query: ' LOW ' })).toEqual(['Own', 'Low'])
+  expect(await titles({ position: 50 })).toEqual(['Own'])
+  expect([asked.length, messages()]).toEqual([2, ['Tides: 2 tasks in this feed are not shown as calendar events.']])
+
+  state.round++
+  const refreshed = titles()
+  await clock.pass(0)
+  asked[2]!.fail(new Error('The line is cut.'))
+  expect(await refreshed).toEqual(['Own', 'Low', 'High'])
+  expect(messages()).toEqual(['Tides: The line is cut.'])
+})
+
+test('a hidden calendar is read only when it is chosen', async () => {
+  const { clock, asked, titles, messages } = start(['Tides'], { visible: false })
+  expect(await titles()).toEqual(['Own'])
+  const chosen = titles({ calendarId: 'tavro:feed:Tides' })
+  await clock.pass(0)
+  await asked[0]!.answer(['Low'])
+  expect(await chosen).toEqual(['Low'])
+  expect(await titles({ calendarId: 'tavro:feed:Moon' })).toEqual([])
+  expect(messages()).toEqual(['Subscriptions: This subscription was removed.'])
+})

@@ -1,0 +1,263 @@
+import type { CalendarItem, EventRange } from '../../../shared/calendar.ts'
+import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar-feeds.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { type Clock, pause } from '../../lib/clock.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import {
+  emptyPage,
+  FEED_CALENDAR_PREFIX,
+  feedCalendarRecord,
+  isFeedCalendarId,
+  type SubscribedEvent,
+  subscribedEvent,
+} from '../added-calendars.ts'
+import { FeedQueue, type Feeds, withFeedQueue } from './feed-queue.ts'
+
+/** What went wrong with a subscription, or is not shown of it. */
+export interface FeedNotice {
+  id: string
+  name: string
+  message: string
+}
+
+export interface FeedReader {
+  clock: Clock
+  /** Rises when every calendar is to be asked for again; until then the answers are kept. */
+  round(): number
+  /** All notices of an account, in place of those before. */
+  tell(accountId: string, notices: FeedNotice[]): void
+  /** Something came after the events had been listed without it. */
+  arrived(): void
+}
+
+interface Outcome {
+  /** With a failure, the one before. */
+  answer?: FeedEvents
+  failure?: string
+}
+
+/** What is known of one feed in one stretch of time. */
+interface Reading {
+  feed: FeedSubscription
+  round: number
+  /** That of the round before while this one's is awaited. */
+  outcome: Outcome
+  /** Never fails. */
+  ended: Promise<void>
+  isOver: boolean
+  /** The events were listed without it. */
+  isMissed: boolean
+  /** Of those who wait for it: nobody asks for what nobody wants any more. */
+  signals: AbortSignal[]
+}
+
+interface Wanted {
+  accountId: string
+  range: FeedRange
+  /** A hidden calendar is read only when it is the chosen one. */
+  force: boolean
+  signal: AbortSignal
+}
+
+/** So long the user's own events wait for all feeds together. */
+const PATIENCE = 2000
+/** Several that come late are shown together. */
+const GATHERING = 250
+const NOT_LISTED = 'Subscriptions could not load.'
+
+/** Shows each subscribed calendar beside those of the mail server, in all that lists calendars or events. */
+export function withSubscribedFeeds(source: CalendarSource, reader: FeedReader): CalendarSource {
+  if (!source.feeds) return source
+  const queue = new FeedQueue(reader.clock)
+  const feeds = new SubscribedFeeds(source, source.feeds, queue, reader)
+  return {
+    ...source,
+    feeds: withFeedQueue(source.feeds, queue),
+    async calendars(accountId, signal) {
+      const [own, added] = await Promise.all([source.calendars(accountId, signal), feeds.calendars(accountId, signal)])
+      return [...own, ...added]
+    },
+    async tasks(accountId, wanted, signal) {
+      return isFeedCalendarId(wanted.calendarId) ? emptyPage('feeds') : source.tasks(accountId, wanted, signal)
+    },
+    async list(accountId, wanted, signal) {
+      const { calendarId, position } = wanted
+      const isFeed = isFeedCalendarId(calendarId)
+      const own = isFeed ? emptyPage('feeds') : source.list(accountId, wanted, signal)
+      if (position || (calendarId && !isFeed)) return own
+      const [page, added] = await Promise.all([own, feeds.events(accountId, wanted, signal)])
+      return { ...page, items: [...page.items, ...added] }
+    },
+  }
+}
+
+class SubscribedFeeds {
+  readonly #source: CalendarSource
+  readonly #feeds: Feeds
+  readonly #queue: FeedQueue
+  readonly #reader: FeedReader
+  readonly #lists = new Map<string, { round: number; items: Promise<FeedSubscription[]> }>()
+  readonly #readings = new Map<string, Reading>()
+  /** They had their time already: nobody waits for them again before they have answered. */
+  readonly #late = new Set<string>()
+  #cancelNews = () => {}
+
+  constructor(source: CalendarSource, feeds: Feeds, queue: FeedQueue, reader: FeedReader) {
+    this.#source = source
+    this.#feeds = feeds
+    this.#queue = queue
+    this.#reader = reader
+  }
+
+  async calendars(accountId: string, signal?: AbortSignal): Promise<CalendarItem[]> {
+    try {
+      return (await this.#subscriptions(accountId)).map(feedCalendarRecord)
+    } catch {
+      signal?.throwIfAborted()
+      this.#tell(accountId, [subscriptionsNotice(`${NOT_LISTED} Your other calendars are still available.`)])
+      return []
+    }
+  }
+
+  async events(
+    accountId: string,
+    { after, before, timeZone = 'UTC', calendarId, query = '' }: EventRange,
+    signal = new AbortController().signal,
+  ): Promise<SubscribedEvent[]> {
+    const range = { from: epochMsOfBoundary(after, timeZone), to: epochMsOfBoundary(before, timeZone), timeZone }
+    const wanted = { accountId, range, force: Boolean(calendarId), signal }
+    try {
+      const feeds = chosen(await this.#subscriptions(accountId), calendarId)
+      const readings = feeds.map((feed) => this.#read(feed, wanted))
+      await this.#waitFor(readings, signal)
+      this.#tell(accountId, readings.flatMap(noticesOf))
+      return readings.flatMap((reading) => eventsOf(accountId, reading, query))
+    } catch (error) {
+      signal.throwIfAborted()
+      this.#tell(accountId, [subscriptionsNotice(messageOf(error, NOT_LISTED))])
+      return []
+    }
+  }
+
+  #tell(accountId: string, notices: FeedNotice[]): void {
+    this.#reader.tell(accountId, notices)
+  }
+
+  #subscriptions(accountId: string): Promise<FeedSubscription[]> {
+    const round = this.#reader.round()
+    const known = this.#lists.get(accountId)
+    if (known?.round === round) return known.items
+    const items = this.#list(accountId)
+    this.#lists.set(accountId, { round, items })
+    for (const [key, reading] of this.#readings) if (reading.round < round - 1) this.#readings.delete(key)
+    return items
+  }
+
+  async #list(accountId: string): Promise<FeedSubscription[]> {
+    if (!this.#source.accounts.some(({ id }) => id === accountId))
+      throw new Error('This calendar account is unavailable.')
+    return (await this.#feeds.list(accountId)).items
+  }
+
+  #read(feed: FeedSubscription, { accountId, range, force, signal }: Wanted): Reading {
+    const key = JSON.stringify([accountId, feed.id, feed.revision, range, force])
+    const round = this.#reader.round()
+    const known = this.#readings.get(key)
+    if (known?.round === round) {
+      known.signals.push(signal)
+      return known
+    }
+    const { outcome = {} } = known ?? {}
+    const ended = Promise.resolve()
+    const reading: Reading = { feed, round, outcome, ended, isOver: false, isMissed: false, signals: [signal] }
+    this.#readings.set(key, reading)
+    const { id, revision } = feed
+    const request = async () => {
+      if (!reading.signals.every(({ aborted }) => aborted))
+        return this.#feeds.events(accountId, { id, revision, force, range })
+      this.#readings.delete(key)
+      return undefined
+    }
+    reading.ended = this.#queue.run(request).then(
+      (answer) => answer && this.#came(reading, { answer }),
+      (error) => {
+        const failure = messageOf(error, 'This subscription could not load.')
+        this.#came(reading, { answer: reading.outcome.answer, failure })
+      },
+    )
+    return reading
+  }
+
+  #came(reading: Reading, outcome: Outcome): void {
+    const isNews = contentOf(outcome) !== contentOf(reading.outcome)
+    reading.outcome = outcome
+    reading.isOver = true
+    this.#late.delete(reading.feed.id)
+    if (!reading.isMissed || !isNews) return
+    this.#cancelNews()
+    this.#cancelNews = this.#reader.clock.after(GATHERING, this.#reader.arrived)
+  }
+
+  async #waitFor(readings: Reading[], signal: AbortSignal): Promise<void> {
+    const awaited = readings.filter(({ feed, isOver }) => !isOver && !this.#late.has(feed.id))
+    if (awaited.length) {
+      const patience = pause(this.#reader.clock, PATIENCE, signal)
+      await Promise.race([patience, Promise.all(awaited.map(({ ended }) => ended))])
+    }
+    for (const reading of readings) {
+      reading.isMissed ||= !reading.isOver
+      if (!reading.isOver) this.#late.add(reading.feed.id)
+    }
+  }
+}
+
+function chosen(feeds: FeedSubscription[], calendarId: string | undefined): FeedSubscription[] {
+  if (!calendarId) return feeds.filter(({ visible }) => visible)
+  const feed = feeds.find(({ id }) => FEED_CALENDAR_PREFIX + id === calendarId)
+  if (!feed) throw new Error('This subscription was removed.')
+  return [feed]
+}
+
+function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading): FeedNotice[] {
+  const notice = (message: string, about = id) => ({ id: about, name, message })
+  if (failure) return [notice(failure)]
+  if (!answer) return [notice('Still loading. Its events will appear as soon as they arrive.')]
+  const notices: FeedNotice[] = []
+  if ('stale' in answer && answer.stale) {
+    notices.push(
+      notice(
+        answer.lastSuccessAt
+          ? 'Refresh failed. Showing the last saved events.'
+          : 'This calendar could not load. Open Subscriptions to check its address or try again.',
+      ),
+    )
+  }
+  const { skippedTasks } = answer
+  if (skippedTasks)
+    notices.push(notice(`${skippedTasks} tasks in this feed are not shown as calendar events.`, `${id}:tasks`))
+  return notices
+}
+
+function eventsOf(accountId: string, { feed, outcome: { answer } }: Reading, query: string): SubscribedEvent[] {
+  if (!answer) return []
+  const { lastSuccessAt, stale } = 'stale' in answer ? answer : { lastSuccessAt: 0, stale: false }
+  const words = query.trim().toLowerCase()
+  return answer.events
+    .filter(({ title, description, location }) => `${title} ${description} ${location}`.toLowerCase().includes(words))
+    .map((event) => subscribedEvent(accountId, feed, event, { lastSuccessAt, stale }))
+}
+
+/** What of an outcome is shown. */
+function contentOf({ answer, failure }: Outcome): string {
+  return JSON.stringify([failure, answer?.events, answer?.skippedTasks, answer && 'stale' in answer && answer.stale])
+}
+
+function subscriptionsNotice(message: string): FeedNotice {
+  return { id: 'subscriptions', name: 'Subscriptions', message }
+}
+
+/** A time on the clock of the zone, or an instant where it names its offset. */
+export function epochMsOfBoundary(time: string, timeZone: string): number {
+  if (/(Z|[+-]\d\d:\d\d)$/.test(time)) return Date.parse(time)
+  return Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).epochMilliseconds
+}
