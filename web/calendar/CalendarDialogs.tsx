@@ -1,6 +1,7 @@
 import { EventDialog } from '../events/EventDialog.tsx'
 import { useStore } from '../lib/use-store.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
+import { EventEditor } from './editor/EventEditor.tsx'
 import { useCalendar } from './use-calendar.ts'
 
 /** What lies over the calendar: one dialog at a time. */
@@ -11,22 +12,43 @@ export function CalendarDialogs() {
 
 function OpenDialog(dialog: CalendarDialog) {
   const calendar = useCalendar()
-  const { accountId: account, zone } = useStore(calendar, ({ place }) => place)
+  const { accountId: account, zone, date, calendarId } = useStore(calendar, ({ place }) => place)
   const calendars = useStore(calendar, (state) => state.calendars)
   const { source } = calendar
   if (!source) return null
+  const done = (notice: string) => {
+    calendar.close()
+    calendar.refresh()
+    calendar.workspace.notices.notify(notice, 'nav')
+  }
   const shared = { source, account, calendars, onClose: calendar.close }
   switch (dialog.kind) {
     case 'event': {
       const { event } = dialog
       return <EventDialog key={keyOf(account, event)} {...shared} event={event} zone={zone} />
     }
+    case 'edit-event':
+      return (
+        <EventEditor
+          key={keyOf(account, dialog.event)}
+          {...shared}
+          zone={zone}
+          navigationScope={calendar.scope}
+          event={dialog.event}
+          timeChange={dialog.timeChange}
+          date={dialog.date ?? date}
+          initialMinutes={dialog.minutes}
+          initialDuration={dialog.duration}
+          initialCalendar={calendarId}
+          onSaved={(_, deleted) => done(deleted ? 'Event deleted.' : 'Event saved.')}
+        />
+      )
     default:
       return null
   }
 }
 
 /** Nothing of one event's dialog may reach another's. */
-function keyOf(account: string, item: { id: string; uid: string; recurrenceId?: string | null }): string {
-  return JSON.stringify([account, item.id, item.uid, item.recurrenceId])
+function keyOf(account: string, item?: { id: string; uid: string; recurrenceId?: string | null }): string {
+  return JSON.stringify([account, item?.id, item?.uid, item?.recurrenceId])
 }

@@ -30,8 +30,8 @@ const IDLE = { busy: false, progress: undefined, pausing: false }
 export class Task extends Store<TaskState> {
   #running: AbortController | undefined
 
-  constructor() {
-    super({ ...IDLE, target: '', error: '' })
+  constructor(error = '') {
+    super({ ...IDLE, target: '', error })
   }
 
   /** Tells whether it worked. Does nothing while something else runs. */

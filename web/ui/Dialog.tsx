@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, type Ref, useId } from 'react'
 import { IconButton } from './IconButton.tsx'
 import { Modal } from './Modal.tsx'
 import { useHeldWork } from './use-held-work.ts'
@@ -13,6 +13,8 @@ interface DialogProps {
   /** Something would be lost: the browser asks before the page is left. */
   holdsWork?: boolean
   className?: string
+  /** The part that scrolls. */
+  bodyRef?: Ref<HTMLDivElement>
   /** Buttons at the end: the main one last. */
   footer?: ReactNode
   children: ReactNode
@@ -20,7 +22,17 @@ interface DialogProps {
 
 /** A modal dialog with a title, a body that scrolls, and buttons. */
 export function Dialog(props: DialogProps) {
-  const { title, closeLabel, onClose, busy = false, holdsWork = false, className = '', footer, children } = props
+  const {
+    title,
+    closeLabel,
+    onClose,
+    busy = false,
+    holdsWork = false,
+    className = '',
+    bodyRef,
+    footer,
+    children,
+  } = props
   const titleId = useId()
   useHeldWork(holdsWork)
 
@@ -30,7 +42,9 @@ export function Dialog(props: DialogProps) {
         <h2 id={titleId}>{title}</h2>
         <IconButton name="x" label={closeLabel} className="dialog-close" disabled={busy} onClick={onClose} />
       </header>
-      <div className="dialog-body scroller">{children}</div>
+      <div ref={bodyRef} className="dialog-body scroller">
+        {children}
+      </div>
       {footer && <footer className="dialog-foot">{footer}</footer>}
     </Modal>
   )

@@ -33,10 +33,13 @@ export interface FormState<Values> {
   keepEditing(): void
 }
 
-/** What the fields of a dialog hold. The values are compared as JSON. */
-export function useForm<Values extends object>(initial: Values | (() => Values)): FormState<Values> {
+/** What the fields of a dialog hold, perhaps with `changes` that were made before it opened. The values are compared as JSON. */
+export function useForm<Values extends object>(
+  initial: Values | (() => Values),
+  changes?: Partial<Values>,
+): FormState<Values> {
   const [shown, setShown] = useState(initial)
-  const [values, setValues] = useState(shown)
+  const [values, setValues] = useState(() => ({ ...shown, ...changes }))
   const [fillings, setFillings] = useState(0)
   const [leaving, setLeaving] = useState<Leaving>()
 

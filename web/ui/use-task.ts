@@ -4,9 +4,9 @@ import { useStore } from '../lib/use-store.ts'
 
 export type TaskInPage = TaskState & Pick<Task, 'run' | 'pause' | 'cancel' | 'setError'>
 
-/** A task of this component, which ends with it. */
-export function useTask(): TaskInPage {
-  const [task] = useState(() => new Task())
+/** A task of this component, which ends with it. What failed before it was there can be told as its first error. */
+export function useTask(error?: string): TaskInPage {
+  const [task] = useState(() => new Task(error))
   const state = useStore(task, (now) => now)
   useEffect(() => task.cancel, [task])
   const { run, pause, cancel, setError } = task

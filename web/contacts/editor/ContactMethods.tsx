@@ -1,7 +1,7 @@
 import { useId } from 'react'
+import { EditableRows, numbered } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { blankEmail, blankOrganization, blankPhone, blankTitle } from './contact-form.ts'
-import { EditableRows, numbered } from './EditableRows.tsx'
+import { blankEmail, blankOrganization, blankPhone, blankTitle, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 /** How to reach somebody, and where they work. */
@@ -15,6 +15,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         title="Email addresses"
         icon="mail"
         rows={emails}
+        most={MOST_ROWS}
         add="Add another email"
         blank={blankEmail}
         thing="email"
@@ -52,6 +53,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         title="Phone numbers"
         icon="phone"
         rows={phones}
+        most={MOST_ROWS}
         add="Add another phone"
         blank={blankPhone}
         thing="phone"
@@ -85,6 +87,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         title="Company"
         icon="building-2"
         rows={organizations}
+        most={MOST_ROWS}
         add={organizations.length ? 'Add another company' : 'Add company'}
         blank={blankOrganization}
         thing="organization"
@@ -107,6 +110,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         title="Job titles"
         icon="briefcase"
         rows={titles}
+        most={MOST_ROWS}
         add="Add job title"
         blank={blankTitle}
         thing="title"

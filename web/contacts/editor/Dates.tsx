@@ -1,8 +1,8 @@
 import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../../../shared/contact-dates.ts'
+import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { blankDate } from './contact-form.ts'
-import { EditableRows } from './EditableRows.tsx'
+import { blankDate, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
@@ -15,6 +15,7 @@ export function Dates({ form: { values, change } }: SectionProps) {
       title="Birthdays & anniversaries"
       icon="gift"
       rows={values.anniversaries}
+      most={MOST_ROWS}
       add="Add date"
       hint="Leave the year blank if you only know the month and day."
       blank={blankDate}

@@ -1,6 +1,6 @@
+import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { blankNote } from './contact-form.ts'
-import { EditableRows } from './EditableRows.tsx'
+import { blankNote, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 export function Notes({ form: { values, change } }: SectionProps) {
@@ -9,6 +9,7 @@ export function Notes({ form: { values, change } }: SectionProps) {
       title="Notes"
       icon="notebook-pen"
       rows={values.notes}
+      most={MOST_ROWS}
       add="Add note"
       blank={blankNote}
       thing="note"

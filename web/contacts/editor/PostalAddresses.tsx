@@ -5,10 +5,10 @@ import {
   type ContactStructure,
   componentText,
 } from '../../../shared/contact-structures.ts'
+import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
-import { blankAddress } from './contact-form.ts'
-import { EditableRows } from './EditableRows.tsx'
+import { blankAddress, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 export function PostalAddresses({ form: { values, change } }: SectionProps) {
@@ -17,6 +17,7 @@ export function PostalAddresses({ form: { values, change } }: SectionProps) {
       title="Postal addresses"
       icon="map-pin"
       rows={values.addresses}
+      most={MOST_ROWS}
       add="Add postal address"
       blank={blankAddress}
       thing="postal address"

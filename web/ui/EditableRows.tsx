@@ -1,8 +1,8 @@
 import { type ReactNode, useRef } from 'react'
 import { flushSync } from 'react-dom'
-import { Icon, type IconName } from '../../ui/Icon.tsx'
-import { IconButton } from '../../ui/IconButton.tsx'
-import { MOST_ROWS } from './contact-form.ts'
+import { Icon, type IconName } from './Icon.tsx'
+import { IconButton } from './IconButton.tsx'
+import './editable-rows.css'
 
 interface EditableRowsProps<Row> {
   title: string
@@ -10,10 +10,15 @@ interface EditableRowsProps<Row> {
   rows: Row[]
   /** "Add another email". */
   add: string
-  hint?: string
+  hint?: ReactNode
+  /** How many rows there can be. */
+  most: number
   blank(): Row
   /** What one row is: "email", for "Remove email 2". */
   thing: string
+  /** A row that cannot be removed. */
+  isFixed?(row: Row): boolean
+  disabled?: boolean
   onChange(rows: Row[]): void
   /** The fields of a row; its number counts from 1. */
   children(row: Row, change: (changes: Partial<Row>) => void, number: number): ReactNode
@@ -21,7 +26,7 @@ interface EditableRowsProps<Row> {
 
 /** A list in a form to which rows are added, and from which they are removed. */
 export function EditableRows<Row extends { id: string }>(props: EditableRowsProps<Row>) {
-  const { title, icon, rows, add, hint, blank, thing, onChange, children } = props
+  const { title, icon, rows, add, hint, most, blank, thing, isFixed, disabled = false, onChange, children } = props
   const element = useRef<HTMLElement>(null)
   const addRow = () => {
     flushSync(() => onChange([...rows, blank()]))
@@ -29,7 +34,7 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
     last?.querySelector<HTMLElement>('input, textarea, select')?.focus()
   }
   return (
-    <section ref={element} className="contact-card" aria-label={title}>
+    <section ref={element} className="editable-rows" aria-label={title}>
       <h3>
         <Icon name={icon} />
         {title}
@@ -44,14 +49,17 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
               index + 1,
             )}
           </div>
-          <IconButton
-            name="x"
-            label={`Remove ${thing} ${index + 1}`}
-            onClick={() => onChange(rows.filter((one) => one !== row))}
-          />
+          {!isFixed?.(row) && (
+            <IconButton
+              name="x"
+              label={`Remove ${thing} ${index + 1}`}
+              disabled={disabled}
+              onClick={() => onChange(rows.filter((one) => one !== row))}
+            />
+          )}
         </div>
       ))}
-      <button type="button" className="link" disabled={rows.length >= MOST_ROWS} onClick={addRow}>
+      <button type="button" className="link" disabled={disabled || rows.length >= most} onClick={addRow}>
         {add}
       </button>
     </section>

@@ -1,0 +1,127 @@
+import { useState } from 'react'
+import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { availabilityWindow } from './availability-window.ts'
+import type { EditingPlace } from './editing-place.ts'
+import type { EventForm } from './event-form.ts'
+import './availability-panel.css'
+
+interface AvailabilityPanelProps extends Pick<EditingPlace, 'source' | 'account' | 'zone'> {
+  fields: EventForm
+}
+
+type Result = AvailabilityResult & { error?: string }
+
+const ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
+
+const AVAILABILITY_REASON_LABELS: Record<NonNullable<AvailabilityResult['reason']>, string> = {
+  notShared: 'Not shared with you',
+  permissionUnknown: 'Sharing permission unavailable',
+  notFound: 'Not found in this directory',
+  rateLimited: 'Server limit reached. Try later.',
+  rangeTooLarge: 'This range exceeds the server limit',
+}
+const statusTexts = {
+  free: 'Free for this time',
+  busy: 'Busy during this time',
+  unknown: 'Availability unknown',
+}
+
+/** Looks up whether the guests have time. What it finds is true for one time and list of guests: else give it a new key. */
+export function AvailabilityPanel({ source, account, fields, zone }: AvailabilityPanelProps) {
+  const [results, setResults] = useState<Record<string, Result>>({})
+  const { busy, run, cancel } = useTask()
+  const window = availabilityWindow(fields, zone)
+  const addresses = [...new Set(fields.attendees.map(({ email }) => email.trim()).filter(Boolean))]
+
+  const look = async (email: string, signal: AbortSignal): Promise<Result> => {
+    if (window.error !== undefined) return unknown(window.error)
+    if (!ADDRESS.test(email)) return unknown('Enter a valid email address')
+    const { utcStart, utcEnd } = window
+    try {
+      return await source.availability(account, { email, utcStart, utcEnd }, signal)
+    } catch (error) {
+      return unknown(messageOf(error, 'Could not check. Try again.'))
+    }
+  }
+  const check = () =>
+    run(async (signal) => {
+      setResults({})
+      for (const email of addresses) {
+        const result = await look(email, signal)
+        if (signal.aborted) return
+        setResults((before) => ({ ...before, [email]: result }))
+        if (result.reason === 'rateLimited') return
+      }
+    }, '')
+  return (
+    <section className="availability-panel" aria-label="Attendee availability">
+      <header>
+        <h3>Availability</h3>
+        {busy && (
+          <button type="button" className="link" onClick={cancel}>
+            Stop checking
+          </button>
+        )}
+        <button
+          type="button"
+          disabled={busy || window.error !== undefined || addresses.length === 0}
+          aria-busy={busy}
+          onClick={check}
+        >
+          {Object.keys(results).length > 0 ? 'Check again' : 'Check availability'}
+        </button>
+      </header>
+      <p className="note">
+        {window.error ??
+          `Checks this time only, in ${window.zone}. Recurring dates are not checked. Existing appointments, including this event, may count as busy.`}
+      </p>
+      <ul>
+        {addresses.map((address) => (
+          <li key={address}>
+            <span>{address}</span>
+            <Status result={results[address]} busy={busy} />
+            {window.error === undefined && <Details result={results[address]} zone={window.zone} />}
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+const unknown = (error: string): Result => ({ status: 'unknown', periods: [], error })
+
+function Status({ result, busy }: { result?: Result; busy: boolean }) {
+  return (
+    <span role="status" data-status={result?.status}>
+      {result ? statusTexts[result.status] : busy ? 'Waiting to check' : 'Not checked'}
+    </span>
+  )
+}
+
+function Details({ result, zone }: { result?: Result; zone: string }) {
+  if (!result) return null
+  const { status, error, reason, periods } = result
+  if (status === 'unknown') {
+    const why = error ?? (reason && AVAILABILITY_REASON_LABELS[reason])
+    return <small>{why ?? 'Availability is not available.'}</small>
+  }
+  if (periods.length === 0) return null
+  return (
+    <details>
+      <summary>{`${periods.length} busy ${periods.length === 1 ? 'period' : 'periods'}`}</summary>
+      {periods.map((period) => (
+        <small key={period.utcStart + period.utcEnd}>{periodText(period, zone)}</small>
+      ))}
+    </details>
+  )
+}
+
+function periodText({ utcStart, utcEnd, status }: BusyPeriod, timeZone: string): string {
+  const format: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }
+  const [from, until] = [utcStart, utcEnd].map((time) =>
+    new Date(time).toLocaleString(undefined, { ...format, timeZone }),
+  )
+  return `${from} to ${until}${status === 'tentative' ? ' (tentative)' : ''}`
+}

@@ -1,0 +1,93 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { EventScope, EventSummary } from '../../../shared/calendar.ts'
+import { plainScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
+import { defaultSlot } from '../../lib/calendar-dates.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import type { EventMoveDraft } from '../event-move.ts'
+import { EditorTitle, EventFormDialog } from './EventFormDialog.tsx'
+import type { EditingPlace } from './editing-place.ts'
+import { calendarForNew, formOf, newEvent } from './event-form.ts'
+import { openMovedEvent } from './open-event.ts'
+
+interface EventEditorProps extends EditingPlace {
+  /** Absent for a new event. */
+  event?: EventSummary
+  /** It was dragged in a grid. */
+  timeChange?: EventMoveDraft
+  /** For a new event: when, what, and the calendar that is shown. */
+  date: string
+  initialMinutes?: number
+  initialDuration?: number
+  initialTitle?: string
+  initialCalendar: string
+}
+
+/** Creates, changes and deletes one event, or one date of a series. */
+export function EventEditor(props: EventEditorProps) {
+  const { event, onClose } = props
+  const [scope, setScope] = useState(() => plainScope(event))
+  if (!event) return <NewEvent {...props} />
+  if (scope) return <StoredEvent {...props} event={event} scope={scope} />
+  return (
+    <Dialog title={<EditorTitle>Edit event</EditorTitle>} closeLabel="Close event editor" onClose={onClose}>
+      <ScopeQuestion
+        question="This is a repeating event. What would you like to change?"
+        onChoose={setScope}
+        onCancel={onClose}
+      />
+    </Dialog>
+  )
+}
+
+function NewEvent(props: EventEditorProps) {
+  const { source, calendars, zone, date, initialMinutes, initialDuration, initialTitle, initialCalendar } = props
+  const [initial] = useState(() =>
+    newEvent(defaultSlot(date, initialMinutes, initialDuration), {
+      title: initialTitle,
+      zone,
+      calendarId: calendarForNew(calendars, initialCalendar),
+      ownDefaults: !source.legacyCalendarAlerts,
+    }),
+  )
+  return <EventFormDialog {...props} initial={initial} />
+}
+
+type Opened = Awaited<ReturnType<typeof openMovedEvent>>
+
+function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: EventScope }) {
+  const { source, account, event, scope, timeChange, onClose, onSaved } = props
+  const { answer, error, run, retry } = useLatestRequest<Opened>('Event could not load.')
+  // A source that was made anew leads to the same event: what is typed stays.
+  const open = useEffectEvent(async (signal: AbortSignal): Promise<Opened> => {
+    if (!timeChange) return { view: await source.editor(account, event, scope, signal) }
+    const opened = await openMovedEvent(source, account, scope, timeChange)
+    if (opened.saved && !signal.aborted) onSaved(opened.view.id, false)
+    return opened
+  })
+  useEffect(() => {
+    run((signal) => open(signal))
+  }, [run])
+
+  if (answer && !answer.saved) {
+    const { view, moved, error: refusal } = answer
+    return <EventFormDialog {...props} opened={view} initial={formOf(view)} moved={moved} refusal={refusal} />
+  }
+  const moving = timeChange !== undefined && !event.recurring
+  return (
+    <Dialog
+      title={<EditorTitle>Edit event</EditorTitle>}
+      closeLabel="Close event editor"
+      busy={moving && !error}
+      onClose={onClose}
+    >
+      {error ? (
+        <Alert onRetry={retry}>{error}</Alert>
+      ) : (
+        <StatusLine busy>{moving ? 'Saving the new event time...' : 'Loading event...'}</StatusLine>
+      )}
+    </Dialog>
+  )
+}

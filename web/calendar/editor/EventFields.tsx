@@ -1,0 +1,161 @@
+import type { ReactNode } from 'react'
+import type { EventEditorView } from '../../../shared/calendar.ts'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import type { FormState } from '../../ui/use-form.ts'
+import { CalendarChoice } from '../CalendarChoice.tsx'
+import { AvailabilityPanel } from './AvailabilityPanel.tsx'
+import type { EditingPlace } from './editing-place.ts'
+import type { EventForm } from './event-form.ts'
+import { Guests } from './Guests.tsx'
+import { Locations } from './Locations.tsx'
+import { ReminderPicker } from './ReminderPicker.tsx'
+import { RepeatFields } from './RepeatFields.tsx'
+import { TimeFields } from './TimeFields.tsx'
+
+interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'calendars' | 'zone'> {
+  form: FormState<EventForm>
+  /** Absent for a new event. */
+  view?: EventEditorView
+  /** Its files. */
+  children: ReactNode
+}
+
+export function EventFields({ form, view, source, account, calendars, zone, children }: EventFieldsProps) {
+  const { values, change } = form
+  const ofDate = view?.scope === 'occurrence'
+  return (
+    <>
+      {view?.recurring && (
+        <p className="note">
+          {ofDate ? 'Changes apply only to the selected occurrence.' : 'Changes apply to the entire repeating series.'}
+        </p>
+      )}
+      <Field label="Title">
+        <input
+          data-autofocus
+          type="text"
+          aria-label="Event title"
+          className="event-title"
+          required
+          maxLength={1000}
+          {...form.text('title')}
+        />
+      </Field>
+      <div className="event-columns">
+        <div className="form">
+          <TimeFields form={form} zone={zone} />
+          <RepeatFields
+            value={values.repeat}
+            isNew={!view}
+            disabled={ofDate}
+            onChange={(repeat) => change({ repeat })}
+          />
+          {view?.fields.hasOverrides && !ofDate && (
+            <CheckField
+              label="Clear existing exceptions if changing the series timing or repeat pattern"
+              {...form.flag('clearOverrides')}
+            />
+          )}
+          <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
+          <Guests guests={values.attendees} ofSeries={ofDate} onChange={(attendees) => change({ attendees })} />
+          {values.attendees.length > 0 && source.availabilityAccounts.includes(account) && (
+            <AvailabilityPanel key={availabilityKey(account, values)} {...{ source, account, zone }} fields={values} />
+          )}
+          {(view?.scheduled || values.attendees.length > 0) && (
+            <Notification form={form} available={view?.notificationsAvailable ?? source.schedulingAvailable} />
+          )}
+        </div>
+        <div className="form">
+          <CalendarChoice
+            legend={ofDate ? 'Calendars · entire-series setting' : 'Calendars'}
+            calendars={calendars}
+            chosen={values.calendarIds}
+            disabled={ofDate}
+            onChange={(calendarIds) => change({ calendarIds })}
+          />
+          <Reminder key={form.fillings} form={form} view={view} ownDefaults={!source.legacyCalendarAlerts} />
+          <Choices form={form} ofDate={ofDate} />
+          <Field label="Description">
+            <textarea aria-label="Event description" rows={5} maxLength={50_000} {...form.text('description')} />
+          </Field>
+          {view?.fields.descriptionContentType === 'text/html' && (
+            <p className="note">
+              Existing formatting is preserved unless you edit the description. Edited descriptions are saved as plain
+              text.
+            </p>
+          )}
+          {children}
+        </div>
+      </div>
+    </>
+  )
+}
+
+/** What was found out is about this time and these people only. */
+function availabilityKey(account: string, { start, end, timeZone, allDay, attendees }: EventForm): string {
+  return JSON.stringify([account, start, end, timeZone, allDay, attendees.map(({ email }) => email)])
+}
+
+interface PartProps {
+  form: FormState<EventForm>
+}
+
+function Notification({ form, available }: PartProps & { available: boolean }) {
+  return (
+    <div>
+      <CheckField
+        label="Send invitations or updates to guests"
+        disabled={!available}
+        {...form.flag('notifyParticipants')}
+      />
+      <p className="note">
+        {available
+          ? 'Leave unchecked to change only your calendar copy.'
+          : 'Participant notifications are unavailable for this connection.'}
+      </p>
+    </div>
+  )
+}
+
+function Reminder({ form, view, ownDefaults }: PartProps & Pick<EventFieldsProps, 'view'> & { ownDefaults: boolean }) {
+  const current = view?.fields.reminderSummary
+  const isBound = view?.scope === 'occurrence' && current?.mode === 'default'
+  return (
+    <fieldset className="form" disabled={isBound}>
+      {isBound && <p className="note">Change the series reminders before customizing this occurrence.</p>}
+      <ReminderPicker
+        value={form.values.reminder}
+        current={current}
+        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : ownDefaults}
+        onChange={(reminder) => form.change({ reminder })}
+      />
+    </fieldset>
+  )
+}
+
+function Choices({ form, ofDate }: PartProps & { ofDate: boolean }) {
+  return (
+    <div className="event-choices">
+      <Field label="Show as">
+        <select aria-label="Event availability" {...form.text('freeBusyStatus')}>
+          <option value="busy">Busy</option>
+          <option value="free">Free</option>
+        </select>
+      </Field>
+      <Field label="Visibility">
+        <select aria-label="Event visibility" disabled={ofDate} {...form.text('privacy')}>
+          <option value="public">Public</option>
+          <option value="private">Private</option>
+          <option value="secret">Secret</option>
+        </select>
+      </Field>
+      <Field label="Status">
+        <select aria-label="Event status" {...form.text('status')}>
+          <option value="confirmed">Confirmed</option>
+          <option value="tentative">Tentative</option>
+          <option value="cancelled">Cancelled</option>
+        </select>
+      </Field>
+    </div>
+  )
+}

@@ -1,0 +1,67 @@
+import type { GuestEntry } from '../../../shared/calendar.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+import { EditableRows } from '../../ui/EditableRows.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+
+interface GuestsProps {
+  guests: GuestEntry[]
+  /** One date of a series has the guests of the series. */
+  ofSeries: boolean
+  onChange(guests: GuestEntry[]): void
+}
+
+const MOST_GUESTS = 200
+
+export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
+  return (
+    <EditableRows<GuestEntry>
+      title="People"
+      icon="users"
+      rows={guests}
+      most={MOST_GUESTS}
+      add="Add person"
+      hint={ofSeries && 'Edit the whole series to change its guests.'}
+      blank={() => ({ id: randomUuid(), name: '', email: '', optional: false, organizer: false })}
+      thing="guest"
+      isFixed={({ organizer }) => organizer}
+      disabled={ofSeries}
+      onChange={onChange}
+    >
+      {(guest, change, number) => (
+        <>
+          <Field label={guest.organizer ? 'Organizer' : `Guest ${number}`}>
+            <input
+              type="email"
+              aria-label={`Guest email ${number}`}
+              placeholder="Email address"
+              required
+              disabled={ofSeries}
+              readOnly={guest.organizer}
+              value={guest.email}
+              onChange={({ target }) => change({ email: target.value })}
+            />
+          </Field>
+          <Field label="Name (optional)">
+            <input
+              type="text"
+              aria-label={`Guest name ${number}`}
+              maxLength={1000}
+              disabled={ofSeries}
+              readOnly={guest.organizer}
+              value={guest.name}
+              onChange={({ target }) => change({ name: target.value })}
+            />
+          </Field>
+          {!guest.organizer && (
+            <CheckField
+              label="Optional"
+              disabled={ofSeries}
+              checked={guest.optional}
+              onChange={({ target }) => change({ optional: target.checked })}
+            />
+          )}
+        </>
+      )}
+    </EditableRows>
+  )
+}

@@ -1,0 +1,50 @@
+import type { EventLocation } from '../../../shared/calendar.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+import { EditableRows } from '../../ui/EditableRows.tsx'
+import { Field } from '../../ui/Field.tsx'
+
+interface LocationsProps {
+  locations: EventLocation[]
+  onChange(locations: EventLocation[]): void
+}
+
+const MOST_LOCATIONS = 50
+
+export function Locations({ locations, onChange }: LocationsProps) {
+  return (
+    <EditableRows<EventLocation>
+      title="Locations"
+      icon="map-pin"
+      rows={locations}
+      most={MOST_LOCATIONS}
+      add="Add location"
+      blank={() => ({ id: randomUuid(), name: '', description: '' })}
+      thing="location"
+      onChange={onChange}
+    >
+      {(location, change, number) => (
+        <>
+          <Field label={`Location ${number}`}>
+            <input
+              type="text"
+              aria-label={`Event location ${number}`}
+              required
+              maxLength={1000}
+              value={location.name}
+              onChange={({ target }) => change({ name: target.value })}
+            />
+          </Field>
+          <Field label="Details">
+            <input
+              type="text"
+              aria-label={`Location details ${number}`}
+              maxLength={5000}
+              value={location.description}
+              onChange={({ target }) => change({ description: target.value })}
+            />
+          </Field>
+        </>
+      )}
+    </EditableRows>
+  )
+}

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar.ts'
+import { Field } from '../../ui/Field.tsx'
+
+interface ReminderPickerProps {
+  value: ReminderChoice
+  /** What is stored. */
+  current?: ReminderSummary
+  defaultsAvailable?: boolean
+  onChange(value: ReminderChoice): void
+}
+
+/** Minutes before the start. */
+const EVENT_REMINDER_PRESETS = [0, 5, 10, 15, 30, 60, 120, 1440]
+const USUAL_MINUTES = 15
+const LONGEST = 10_080
+
+/** Chooses when an event reminds. It remembers that somebody wants a time of their own: give it a new key to forget. */
+export function ReminderPicker({ value, current, defaultsAvailable = true, onChange }: ReminderPickerProps) {
+  const [custom, setCustom] = useState(false)
+  const { mode, minutes } = value
+  const isPreset = !custom && minutes !== undefined && EVENT_REMINDER_PRESETS.includes(minutes)
+  const chosen = mode !== 'before' ? mode : isPreset ? String(minutes) : 'custom'
+
+  const choose = (option: string) => {
+    setCustom(option === 'custom')
+    if (option === 'keep' || option === 'default' || option === 'none') onChange({ mode: option })
+    else onChange({ mode: 'before', minutes: option === 'custom' ? (minutes ?? USUAL_MINUTES) : Number(option) })
+  }
+  return (
+    <section className="form reminder-picker">
+      <Field label="Reminder">
+        <select aria-label="Event reminder" value={chosen} onChange={({ target }) => choose(target.value)}>
+          <option value="keep">{current ? `Keep current: ${current.label}` : 'Keep current reminders'}</option>
+          {defaultsAvailable && <option value="default">Calendar defaults</option>}
+          <option value="none">No reminder</option>
+          {EVENT_REMINDER_PRESETS.map((preset) => (
+            <option key={preset} value={preset}>
+              {presetReminderLabel(preset)}
+            </option>
+          ))}
+          <option value="custom">Custom time before start</option>
+        </select>
+      </Field>
+      {chosen === 'custom' && (
+        <Field label="Minutes before the start">
+          <input
+            type="number"
+            aria-label="Reminder minutes before start"
+            required
+            min={0}
+            max={LONGEST}
+            step={1}
+            value={Number.isNaN(minutes) ? '' : (minutes ?? USUAL_MINUTES)}
+            onChange={({ target }) => onChange({ mode: 'before', minutes: target.valueAsNumber })}
+          />
+        </Field>
+      )}
+      {current && current.count > 0 && mode !== 'keep' && <p className="note">{replacementHint(current)}</p>}
+      <p className="note">
+        Saved to your calendar for apps that deliver reminders. Browser notification delivery is not enabled yet.
+      </p>
+    </section>
+  )
+}
+
+function presetReminderLabel(minutes: number): string {
+  if (minutes === 0) return 'At the start'
+  if (minutes === 1440) return '24 hours before'
+  if (minutes % 60 !== 0) return `${minutes} minutes before`
+  return minutes === 60 ? '1 hour before' : `${minutes / 60} hours before`
+}
+
+function replacementHint({ count, mode }: ReminderSummary): string {
+  const reminders = count === 1 ? 'current reminder' : `${count} current reminders`
+  const snoozed = mode === 'default' ? ', including any snoozed reminders' : ''
+  return `This replaces the event's ${reminders}${snoozed} for the selected scope.`
+}

@@ -1,0 +1,118 @@
+import type {
+  CalendarItem,
+  EventAction,
+  EventEditorView,
+  EventLocation,
+  EventTarget,
+  GuestEntry,
+  ReminderChoice,
+  RepeatChoice,
+} from '../../../shared/calendar.ts'
+import { addDays, type CalendarSlot } from '../../lib/calendar-dates.ts'
+import { descriptionAsText } from '../../safe-html/description-text.ts'
+import { isWritable } from '../calendar-rights.ts'
+
+/** What the fields of the editor hold. */
+export interface EventForm extends CalendarSlot {
+  title: string
+  allDay: boolean
+  /** Null is the same time on every clock. */
+  timeZone: string | null
+  calendarIds: string[]
+  description: string
+  locations: EventLocation[]
+  attendees: GuestEntry[]
+  repeat: RepeatChoice
+  reminder: ReminderChoice
+  freeBusyStatus: string
+  privacy: string
+  status: string
+  clearOverrides: boolean
+  notifyParticipants: boolean
+}
+
+const LONGEST_TITLE = 1000
+
+export function newEvent(
+  slot: CalendarSlot,
+  {
+    title = '',
+    zone,
+    calendarId,
+    ownDefaults,
+  }: { title?: string; zone: string; calendarId?: string; ownDefaults: boolean },
+): EventForm {
+  return {
+    ...slot,
+    title: cutToBytes(title, LONGEST_TITLE),
+    allDay: false,
+    timeZone: zone,
+    calendarIds: calendarId === undefined ? [] : [calendarId],
+    description: '',
+    locations: [],
+    attendees: [],
+    repeat: { mode: 'none' },
+    reminder: { mode: ownDefaults ? 'default' : 'keep' },
+    freeBusyStatus: 'busy',
+    privacy: 'public',
+    status: 'confirmed',
+    clearOverrides: false,
+    notifyParticipants: false,
+  }
+}
+
+/** The calendar that new events go into: the one that is shown, if it takes them. */
+export function calendarForNew(calendars: CalendarItem[], shown: string): string | undefined {
+  const writable = calendars.filter(isWritable)
+  const found = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
+  return found?.id
+}
+
+export function formOf({ fields }: EventEditorView): EventForm {
+  const { start, end, title, allDay, timeZone, calendarIds, locations, attendees, repeat, reminder } = fields
+  const { freeBusyStatus, privacy, status, description, descriptionContentType } = fields
+  return {
+    ...{ start, end, title, allDay, timeZone, calendarIds, locations, attendees, repeat, reminder },
+    ...{ freeBusyStatus, privacy, status },
+    description: descriptionAsText(description, descriptionContentType),
+    clearOverrides: false,
+    notifyParticipants: false,
+  }
+}
+
+/** Which event, or which date of a series, a change is about. */
+export function targetOf({ id, uid, revision, scope, selectionId, recurrenceId }: EventEditorView): EventTarget {
+  return { id, uid, revision, scope, ...(recurrenceId && { selectionId, recurrenceId }) }
+}
+
+type SaveAction = Extract<EventAction, { kind: 'save' }>
+
+/** A stored description that nobody touched is not sent: its formatting would be lost. */
+export function saveAction(target: EventTarget, form: EventForm, shown: EventForm, isDraft: boolean): SaveAction {
+  const { description, ...fields } = form
+  const isEdited = target.id === undefined || description !== shown.description
+  return { kind: 'save', ...target, ...fields, isDraft, ...(isEdited && { description }) }
+}
+
+/** Whole days end at the midnight after the last one. */
+export function withAllDay({ start, end }: CalendarSlot, allDay: boolean): CalendarSlot & { allDay: boolean } {
+  const [first, last] = [dayOf(start), dayOf(end)]
+  if (!allDay) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00` }
+  return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
+}
+
+/** An end that the new start has reached moves along with it. */
+export function withStart({ start, end }: CalendarSlot, newStart: string): CalendarSlot {
+  if (newStart < end) return { start: newStart, end }
+  const length = Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'day' })
+  return { start: newStart, end: timeText(Temporal.PlainDateTime.from(newStart).add(length)) }
+}
+
+export const dayOf = (time: string) => time.slice(0, 10)
+export const midnight = (day: string) => `${day}T00:00:00`
+export const timeText = (time: Temporal.PlainDateTime) => time.toString({ smallestUnit: 'second' })
+
+/** The mail server counts bytes; no letter is cut apart. */
+function cutToBytes(text: string, most: number): string {
+  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(most)).read)
+}

@@ -1,0 +1,31 @@
+import type { EventScope, EventSummary } from '../../shared/calendar.ts'
+import './scope-question.css'
+
+interface ScopeQuestionProps {
+  question: string
+  onChoose(scope: EventScope): void
+  onCancel(): void
+}
+
+/** One date of a series can be meant, or all of them. */
+export function ScopeQuestion({ question, onChoose, onCancel }: ScopeQuestionProps) {
+  return (
+    <div className="scope-question">
+      <p>{question}</p>
+      <button type="button" onClick={() => onChoose('occurrence')}>
+        Only this occurrence
+      </button>
+      <button type="button" onClick={() => onChoose('series')}>
+        Entire series
+      </button>
+      <button type="button" className="quiet" onClick={onCancel}>
+        Cancel
+      </button>
+    </div>
+  )
+}
+
+/** What is meant without a question. */
+export function plainScope(event?: Pick<EventSummary, 'recurring' | 'recurrenceId'>): EventScope | undefined {
+  return event?.recurring && event.recurrenceId ? undefined : 'series'
+}

@@ -1,0 +1,135 @@
+import { useState } from 'react'
+import type { EventAttachment } from '../../../shared/calendar.ts'
+import type { CalendarAnswers } from '../../../shared/calendar-answers.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { FileButton } from '../../ui/FileButton.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { attachmentSizeLabel, sortFiles } from './event-files.ts'
+import './event-attachments.css'
+
+export type AttachableEvent = CalendarAnswers['calendar-event']
+
+interface EventAttachmentsSectionProps {
+  source: CalendarSource
+  account: string
+  /** Absent for a new event. */
+  eventId?: string
+  detail?: AttachableEvent
+  /** The event has other files now. Further work waits for what this does. */
+  onChange?(detail: AttachableEvent): void | Promise<void>
+  disabled?: boolean
+  /** Files that wait for a new event to be saved. */
+  pending?: File[]
+  onPending?(files: File[]): void
+  onBusy?(busy: boolean): void
+}
+
+/** What is attached to an event. Files of a stored one are saved with it at once. */
+export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
+  const { source, account, eventId = '', detail, onChange, disabled = false, pending, onPending, onBusy } = props
+  const [status, setStatus] = useState('')
+  const [error, setError] = useState('')
+  const stored = detail?.attachments ?? []
+  const canAttach = pending !== undefined || (detail?.attachmentsWritable === true && eventId !== '')
+  if (stored.length === 0 && !canAttach) return null
+  const blocked = disabled || status !== ''
+
+  const work = async (steps: [doing: string, step: () => Promise<AttachableEvent>, otherwise: string][]) => {
+    let otherwise = ''
+    onBusy?.(true)
+    try {
+      for (const [doing, step, failure] of steps) {
+        otherwise = failure
+        setStatus(doing)
+        await onChange?.(await step())
+      }
+    } catch (failure) {
+      setError(messageOf(failure, otherwise))
+    } finally {
+      setStatus('')
+      onBusy?.(false)
+    }
+  }
+  const attach = (files: File[]) => {
+    const { accepted, refusal } = sortFiles(files)
+    setError(refusal)
+    if (accepted.length === 0) return
+    if (pending) onPending?.([...pending, ...accepted])
+    else
+      void work(
+        accepted.map((file) => [
+          `Attaching ${file.name}...`,
+          () => source.addAttachment(account, eventId, file),
+          `${file.name} could not be attached.`,
+        ]),
+      )
+  }
+  const remove = ({ id, name }: EventAttachment) => {
+    setError('')
+    const step = () => source.removeAttachment(account, eventId, id)
+    void work([[`Removing ${name}...`, step, 'The attachment could not be removed.']])
+  }
+  return (
+    <section className="event-attachments" aria-label="Attachments">
+      <h3>Attachments</h3>
+      <ul>
+        {stored.map((attachment) => (
+          <li key={attachment.id}>
+            <AttachmentLink attachment={attachment} address={source.attachmentUrl(account, eventId, attachment.id)} />
+            {canAttach && attachment.managedId && (
+              <IconButton
+                name="x"
+                label={`Remove ${attachment.name}`}
+                disabled={blocked}
+                onClick={() => remove(attachment)}
+              />
+            )}
+          </li>
+        ))}
+        {pending?.map((file, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same file can be chosen twice
+          <li key={index}>
+            <span className="event-file">
+              <Icon name="paperclip" />
+              <span>{file.name}</span>
+              <small>{attachmentSizeLabel(file.size)} · Attaches when you save</small>
+            </span>
+            <IconButton
+              name="x"
+              label={`Remove ${file.name}`}
+              disabled={blocked}
+              onClick={() => onPending?.(pending.filter((one) => one !== file))}
+            />
+          </li>
+        ))}
+      </ul>
+      {status && <StatusLine busy>{status}</StatusLine>}
+      <StatusLine error={error} />
+      {canAttach && (
+        <FileButton label="Choose files to attach" multiple disabled={blocked} onFiles={attach}>
+          <Icon name="paperclip" />
+          Attach file
+        </FileButton>
+      )}
+      {canAttach && !pending && <p className="note">Files save to the event straight away, up to 25 MB each.</p>}
+    </section>
+  )
+}
+
+function AttachmentLink({ attachment, address }: { attachment: EventAttachment; address: string }) {
+  const { name, size, internal, url } = attachment
+  const facts = [attachmentSizeLabel(size), !internal && 'Link'].filter(Boolean).join(' · ')
+  const target = internal
+    ? { href: address, download: name, title: `Download ${name}` }
+    : { href: url ?? undefined, target: '_blank', rel: 'noopener noreferrer', title: url || name }
+  return (
+    <a className="event-file" {...target}>
+      <Icon name="paperclip" />
+      <span>{name}</span>
+      {facts && <small>{facts}</small>}
+    </a>
+  )
+}
