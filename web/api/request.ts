@@ -1,7 +1,7 @@
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { ErrorReply } from '../../shared/session.ts'
 import { besidePage } from '../lib/page-address.ts'
-import { reportConnectionHealth } from './connection-health.ts'
+import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
 
 /** A failed call of the local API. The message is for the user. */
 export class ApiError extends Error {
@@ -137,10 +137,14 @@ export function connectionApi(connectionId: string, connectionVersion?: string) 
 export function reportExpiry(path: string, status: number, code: string): void {
   if (status !== 401 && code !== 'CONNECTION_CHANGED') return
   const { searchParams } = new URL(path, 'https://page.invalid/')
-  const detail = {
+  tellExpired({
     connectionId: searchParams.get('connectionId') ?? undefined,
     connectionVersion: searchParams.get('connectionVersion') ?? undefined,
-  }
+  })
+}
+
+/** Tells the page that a sign-in has ended. */
+export function tellExpired(detail: Pick<HealthNotice, 'connectionId' | 'connectionVersion'>): void {
   window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
 }
 

@@ -8,11 +8,17 @@ import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
+import { showNotice } from './notifications/show-notice.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
 
 const AccountSettingsPanel = lazyPart(
   () => import('./AccountSettingsPanel.tsx').then((part) => part.AccountSettingsPanel),
+  'Opening settings...',
+)
+
+const NotificationSettings = lazyPart(
+  () => import('./notifications/NotificationSettings.tsx').then((part) => part.NotificationSettings),
   'Opening settings...',
 )
 
@@ -49,10 +55,12 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
               ? {
                   name: state.active.username,
                   panel: <AccountSettingsPanel connections={connections} />,
+                  notifications: <NotificationSettings />,
                   onOpen: () => connections.refresh(),
                 }
               : undefined
           }
+          onFree={state.notice && !state.busy ? (offered) => showNotice(connections, offered) : undefined}
         />
       )}
       {(state.dialogOpen || !source) && <ConnectionDialog connections={connections} />}

@@ -6,6 +6,7 @@ import {
   type HealthNotice,
   healthAfter,
 } from '../api/connection-health.ts'
+import type { ClickedNotice } from './notifications/connection-alerts.ts'
 import type { PendingSignOut } from './pending-sign-outs.ts'
 import { type StartupMailbox, sameMailboxIdentity } from './startup-mailbox.ts'
 
@@ -26,6 +27,9 @@ export interface ConnectionState {
   pendingSignOuts: PendingSignOut[]
   startupMailbox: StartupMailbox | null
 
+  /** A notification was clicked, and what it is about is not shown yet. */
+  notice: PendingNotice | null
+
   /** The mail servers that one can sign in to, as last heard. */
   config: PublicConfig | null
   configFailed: boolean
@@ -40,6 +44,11 @@ export interface ConnectionState {
   /** Why nobody is signed in any more. */
   idleNotice: string
   startupError: string
+}
+
+export interface PendingNotice {
+  session: PublicSession
+  target: ClickedNotice
 }
 
 export interface SignInPreset {
@@ -67,6 +76,7 @@ export function initialState(
     health: new Map(),
     pendingSignOuts,
     startupMailbox,
+    notice: null,
     config: null,
     configFailed: false,
     dialogOpen: false,
@@ -96,6 +106,13 @@ export function everySession({ active, sessions }: ConnectionState): PublicSessi
 /** With only one account there is nothing to show together. */
 export function showsAllInboxes(state: ConnectionState): boolean {
   return state.allInboxes && connectionList(state).flatMap(({ accounts }) => accounts).length > 1
+}
+
+/** Whether the mailbox that a clicked notification is about is the shown one. */
+export function showsMailboxOf(state: ConnectionState, { session, target }: PendingNotice): boolean {
+  const { active, accountId } = state
+  if (!active || connectionHealthKey(active) !== connectionHealthKey(session) || showsAllInboxes(state)) return false
+  return 'kind' in target || accountId === target.accountId
 }
 
 /** A connection was signed in or switched to: its mail is shown from now on. */

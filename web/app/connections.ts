@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { PublicSession } from '../../shared/session.ts'
-import { concerns, type HealthNotice } from '../api/connection-health.ts'
+import { concerns, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
@@ -26,6 +26,7 @@ import {
   signedOut,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
+import type { ClickedNotice } from './notifications/connection-alerts.ts'
 import {
   dropPendingSignOut,
   isSignInOf,
@@ -148,6 +149,28 @@ export class Connections {
 
   async showAllInboxes(): Promise<void> {
     if (await finishWork()) this.#set({ allInboxes: true })
+  }
+
+  /** A notification was clicked. What is being worked on comes first: the workspace says when it is done. */
+  openNotice(session: PublicSession, target: ClickedNotice): void {
+    this.#set({ notice: { session, target } })
+    if (!this.#state.active) this.showMailboxOfNotice()
+  }
+
+  async showMailboxOfNotice(): Promise<void> {
+    const { notice } = this.#state
+    if (!notice || this.#state.busy || !(await finishWork())) return
+    const wanted = connectionHealthKey(notice.session)
+    const session = everySession(this.#state).find((one) => connectionHealthKey(one) === wanted)
+    if (!session || isExpired(this.#state, session)) return this.noticeOpened()
+    this.#set({ allInboxes: false, dialogOpen: false })
+    const { target } = notice
+    // Reminders belong to the whole sign-in.
+    this.#activateSession(session, 'kind' in target ? undefined : target.accountId)
+  }
+
+  noticeOpened(): void {
+    this.#set({ notice: null })
   }
 
   /** Asks the server again which connections there are. */

@@ -1,15 +1,24 @@
 const held = new Set<object>()
 const finishing = new Set<() => Promise<boolean>>()
+const followers = new Set<() => void>()
 
 /** Something would be lost, unsaved text or a running change: the browser asks before the page is left. The result ends it. */
 export function holdWork(): () => void {
   const work = new AbortController()
   held.add(work)
+  tellFollowers()
   window.addEventListener('beforeunload', (event) => event.preventDefault(), { signal: work.signal })
   return () => {
     held.delete(work)
     work.abort()
+    tellFollowers()
   }
+}
+
+/** Tells when `isWorkHeld` may have changed. The result ends it. */
+export function followHeldWork(listener: () => void): () => void {
+  followers.add(listener)
+  return () => followers.delete(listener)
 }
 
 /** For other ways to lose it. */
@@ -27,4 +36,8 @@ export function finishFirst(finish: () => Promise<boolean>): () => void {
 export async function finishWork(): Promise<boolean> {
   const finished = await Promise.all([...finishing].map((finish) => finish()))
   return finished.every(Boolean)
+}
+
+function tellFollowers(): void {
+  for (const listener of followers) listener()
 }

@@ -13,6 +13,8 @@ import { TransferSettings } from '../mail/settings/TransferSettings.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow } from '../ui/SettingsRow.tsx'
 import type { WorkspaceStyle } from '../ui/workspace-styles.ts'
 import { accountSources } from '../workspace/account.ts'
 import { useSource } from '../workspace/use-workspace.ts'
@@ -26,6 +28,7 @@ import './settings-dialog.css'
 export interface AccountSettings {
   name: string
   panel: ReactNode
+  notifications: ReactNode
   /** The dialog opened: what the panel shows may be old. */
   onOpen(): void
 }
@@ -98,6 +101,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
     writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setOpened({ kind, senderId })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
+    notifications: account?.notifications ?? <NotificationsSignedOut />,
     rules: <RulesSettings onOpen={(kind) => setOpened({ kind })} />,
     folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
     transfer: <TransferSettings onOpen={(kind) => setOpened({ kind })} />,
@@ -125,6 +129,17 @@ export function SettingsDialog(props: SettingsDialogProps) {
       </div>
       {opened && <OpenedDialog {...opened} onClose={() => setOpened(null)} />}
     </Modal>
+  )
+}
+
+function NotificationsSignedOut() {
+  return (
+    <SettingsBlock title="This browser" scope="device">
+      <SettingsRow
+        label="Sign in to use notifications"
+        note="Notifications follow the mailboxes you are signed in to on this device."
+      />
+    </SettingsBlock>
   )
 }
 

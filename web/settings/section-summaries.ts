@@ -26,6 +26,7 @@ export function useSectionSummaries({ scope, style, account, undoSeconds }: Show
     reading: markReadSummary(delay),
     writing: undoSeconds ? `Undo send ${undoSeconds} s` : 'Senders, signature, undo send',
     privacy: 'Remote images, allowed domains',
+    notifications: 'Alerts and sounds',
     rules: [source.automaticReplies && 'Automatic reply', source.rules && 'mail rules'].filter(Boolean).join(', '),
     folders: 'Folders and message tags',
     transfer: 'Message files and backups',

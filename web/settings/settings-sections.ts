@@ -1,6 +1,7 @@
 import type { IconName } from '../ui/Icon.tsx'
 
-export type SectionKey = 'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'rules' | 'folders' | 'transfer'
+export type SectionKey =
+  'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'notifications' | 'rules' | 'folders' | 'transfer'
 
 export interface SettingsSection {
   key: SectionKey
@@ -43,6 +44,12 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
     label: 'Privacy',
     icon: 'shield',
     words: 'images remote tracking allowed domains senders sync permissions',
+  },
+  {
+    key: 'notifications',
+    label: 'Notifications',
+    icon: 'bell',
+    words: 'alerts sound test calendar reminders previews push closed',
   },
   {
     key: 'rules',

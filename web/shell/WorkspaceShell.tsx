@@ -18,6 +18,7 @@ import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
 import { StatusToast } from './StatusToast.tsx'
 import { useSharedWorkspace } from './use-shared-workspace.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
+import { type ShowWhenFree, WaitingNotice } from './WaitingNotice.tsx'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
 import './workspace-shell.css'
 
@@ -33,16 +34,22 @@ interface WorkspaceShellProps {
   onAllInboxes?: () => void
   /** Given while somebody is signed in. */
   accountSettings?: AccountSettings
+  /** Given while a clicked notification waits to be shown. */
+  onFree?: ShowWhenFree
 }
 
 /** The workspaces of one mailbox, and what floats above them. */
-export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSettings }: WorkspaceShellProps) {
+export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSettings, onFree }: WorkspaceShellProps) {
   const workspace = useSharedWorkspace(source)
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
   const [searching, setSearching] = useState(false)
   const openSearch = () => setSearching(true)
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
+  const closeDialogs = () => {
+    setSettings(null)
+    setSearching(false)
+  }
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
     <WorkspaceContext value={workspace}>
@@ -69,6 +76,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
           <ComposeWorkspace />
           <StatusToast />
           <ContextMenuHost />
+          {onFree && <WaitingNotice onFree={onFree} onShow={closeDialogs} />}
           {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
           {settings && (
             <SettingsDialog

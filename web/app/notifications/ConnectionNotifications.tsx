@@ -1,10 +1,14 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { PublicSession } from '../../../shared/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
+import { useStore } from '../../lib/use-store.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { NotificationsContext } from '../../ui/notifications-entry.ts'
 import { everySession, isExpired } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
+import { AlertsContext } from './alerts-context.ts'
+import { ConnectionAlerts } from './connection-alerts.ts'
+import { usePushSubscription } from './push-subscription.ts'
 import { watchSharingUpdates } from './sharing-updates.ts'
 
 const NotificationDialog = lazyPart(
@@ -18,37 +22,57 @@ interface ConnectionNotificationsProps {
   children: ReactNode
 }
 
-/** Follows what each mailbox has to tell beside its mail, also while another is shown. */
+/** Tells of the new mail, the reminders and the sharing updates of each mailbox, also while another is shown. */
 export function ConnectionNotifications({ connections, children }: ConnectionNotificationsProps) {
   const state = useConnections(connections)
   const [open, setOpen] = useState(false)
   const { waiting, note } = useWaiting()
-  const sessions = everySession(state).filter(({ sharingAccounts }) => sharingAccounts.length > 0)
+  const sessions = everySession(state)
+  const alertsOf = useAlerts(connections)
+  const all = sessions.map(alertsOf)
   const any = sessions.length > 0
   const sharingPending = waiting.size > 0
   const entry = useMemo(() => (any ? { open: () => setOpen(true), sharingPending } : null), [any, sharingPending])
+  const close = () => setOpen(false)
+  const isShown = open && any && !state.notice
+  if (open && !isShown) close()
+  const page = {
+    ...{ all, waiting },
+    active: state.active ? alertsOf(state.active) : undefined,
+    onReconnect({ state: { session } }: ConnectionAlerts) {
+      close()
+      connections.add('connections', session)
+    },
+  }
   return (
-    <NotificationsContext value={entry}>
-      {children}
-      {sessions.map((session) => (
-        <SharingWatch
-          key={connectionHealthKey(session)}
-          session={session}
-          expired={isExpired(state, session)}
-          onState={note}
-        />
-      ))}
-      {open && any && (
-        <NotificationDialog
-          sessions={sessions}
-          active={state.active}
-          waiting={waiting}
-          isExpired={(session) => isExpired(state, session)}
-          onClose={() => setOpen(false)}
-        />
-      )}
-    </NotificationsContext>
+    <AlertsContext value={page}>
+      <NotificationsContext value={entry}>
+        {children}
+        {all.map((alerts, index) => (
+          <Watch
+            key={connectionHealthKey(sessions[index]!)}
+            alerts={alerts}
+            session={sessions[index]!}
+            expired={isExpired(state, sessions[index]!)}
+            onSharing={note}
+          />
+        ))}
+        {isShown && <NotificationDialog onClose={close} />}
+      </NotificationsContext>
+    </AlertsContext>
   )
+}
+
+/** One for each sign-in, however often its session is told anew. */
+function useAlerts(connections: Connections): (session: PublicSession) => ConnectionAlerts {
+  const [known] = useState(() => new Map<string, ConnectionAlerts>())
+  return (session) => {
+    const key = connectionHealthKey(session)
+    const alerts =
+      known.get(key) ?? new ConnectionAlerts(session, (from, notice) => connections.openNotice(from, notice))
+    known.set(key, alerts)
+    return alerts
+  }
 }
 
 /** The connections that have sharing updates. */
@@ -66,14 +90,26 @@ function useWaiting() {
   return { waiting, note }
 }
 
-interface SharingWatchProps {
+interface WatchProps {
+  alerts: ConnectionAlerts
   session: PublicSession
   expired: boolean
-  onState(session: PublicSession, isWaiting: boolean): void
+  onSharing(session: PublicSession, isWaiting: boolean): void
 }
 
-function SharingWatch({ session, expired, onState }: SharingWatchProps) {
-  const watch = useEffectEvent(() => watchSharingUpdates(session, (isWaiting) => onState(session, isWaiting)))
+function Watch({ alerts, session, expired, onSharing }: WatchProps) {
+  useEffect(() => alerts.set({ session, expired }), [alerts, session, expired])
+  useEffect(() => alerts.start(), [alerts])
+
+  const { scope, prefs, permission, shown } = useStore(alerts, (state) => state)
+  const closed = usePushSubscription(session, { scope, prefs, permission, lapsed: expired, shown })
+  const { available, busy, status, error } = closed
+  useEffect(
+    () => alerts.set({ closedAlerts: { available, busy, status, error } }),
+    [alerts, available, busy, status, error],
+  )
+
+  const watch = useEffectEvent(() => watchSharingUpdates(session, (isWaiting) => onSharing(session, isWaiting)))
   const accounts = session.sharingAccounts.map(({ id }) => id).join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the session is often told anew, mostly with the same accounts
   useEffect(() => (expired ? undefined : watch()), [accounts, expired])

@@ -1,36 +1,49 @@
 import { useState } from 'react'
-import type { PublicSession } from '../../../shared/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
-import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
+import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
+import { useChosenAlerts } from './alerts-context.ts'
+import { ConnectionPicker } from './ConnectionPicker.tsx'
+import type { ConnectionAlerts } from './connection-alerts.ts'
+import { DeliverySettings } from './DeliverySettings.tsx'
+import { LapsedAlert } from './LapsedAlert.tsx'
 import { SharingUpdatesSection } from './SharingUpdatesSection.tsx'
+import './notification-dialog.css'
 
-interface NotificationDialogProps {
-  sessions: PublicSession[]
-  /** Whose updates are shown first. */
-  active: PublicSession | null
-  /** The connections that have sharing updates. */
-  waiting: ReadonlySet<string>
-  isExpired(session: PublicSession): boolean
-  onClose(): void
-}
-
-export function NotificationDialog({ sessions, active, waiting, isExpired, onClose }: NotificationDialogProps) {
-  const [chosen, setChosen] = useState(active?.connectionId)
-  const session = sessions.find(({ connectionId }) => connectionId === chosen) ?? sessions[0]!
-  const accounts = sessions.map((one) => {
-    const mark = waiting.has(connectionHealthKey(one)) ? ' (sharing updates)' : ''
-    return { id: one.connectionId, name: `${one.username} · ${one.serverId}${mark}` }
-  })
+/** What the mailboxes have to tell, and what they may tell of. */
+export function NotificationDialog({ onClose }: { onClose(): void }) {
+  const { alerts, choose } = useChosenAlerts()
+  if (!alerts) return null
   return (
     <Dialog title="Notifications" closeLabel="Close notifications" className="notifications" onClose={onClose}>
-      <AccountSelect
-        label="Notification connection"
-        accounts={accounts}
-        value={session.connectionId}
-        onChange={setChosen}
-      />
-      <SharingUpdatesSection key={connectionHealthKey(session)} session={session} expired={isExpired(session)} />
+      <ConnectionPicker chosen={alerts} onChoose={choose} />
+      <LapsedAlert alerts={alerts} />
+      <ConnectionViews key={connectionHealthKey(alerts.state.session)} alerts={alerts} />
     </Dialog>
+  )
+}
+
+type View = 'sharing' | 'delivery'
+
+const VIEWS: { value: View; label: string }[] = [
+  { value: 'sharing', label: 'Sharing updates' },
+  { value: 'delivery', label: 'Delivery settings' },
+]
+
+function ConnectionViews({ alerts }: { alerts: ConnectionAlerts }) {
+  const session = useStore(alerts, (state) => state.session)
+  const expired = useStore(alerts, (state) => state.expired)
+  const [view, setView] = useState<View>('sharing')
+  if (session.sharingAccounts.length === 0) return <DeliverySettings alerts={alerts} />
+  return (
+    <>
+      <SegmentedControl label="Notification view" options={VIEWS} value={view} onChange={(chosen) => setView(chosen)} />
+      {view === 'sharing' ? (
+        <SharingUpdatesSection session={session} expired={expired} />
+      ) : (
+        <DeliverySettings alerts={alerts} />
+      )}
+    </>
   )
 }

@@ -1,0 +1,20 @@
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { useAlertsOfPage } from './alerts-context.ts'
+import type { ConnectionAlerts } from './connection-alerts.ts'
+
+export function LapsedAlert({ alerts }: { alerts: ConnectionAlerts }) {
+  const { onReconnect } = useAlertsOfPage()
+  if (!useStore(alerts, ({ expired }) => expired)) return null
+  return (
+    <Alert
+      action={
+        <button type="button" onClick={() => onReconnect(alerts)}>
+          Reconnect mailbox
+        </button>
+      }
+    >
+      This connection needs to sign in again. Its notifications are paused.
+    </Alert>
+  )
+}

@@ -1,0 +1,30 @@
+import { createContext, useContext, useState } from 'react'
+import { connectionHealthKey } from '../../api/connection-health.ts'
+import type { ConnectionAlerts } from './connection-alerts.ts'
+
+interface AlertsOfPage {
+  /** One for each sign-in. */
+  all: ConnectionAlerts[]
+  /** That of the shown mailbox. */
+  active: ConnectionAlerts | undefined
+  /** The connections that have sharing updates. */
+  waiting: ReadonlySet<string>
+  /** Asks to sign in again. */
+  onReconnect(alerts: ConnectionAlerts): void
+}
+
+export const AlertsContext = createContext<AlertsOfPage | null>(null)
+
+export function useAlertsOfPage(): AlertsOfPage {
+  const page = useContext(AlertsContext)
+  if (!page) throw new Error('Alerts missing')
+  return page
+}
+
+/** The sign-in whose choices are shown: that of the shown mailbox, until the user picks another. */
+export function useChosenAlerts() {
+  const { all, active } = useAlertsOfPage()
+  const [chosen, choose] = useState('')
+  const alerts = all.find(({ state }) => connectionHealthKey(state.session) === chosen) ?? active ?? all[0]
+  return { alerts, choose }
+}

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
+import { followHeldWork, isWorkHeld } from '../lib/held-work.ts'
+import { useStore } from '../lib/use-store.ts'
+import type { HandOvers } from '../workspace/hand-overs.ts'
+import { useWorkspace } from '../workspace/use-workspace.ts'
+
+/** Shows what waits, with what the workspaces offer now; it is called again when they offer more. */
+export type ShowWhenFree = (offered: Partial<HandOvers>) => void
+
+interface WaitingNoticeProps {
+  onFree: ShowWhenFree
+  onShow(): void
+}
+
+/** A clicked notification must not cost what the user is working on: it waits until that is saved or left. */
+export function WaitingNotice({ onFree, onShow }: WaitingNoticeProps) {
+  const { handOvers, navigation } = useWorkspace()
+  const offered = useStore(handOvers, (state) => state)
+  const composing = useStore(navigation, (state) => state.composing)
+  const isFree = !useSyncExternalStore(followHeldWork, isWorkHeld) && !composing
+  const show = useEffectEvent(() => {
+    onShow()
+    onFree(offered)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: more may be offered now
+  useEffect(() => {
+    if (isFree) show()
+  }, [isFree, offered])
+  return null
+}
