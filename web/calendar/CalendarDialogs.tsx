@@ -16,11 +16,6 @@ function OpenDialog(dialog: CalendarDialog) {
   const calendars = useStore(calendar, (state) => state.calendars)
   const { source } = calendar
   if (!source) return null
-  const done = (notice: string) => {
-    calendar.close()
-    calendar.refresh()
-    calendar.workspace.notices.notify(notice, 'nav')
-  }
   const shared = { source, account, calendars, onClose: calendar.close }
   switch (dialog.kind) {
     case 'event': {
@@ -40,7 +35,7 @@ function OpenDialog(dialog: CalendarDialog) {
           initialMinutes={dialog.minutes}
           initialDuration={dialog.duration}
           initialCalendar={calendarId}
-          onSaved={(_, deleted) => done(deleted ? 'Event deleted.' : 'Event saved.')}
+          onSaved={(_, deleted) => calendar.saved(deleted ? 'Event deleted.' : 'Event saved.')}
         />
       )
     default:

@@ -1,8 +1,13 @@
 import { useStore } from '../lib/use-store.ts'
 import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { CheckField, Field } from '../ui/Field.tsx'
+import { NavigationEntry } from '../ui/NavigationEntry.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
+import { useShellSlots } from '../ui/ShellSlot.tsx'
+import { calendarTools } from './calendar-actions.ts'
 import { useCalendar } from './use-calendar.ts'
+import { ZoneSelect } from './ZoneSelect.tsx'
+import '../ui/navigation.css'
 
 /** Which calendars are shown, from when, and on whose clock. */
 export function CalendarFilters({ folded }: { folded: boolean }) {
@@ -22,7 +27,7 @@ export function CalendarFilters({ folded }: { folded: boolean }) {
       <summary>
         Calendars & filters{' '}
         <small>
-          {chosen ?? 'Visible calendars'} · {spaced(zone)}
+          {chosen ?? 'Visible calendars'} · {zone.replaceAll('_', ' ')}
         </small>
       </summary>
       <Filters />
@@ -35,6 +40,7 @@ function Filters() {
   const { accountId, calendarId, zone, date, view, query, showCompleted } = useStore(calendar, ({ place }) => place)
   const readable = useStore(calendar, (state) => state.calendars).filter(({ myRights }) => myRights.mayReadItems)
   const accounts = calendar.source?.accounts ?? []
+  const forTasks = view === 'tasks'
   return (
     <>
       <AccountSelect
@@ -42,11 +48,6 @@ function Filters() {
         accounts={accounts}
         value={accountId}
         onChange={(id) => calendar.showAccount(id)}
-      />
-      <SearchField
-        label={view === 'tasks' ? 'Search tasks' : 'Search events'}
-        value={query}
-        onChange={(words) => calendar.show({ query: words })}
       />
       <Field label="Calendar">
         <select
@@ -62,8 +63,15 @@ function Filters() {
           ))}
         </select>
       </Field>
-      <p className="nav-note">Choose a specific calendar above to view it even when hidden.</p>
-      {view !== 'tasks' && (
+      <Field label="Time zone">
+        <ZoneSelect
+          label="Calendar time zone"
+          value={zone}
+          none={null}
+          onChange={(wanted) => wanted && calendar.show({ zone: wanted })}
+        />
+      </Field>
+      {!forTasks && (
         <Field label="Date">
           <input
             type="date"
@@ -75,19 +83,16 @@ function Filters() {
           />
         </Field>
       )}
-      <Field label="Time zone">
-        <select
-          aria-label="Calendar time zone"
-          value={zone}
-          onChange={(event) => calendar.show({ zone: event.target.value })}
-        >
-          {zonesWith(zone).map((name) => (
-            <option key={name} value={name}>
-              {spaced(name)}
-            </option>
-          ))}
-        </select>
+      <Field label={forTasks ? 'Find a task' : 'Find an event'}>
+        <SearchField
+          label={forTasks ? 'Search tasks' : 'Search events'}
+          placeholder={forTasks ? 'Search all tasks' : 'Search this view'}
+          value={query}
+          onChange={(words) => calendar.show({ query: words })}
+        />
       </Field>
+      <Tools />
+      <p className="nav-note">Choose a specific calendar above to view it even when hidden.</p>
       <CheckField
         label="Show completed and cancelled tasks"
         checked={showCompleted}
@@ -97,10 +102,22 @@ function Filters() {
   )
 }
 
-function zonesWith(zone: string): string[] {
-  return [...new Set(['UTC', zone, ...Intl.supportedValuesOf('timeZone')])].sort()
-}
-
-function spaced(zone: string): string {
-  return zone.replaceAll('_', ' ')
+function Tools() {
+  const calendar = useCalendar()
+  const slots = useShellSlots()
+  // What is allowed depends on everything that the calendar knows.
+  useStore(calendar, (state) => state)
+  const act = (run: () => void) => {
+    slots?.closeNavigation()
+    run()
+  }
+  return (
+    <div className="calendar-tools">
+      {calendarTools(calendar)
+        .filter(({ allowed }) => allowed)
+        .map(({ id, icon, label, run }) => (
+          <NavigationEntry key={id} icon={icon} name={label} onOpen={() => act(run)} />
+        ))}
+    </div>
+  )
 }

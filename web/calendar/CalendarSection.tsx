@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react'
-import type { EventSummary } from '../../shared/calendar.ts'
 import { loadTemporal } from '../lib/temporal.ts'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { workspaceScope } from '../workspace/account.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
-import type { WantedEvent } from './calendar-store.ts'
+import type { Calendar } from './calendar-store.ts'
 
 const CalendarWorkspace = lazyPart(async () => {
   const [part] = await Promise.all([import('./CalendarWorkspace.tsx'), loadTemporal()])
@@ -15,7 +14,7 @@ const CalendarWorkspace = lazyPart(async () => {
 export function CalendarSection() {
   const shown = useSection() === 'calendar'
   const scope = workspaceScope(useSource())
-  const wanted = useWantedEvent()
+  const wanted = useWanted()
   const [visited, setVisited] = useState(shown)
   if (shown && !visited) setVisited(true)
   if (!visited) return null
@@ -26,20 +25,25 @@ export function CalendarSection() {
   )
 }
 
-/** What another workspace wants shown; the calendar need not be there yet. */
-function useWantedEvent(): WantedEvent | undefined {
+type Wanted = (calendar: Calendar) => void
+
+/** What somebody wants shown; the calendar need not be there yet. */
+function useWanted(): Wanted | undefined {
   const { handOvers, navigation } = useWorkspace()
   const { calendar } = useSource()
-  const [wanted, setWanted] = useState<WantedEvent>()
+  const [wanted, setWanted] = useState<Wanted>()
   useEffect(() => {
     if (!calendar?.accounts.length) return
-    const openEvent = (accountId: string, event: EventSummary) => {
-      setWanted({ accountId, event })
+    const want = (wish: Wanted) => {
+      setWanted(() => wish)
       navigation.show('calendar')
     }
-    handOvers.set({ openEvent })
+    handOvers.set({
+      openEvent: (accountId, event) => want((shown) => shown.showEvent(accountId, event)),
+      openReminder: (reminder) => want((shown) => shown.showReminder(reminder)),
+    })
     return () => {
-      handOvers.set({ openEvent: undefined })
+      handOvers.set({ openEvent: undefined, openReminder: undefined })
       setWanted(undefined)
     }
   }, [calendar, handOvers, navigation])

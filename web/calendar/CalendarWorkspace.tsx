@@ -4,6 +4,7 @@ import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { CLASS } from '../ui/class-names.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
+import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
@@ -11,7 +12,7 @@ import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.
 import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarDialogs } from './CalendarDialogs.tsx'
 import { CalendarFilters } from './CalendarFilters.tsx'
-import { Calendar, type CalendarView, type WantedEvent } from './calendar-store.ts'
+import { Calendar, type CalendarView } from './calendar-store.ts'
 import { FeedNotices } from './feeds/FeedNotices.tsx'
 import { TimeGridView } from './grid/TimeGridView.tsx'
 import { MonthLayout } from './month/MonthLayout.tsx'
@@ -30,12 +31,17 @@ const VIEWS: { value: CalendarView; label: string }[] = [
   { value: 'tasks', label: 'Tasks' },
 ]
 
-export function CalendarWorkspace({ wanted }: { wanted?: WantedEvent }) {
+interface CalendarWorkspaceProps {
+  /** Shows what another part of the page asked for. */
+  wanted?: (calendar: Calendar) => void
+}
+
+export function CalendarWorkspace({ wanted }: CalendarWorkspaceProps) {
   const workspace = useWorkspace()
   const [calendar] = useState(() => new Calendar(workspace))
   useEffect(() => calendar.start(), [calendar])
   useEffect(() => {
-    if (wanted) calendar.showEvent(wanted)
+    wanted?.(calendar)
   }, [calendar, wanted])
   useEffect(() => {
     window.addEventListener('tavro-calendar-event-added', calendar.refresh)
@@ -87,6 +93,9 @@ function CalendarPage() {
     <section ref={page} className={`${CLASS.calendarWorkspace} panel`} aria-label="Calendar workspace">
       <header className="calendar-header">
         <CalendarTitle />
+        <ShellSlot area="action" active={shown}>
+          <NewItemButton />
+        </ShellSlot>
         <TimeButtons />
         <ShellSlot area="tools" active={shown}>
           {views}
@@ -95,6 +104,7 @@ function CalendarPage() {
           <CalendarFilters folded={!hasColumn} />
         </ShellSlot>
       </header>
+      <ReminderBanner />
       {error && <Alert onRetry={calendar.refresh}>{error}</Alert>}
       {view === 'today' && <TodayView key={positionKey} />}
       {view === 'month' && <MonthLayout key={positionKey} />}
@@ -122,6 +132,46 @@ function CalendarTitle() {
       <small>YOUR SCHEDULE</small>
       {title()}
     </h1>
+  )
+}
+
+function NewItemButton() {
+  const calendar = useCalendar()
+  const allowed = useStore(calendar, () => calendar.canWriteEvents)
+  const view = useStore(calendar, ({ place }) => place.view)
+  if (!allowed) return null
+  return (
+    <button
+      type="button"
+      className={`${CLASS.compose} ${CLASS.workbenchPrimary} ${CLASS.calendarNewEvent}`}
+      onClick={calendar.addItem}
+    >
+      <Icon name="plus" />
+      {view === 'tasks' ? 'New Task' : 'New Event'}
+    </button>
+  )
+}
+
+/** A clicked reminder that could not be shown. */
+function ReminderBanner() {
+  const calendar = useCalendar()
+  const error = useStore(calendar, ({ reminderError }) => reminderError)
+  if (!error) return null
+  return (
+    <Alert
+      action={
+        <>
+          <button type="button" onClick={calendar.retryReminder}>
+            Retry reminder
+          </button>
+          <button type="button" onClick={calendar.dismissReminder}>
+            Dismiss reminder
+          </button>
+        </>
+      }
+    >
+      {error}
+    </Alert>
   )
 }
 

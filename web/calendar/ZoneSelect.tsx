@@ -1,18 +1,27 @@
 interface ZoneSelectProps {
   label: string
-  /** Null is the same time on every clock. */
+  /** Null chooses none. */
   value: string | null
+  /** What choosing none means; null where a zone must be chosen. */
+  none?: string | null
   /** The zone that the calendar is shown in. */
-  zone: string
+  zone?: string
+  disabled?: boolean
   onChange(value: string | null): void
 }
 
-export function ZoneSelect({ label, value, zone, onChange }: ZoneSelectProps) {
-  const zones = new Set([zone, ...(value ? [value] : []), 'UTC', ...Intl.supportedValuesOf('timeZone')])
+export function ZoneSelect(props: ZoneSelectProps) {
+  const { label, value, none = 'Floating local time', zone, disabled, onChange } = props
+  const known = [zone, value, 'UTC', ...Intl.supportedValuesOf('timeZone')].filter((name) => typeof name === 'string')
   return (
-    <select aria-label={label} value={value ?? ''} onChange={(event) => onChange(event.target.value || null)}>
-      <option value="">Floating local time</option>
-      {[...zones].sort().map((name) => (
+    <select
+      aria-label={label}
+      value={value ?? ''}
+      disabled={disabled}
+      onChange={(event) => onChange(event.target.value || null)}
+    >
+      {none && <option value="">{none}</option>}
+      {[...new Set(known)].sort().map((name) => (
         <option key={name} value={name}>
           {name.replaceAll('_', ' ')}
         </option>

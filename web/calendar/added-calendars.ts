@@ -59,6 +59,11 @@ export function isFeedCalendarId(id: string | undefined): boolean {
   return id?.startsWith(FEED_CALENDAR_PREFIX) ?? false
 }
 
+/** Nothing can be written into it. */
+export function isAddedCalendarId(id: string): boolean {
+  return id === BIRTHDAYS_CALENDAR_ID || isFeedCalendarId(id)
+}
+
 export function feedCalendarRecord({ id, name, color, visible }: FeedSubscription): CalendarItem {
   const calendar = { id: FEED_CALENDAR_PREFIX + id, name, color, isVisible: visible }
   return { ...ADDED, ...calendar, description: 'Subscribed calendar', sortOrder: 90_000 }

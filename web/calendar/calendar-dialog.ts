@@ -1,15 +1,15 @@
 import type { EventSummary, TaskSummary } from '../../shared/calendar.ts'
-import type { CalendarAlertNotice } from '../../shared/reminders.ts'
 import type { TaskAddress } from '../../shared/tasks.ts'
+import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
 import type { EventMoveDraft } from './event-move.ts'
 
 /** The one dialog of the calendar that is open. */
 export type CalendarDialog =
   /** With the reminder that led to it, or with what its context menu asked for. */
-  | { kind: 'event'; event: EventSummary; reminder?: CalendarAlertNotice; action?: EventDialogAction }
+  | { kind: 'event'; event: EventSummary; reminder?: CalendarReminderNotice; action?: EventDialogAction }
   | ({ kind: 'edit-event' } & EventEditorRequest)
   | { kind: 'event-reminders'; event: EventSummary }
-  | { kind: 'task'; task: TaskSummary; reminder?: CalendarAlertNotice }
+  | { kind: 'task'; task: TaskSummary; reminder?: CalendarReminderNotice }
   /** Without a task a new one begins. */
   | { kind: 'edit-task'; task?: TaskSummary | TaskReference }
   | { kind: 'subscriptions' | 'birthdays' | 'manage-calendars' | 'import' | 'export' }

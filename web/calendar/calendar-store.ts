@@ -1,5 +1,6 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
+import { type ClickedReminder, fetchCalendarAlertDetail } from '../api/reminder-notices.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 import { messageOf } from '../lib/message-of.ts'
@@ -8,6 +9,7 @@ import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import { isAddedCalendarId } from './added-calendars.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { allowsEvent, canWriteAccount, isWritable } from './calendar-rights.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
@@ -26,12 +28,6 @@ export interface CalendarPlace {
   calendarId: string
   query: string
   showCompleted: boolean
-}
-
-/** An event that another workspace wants shown. */
-export interface WantedEvent {
-  accountId: string
-  event: EventSummary
 }
 
 interface CalendarState {
@@ -54,9 +50,14 @@ interface CalendarState {
   wide: boolean
   /** What lies over the calendar. */
   dialog: CalendarDialog | null
+  /** A clicked one, until what it is about is shown. */
+  reminder: ClickedReminder | null
+  /** Why that cannot be shown. */
+  reminderError: string
 }
 
 const WEEK_WIDTH = 600
+const FEEDS_INTERVAL = 60_000
 const UNKNOWN_COLOR = '#9cccf1'
 
 /** The calendars of the sign-in: which days of them are shown, and how. */
@@ -91,6 +92,8 @@ export class Calendar extends Store<CalendarState> {
         resets: 0,
         wide: true,
         dialog: null,
+        reminder: null,
+        reminderError: '',
       },
       workspace.account,
     )
@@ -106,6 +109,14 @@ export class Calendar extends Store<CalendarState> {
     this.effect(
       () => [this.source, this.state.place.accountId, this.state.refreshes],
       () => this.#loadCalendars(),
+    )
+    this.effect(
+      () => [this.source?.feeds !== undefined && !this.state.dialog],
+      () => (this.source?.feeds && !this.state.dialog ? this.#refreshNowAndThen() : undefined),
+    )
+    this.effect(
+      () => [this.state.reminder, this.source?.connectionVersion, this.state.dialog === null],
+      () => this.#openReminder(),
     )
   }
 
@@ -216,10 +227,14 @@ export class Calendar extends Store<CalendarState> {
     this.workspace.notices.notify(notice, 'nav')
   }
 
+  get canWriteAccount(): boolean {
+    return canWriteAccount(this.source, this.state.place.accountId)
+  }
+
   /** New events and tasks can be made here. */
   get canWriteEvents(): boolean {
     const { calendars, place } = this.state
-    return canWriteAccount(this.source, place.accountId) && calendars.some(isWritable)
+    return !isAddedCalendarId(place.calendarId) && this.canWriteAccount && calendars.some(isWritable)
   }
 
   mayEdit(event: EventSummary): boolean {
@@ -229,19 +244,83 @@ export class Calendar extends Store<CalendarState> {
 
   mayRemind(event: EventSummary): boolean {
     const allows = ({ mayUpdatePrivate, mayWriteAll }: CalendarRights) => mayUpdatePrivate || mayWriteAll
-    return canWriteAccount(this.source, this.state.place.accountId) && allowsEvent(event, this.state.calendars, allows)
+    return this.canWriteAccount && allowsEvent(event, this.state.calendars, allows)
   }
 
+  /** Begins what the shown view is about. */
+  addItem = (): void => this.openDialog({ kind: this.state.place.view === 'tasks' ? 'edit-task' : 'edit-event' })
+
   /** Shows an event on its day, whatever was shown before. */
-  showEvent({ accountId, event }: WantedEvent): void {
+  showEvent(accountId: string, event: EventSummary): void {
+    this.#reveal(accountId, 'today', event, { kind: 'event', event })
+  }
+
+  /** The same for what a reminder is about, as soon as no dialog is open. */
+  showReminder(reminder: ClickedReminder): void {
+    this.set({ reminder, reminderError: '' })
+  }
+
+  retryReminder = (): void => {
+    const { reminder } = this.state
+    if (reminder) this.showReminder({ ...reminder })
+  }
+
+  dismissReminder = (): void => this.set({ reminder: null, reminderError: '' })
+
+  #reveal(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
     const { place } = this.state
-    const date = eventTiming(event, place.zone)?.start.toPlainDate().toString() ?? this.today
+    const date = eventTiming(item, place.zone)?.start.toPlainDate().toString() ?? this.today
     this.together(() => {
       if (accountId !== place.accountId) this.showAccount(accountId)
-      this.show({ view: 'today', calendarId: '', query: '' })
+      this.show({ view, calendarId: '', query: '' })
       this.goTo(date)
-      this.open(event)
+      this.openDialog(dialog)
     })
+  }
+
+  #openReminder(): (() => void) | undefined {
+    const { source } = this
+    const { reminder, dialog } = this.state
+    if (!source || !reminder || dialog) return undefined
+    this.set({ reminderError: '' })
+    const load = new AbortController()
+    this.#revealReminder(source, reminder, load.signal).catch(
+      (error) => load.signal.aborted || this.set({ reminderError: messageOf(error, 'The reminder could not open.') }),
+    )
+    return () => load.abort()
+  }
+
+  async #revealReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<void> {
+    const { accountId } = reminder
+    const { accounts, connectionId, connectionVersion } = source
+    if (!accounts.some(({ id }) => id === accountId)) throw new Error('This calendar account is no longer available.')
+    const about = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion)
+    if (signal.aborted) return
+    if (!about.item) throw new Error('This reminder no longer points to an available event.')
+    this.together(() => {
+      this.dismissReminder()
+      if (about.kind === 'task')
+        this.#reveal(accountId, 'tasks', about.item, { kind: 'task', task: about.item, reminder })
+      else this.#reveal(accountId, 'today', about.item, { kind: 'event', event: about.item, reminder })
+    })
+  }
+
+  /** Nobody tells when a subscribed calendar has changed. */
+  #refreshNowAndThen(): () => void {
+    const { clock, visible, onReturn } = this.workspace.surroundings
+    let cancel = () => {}
+    const wait = () => {
+      cancel = clock.after(FEEDS_INTERVAL, () => {
+        if (visible()) this.refresh()
+        wait()
+      })
+    }
+    wait()
+    const stopListening = onReturn(this.refresh)
+    return () => {
+      cancel()
+      stopListening()
+    }
   }
 
   #loadCalendars(): (() => void) | undefined {

@@ -1,7 +1,10 @@
-import { createContext, useContext, useEffect, useMemo, useState } from 'react'
+import { createContext, type MouseEvent, useContext, useEffect, useMemo, useState } from 'react'
+import type { EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { type DateRange, todayInZone } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
+import { openContextMenu } from '../ui/context-menu.ts'
+import { eventMenu } from './calendar-actions.ts'
 import type { Calendar } from './calendar-store.ts'
 import { type DayIndex, indexDays } from './day-index.ts'
 import type { EventWindow, PageSource } from './event-windows.ts'
@@ -15,6 +18,12 @@ export function useCalendar(): Calendar {
   const calendar = useContext(CalendarContext)
   if (!calendar) throw new Error('Calendar missing')
   return calendar
+}
+
+/** Opens the menu of an event where it was clicked. */
+export function useEventContextMenu(): (clicked: MouseEvent, event: EventSummary) => void {
+  const calendar = useCalendar()
+  return (clicked, event) => openContextMenu(clicked, eventMenu(calendar, event))
 }
 
 /** Reads events for as long as the component is there. */

@@ -1,6 +1,5 @@
 import type { ContactSummary } from '../../shared/contacts.ts'
 import type { Action } from '../ui/action.ts'
-import type { ContextMenuAction } from '../ui/context-menu.ts'
 import { isAddress } from '../workspace/recipients/suggestions.ts'
 import type { Contacts } from './contacts-store.ts'
 
@@ -151,9 +150,4 @@ export function contactTools(contacts: Contacts): Action[] {
       run: () => contacts.set({ dialog: { name: 'merge' } }),
     },
   ]
-}
-
-/** Menus leave out what is not allowed. */
-export function menuOf(actions: Record<string, Action>): ContextMenuAction[] {
-  return Object.values(actions).filter(({ allowed }) => allowed)
 }

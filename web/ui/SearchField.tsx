@@ -6,6 +6,8 @@ import './search-field.css'
 interface SearchFieldProps {
   /** What is searched: "Search all mail". */
   label: string
+  /** In place of the label, where that would say too little or too much. */
+  placeholder?: string
   value: string
   onChange(value: string): void
   /** Enter: the user is done typing. */
@@ -17,7 +19,8 @@ interface SearchFieldProps {
 }
 
 /** The search of a section, which "/" reaches. */
-export function SearchField({ label, value, onChange, onEnter, input: given, children }: SearchFieldProps) {
+export function SearchField(props: SearchFieldProps) {
+  const { label, placeholder = label, value, onChange, onEnter, input: given, children } = props
   const own = useRef<HTMLInputElement>(null)
   const input = given ?? own
   const clear = () => {
@@ -32,7 +35,7 @@ export function SearchField({ label, value, onChange, onEnter, input: given, chi
         ref={input}
         type="search"
         maxLength={500}
-        placeholder={label}
+        placeholder={placeholder}
         aria-label={label}
         title={`${label} (/)`}
         aria-keyshortcuts="/"

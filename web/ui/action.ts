@@ -1,4 +1,4 @@
-import type { ContextMenuGroup } from './context-menu.ts'
+import type { ContextMenuAction, ContextMenuGroup } from './context-menu.ts'
 import type { IconName } from './Icon.tsx'
 
 /**
@@ -17,4 +17,9 @@ export interface Action<Id extends string = string> {
   /** Why it is not allowed, where that helps. */
   blocked?: string
   run(): void
+}
+
+/** Menus leave out what is not allowed. */
+export function menuOf(actions: Action[] | Record<string, Action>): ContextMenuAction[] {
+  return Object.values(actions).filter(({ allowed }) => allowed)
 }

@@ -2,7 +2,7 @@ import { type CSSProperties, useState } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
-import { useCalendar } from '../use-calendar.ts'
+import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 
 interface AllDayShelfProps {
   view: 'week' | 'three-day'
@@ -16,6 +16,7 @@ const MOST = 4
 /** What lasts whole days, above the hours. */
 export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
   const calendar = useCalendar()
+  const openMenu = useEventContextMenu()
   const memory = useNavigationMemory<{ expanded: boolean }>(calendar.scope, `calendar-${view}-all-day-display`)
   const [expanded, setExpanded] = useState(memory.saved?.expanded ?? false)
   const expand = (wanted: boolean) => {
@@ -45,6 +46,7 @@ export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
               title={event.title}
               style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
               onClick={() => calendar.open(event)}
+              onContextMenu={(clicked) => openMenu(clicked, event)}
             >
               <strong>{event.title}</strong>
             </button>

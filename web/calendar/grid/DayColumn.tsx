@@ -3,7 +3,7 @@ import type { EventSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
-import { useCalendar } from '../use-calendar.ts'
+import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
 
 interface DayColumnProps {
@@ -38,6 +38,7 @@ export function DayColumn({ day, events = NONE, hidden, currentMinute }: DayColu
 
 function EventBlock({ block: { event, start, end, lane, lanes }, zone }: { block: LaneBlock; zone: string }) {
   const calendar = useCalendar()
+  const openMenu = useEventContextMenu()
   const label = eventTimeLabel(event, zone)
   const classes = ['time-event', event.status === 'cancelled' && 'cancelled', end - start < ONE_LINE && 'short']
   const place = {
@@ -56,6 +57,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, zone }: { block
       aria-label={`${label} ${event.title}`}
       title={`${label} · ${event.title}`}
       onClick={() => calendar.open(event)}
+      onContextMenu={(clicked) => openMenu(clicked, event)}
     >
       <strong>{event.title}</strong>
       <span>{label}</span>

@@ -2,12 +2,13 @@ import type { CSSProperties } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
-import { useCalendar } from '../use-calendar.ts'
+import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import './event-row.css'
 
 /** An event in the list of a day. */
 export function EventRow({ event }: { event: EventSummary }) {
   const calendar = useCalendar()
+  const openMenu = useEventContextMenu()
   const zone = useStore(calendar, ({ place }) => place.zone)
   const isCancelled = event.status === 'cancelled'
   const notes = [event.recurring && 'Repeats', isCancelled && 'Cancelled', event.isDraft && 'Draft']
@@ -17,6 +18,7 @@ export function EventRow({ event }: { event: EventSummary }) {
       className={isCancelled ? 'event-row cancelled' : 'event-row'}
       style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
       onClick={() => calendar.open(event)}
+      onContextMenu={(clicked) => openMenu(clicked, event)}
     >
       <time>{eventTimeLabel(event, zone)}</time>
       <strong>{event.title}</strong>

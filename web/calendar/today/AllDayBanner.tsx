@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
-import { useCalendar } from '../use-calendar.ts'
+import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 
 /** What lasts the whole day: the first of them, and a fold with the others. */
 export function AllDayBanner({ events: [first, ...others] }: { events: EventSummary[] }) {
@@ -24,12 +24,14 @@ export function AllDayBanner({ events: [first, ...others] }: { events: EventSumm
 
 function AllDayEvent({ event }: { event: EventSummary }) {
   const calendar = useCalendar()
+  const openMenu = useEventContextMenu()
   return (
     <button
       type="button"
       className="all-day-event"
       style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
       onClick={() => calendar.open(event)}
+      onContextMenu={(clicked) => openMenu(clicked, event)}
     >
       <i />
       <strong>{event.title}</strong>

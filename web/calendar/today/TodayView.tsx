@@ -6,7 +6,15 @@ import { useStore } from '../../lib/use-store.ts'
 import type { DayIndex } from '../day-index.ts'
 import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { Undated } from '../Undated.tsx'
-import { type Schedule, useCalendar, useDayIndex, useEventRange, useNow, useSchedule } from '../use-calendar.ts'
+import {
+  type Schedule,
+  useCalendar,
+  useDayIndex,
+  useEventContextMenu,
+  useEventRange,
+  useNow,
+  useSchedule,
+} from '../use-calendar.ts'
 import { AllDayBanner } from './AllDayBanner.tsx'
 import { DayCard, scheduleText } from './DayCard.tsx'
 import { DayPager } from './DayPager.tsx'
@@ -50,6 +58,7 @@ interface TodayPageProps {
 
 function TodayPage({ day, now, index, schedule }: TodayPageProps) {
   const calendar = useCalendar()
+  const openMenu = useEventContextMenu()
   const zone = useStore(calendar, ({ place }) => place.zone)
   const today = todayInZone(zone)
   const allDay = index.events.get(day)?.filter(({ showWithoutTime }) => showWithoutTime) ?? []
@@ -65,7 +74,12 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
         </p>
         <AllDayBanner events={allDay} />
         {next ? (
-          <button type="button" className="up-next" onClick={() => calendar.open(next)}>
+          <button
+            type="button"
+            className="up-next"
+            onClick={() => calendar.open(next)}
+            onContextMenu={(clicked) => openMenu(clicked, next)}
+          >
             <small>{schedule.incomplete ? 'UP NEXT · LOADED EVENTS' : 'UP NEXT'}</small>
             <strong>{next.title}</strong>
             <span>{[whenText(next, day, zone, now), next.location].filter(Boolean).join(' · ')}</span>

@@ -1,0 +1,75 @@
+import type { EventSummary } from '../../shared/calendar.ts'
+import { copyText } from '../lib/copy-text.ts'
+import { type Action, menuOf } from '../ui/action.ts'
+import type { ContextMenuAction } from '../ui/context-menu.ts'
+import { isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
+import type { Calendar } from './calendar-store.ts'
+
+/** The menu of an event, wherever it is shown. */
+export function eventMenu(calendar: Calendar, event: EventSummary): ContextMenuAction[] {
+  if (isSubscribedEvent(event)) return [details('Subscribed event details', calendar, event)]
+  if (isBirthdayEvent(event)) return [details('Birthday details', calendar, event)]
+  return menuOf(eventActions(calendar, event))
+}
+
+function details(label: string, calendar: Calendar, event: EventSummary): ContextMenuAction {
+  return { label, run: () => calendar.open(event) }
+}
+
+function eventActions(calendar: Calendar, event: EventSummary): Action[] {
+  const { account, notices } = calendar.workspace
+  const { draftsEnabled, uploadsEnabled } = account.state.writingOptions ?? {}
+  const copyTitle = async () => {
+    const copied = await copyText(event.title, notices.notify, 'Could not copy the event title.')
+    if (copied) notices.notify('Event title copied.')
+  }
+  return [
+    {
+      id: 'edit',
+      label: 'Edit event',
+      icon: 'pen-line',
+      group: 'edit',
+      allowed: calendar.mayEdit(event),
+      // Whether a meeting of somebody else can be edited here, its details tell.
+      run: () =>
+        calendar.openDialog(event.isOrigin ? { kind: 'edit-event', event } : { kind: 'event', event, action: 'edit' }),
+    },
+    {
+      id: 'forward',
+      label: 'Forward by email',
+      icon: 'forward',
+      group: 'communicate',
+      allowed: draftsEnabled === true && uploadsEnabled === true,
+      run: () => calendar.openDialog({ kind: 'event', event, action: 'forward' }),
+    },
+    {
+      id: 'reminders',
+      label: 'Change reminders',
+      icon: 'bell',
+      group: 'organize',
+      allowed: calendar.mayRemind(event),
+      run: () => calendar.openDialog({ kind: 'event-reminders', event }),
+    },
+    {
+      id: 'download',
+      label: 'Download event',
+      icon: 'download',
+      group: 'share',
+      allowed: true,
+      run: () => calendar.openDialog({ kind: 'event', event, action: 'download' }),
+    },
+    {
+      id: 'copy-title',
+      label: 'Copy event title',
+      icon: 'copy',
+      group: 'clipboard',
+      allowed: true,
+      run: copyTitle,
+    },
+  ]
+}
+
+/** What is done with calendars as a whole. */
+export function calendarTools(_calendar: Calendar): Action[] {
+  return []
+}
