@@ -4,6 +4,7 @@ import {
   agendaWindow,
   type EventWindow,
   extendAgendaWindows,
+  gridWindows,
   initialAgendaWindows,
   loadEventWindow,
   monthWindows,
@@ -22,6 +23,7 @@ test('windows follow each other, and those at the far end go', () => {
   ])
   expect(starts(extendAgendaWindows(windows, -1))[0]).toBe('2024-04-16')
   expect(starts(monthWindows('2024-04-28'))).toEqual(['2024-04-07', '2024-05-19'])
+  expect(starts(gridWindows('2024-05-17', 'three-day'))).toEqual(['2024-05-17', '2024-05-14', '2024-05-20'])
 })
 
 const page = (ids: string[], nextPosition: number | null, more: Partial<EventPage> = {}): EventPage => ({

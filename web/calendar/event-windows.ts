@@ -1,6 +1,6 @@
 import type { EventPage, EventRange, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
-import { addDays, type DateRange } from '../lib/calendar-dates.ts'
+import { addDays, type DateRange, shiftDateByView, viewRange } from '../lib/calendar-dates.ts'
 
 /** A stretch of days, and what was read of it. */
 export interface EventWindow extends DateRange {
@@ -14,7 +14,7 @@ export type PageSource = Pick<CalendarSource, 'list'>
 type Filters = Pick<EventRange, 'timeZone' | 'calendarId' | 'query'>
 
 /** So many entries of a window are looked at before somebody asks for more. */
-const BUDGET = 100
+export const ENTRY_BUDGET = 100
 const MONTH = 31
 const MOST_MONTHS = 13
 const HALF_SHEET = 42
@@ -31,6 +31,11 @@ export function initialAgendaWindows(date: string): EventWindow[] {
 export function extendAgendaWindows(windows: EventWindow[], direction: 1 | -1): EventWindow[] {
   if (direction === 1) return [...windows, agendaWindow(dateOf(windows.at(-1)!.before))].slice(-MOST_MONTHS)
   return [agendaWindow(addDays(dateOf(windows[0]!.after), -MONTH)), ...windows].slice(0, MOST_MONTHS)
+}
+
+/** The days that a grid shows, and as many before and after them. What is in sight is read first. */
+export function gridWindows(date: string, view: 'week' | 'three-day'): EventWindow[] {
+  return [0, -1, 1].map((steps) => ({ ...viewRange(shiftDateByView(date, view, steps), view), page: null }))
 }
 
 /** The twelve weeks around the week that stands at the top of the month sheet. */
@@ -58,12 +63,13 @@ export async function loadEventWindow(
   filters: Filters,
   signal: AbortSignal,
   onProgress: (windows: EventWindow[]) => void,
+  budget = ENTRY_BUDGET,
 ): Promise<void> {
   let current = windows
   let state = windows.find(({ page }) => page)?.page?.state
   for (const index of windows.keys()) {
     let scanned = 0
-    while (!isComplete(current[index]!) && scanned < BUDGET) {
+    while (!isComplete(current[index]!) && scanned < budget) {
       const window = current[index]!
       const { after, before, page: known } = window
       const place = known && { position: known.nextPosition ?? undefined, queryState: known.queryState }

@@ -3,7 +3,7 @@ import { pause } from '../lib/clock.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
 import type { Calendar } from './calendar-store.ts'
-import { type EventWindow, isComplete, loadEventWindow, type PageSource } from './event-windows.ts'
+import { ENTRY_BUDGET, type EventWindow, isComplete, loadEventWindow, type PageSource } from './event-windows.ts'
 
 interface LoadedState {
   /** What is shown. */
@@ -18,6 +18,8 @@ interface Reading {
   windows: EventWindow[]
   /** Shown until the new windows reach as far as these. */
   instead?: EventWindow[]
+  /** Shown until there is as much of the first new window as will be read, and then for those that are still to come. */
+  before?: EventWindow[]
 }
 
 const TYPING_PAUSE = 250
@@ -66,17 +68,19 @@ export class LoadedEvents extends Store<LoadedState> {
     this.set({ windows, reading: { windows } })
   }
 
-  /** Shows them as soon as something of them is there. */
+  /** Shows them when the first of them is there. Days that are known already stay in sight until then. */
   follow(windows: EventWindow[]): void {
-    this.set({ reading: { windows } })
+    this.set({ reading: { windows, before: this.state.windows } })
   }
 
   more = (): void => this.show(this.state.windows)
 
   refresh = (): void => {
-    const { windows } = this.state
-    const empty = windows.map((window) => ({ ...window, page: null }))
-    this.set({ reading: windows.some(({ page }) => page) ? { windows: empty, instead: windows } : { windows: empty } })
+    const { windows, reading } = this.state
+    const empty = reading.windows.map((window) => ({ ...window, page: null }))
+    if (!empty.every((window, index) => coversSame(window, windows[index]))) this.follow(empty)
+    else if (windows.some(({ page }) => page)) this.set({ reading: { windows: empty, instead: windows } })
+    else this.show(empty)
   }
 
   #read(): () => void {
@@ -89,28 +93,39 @@ export class LoadedEvents extends Store<LoadedState> {
     return () => load.abort()
   }
 
-  async #load({ windows, instead }: Reading, signal: AbortSignal): Promise<void> {
+  async #load({ windows, instead, before }: Reading, signal: AbortSignal): Promise<void> {
     const { source, workspace } = this.#calendar
     const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.place
     if (!source) return
     if (query) await pause(workspace.surroundings.clock, TYPING_PAUSE, signal)
+    const filters = { timeZone, calendarId, query }
+    const budget = this.#portions * ENTRY_BUDGET
     let read = windows
-    let portions = 0
-    const isEnough = () =>
-      read.every(isComplete) ||
-      (portions >= this.#portions && (!instead || read.every((window, index) => reaches(window, instead[index]!))))
+    const progress = (more: EventWindow[]) => {
+      read = more
+      if (before) this.#showAmong(read, before)
+      else if (!instead) this.set({ windows: read })
+    }
     do {
-      await loadEventWindow(this.#pages(source), accountId, read, { timeZone, calendarId, query }, signal, (more) => {
-        read = more
-        if (!instead) this.set({ windows: read })
-      })
-      portions++
-    } while (!signal.aborted && !isEnough())
-    if (instead && !signal.aborted) this.set({ windows: read })
+      await loadEventWindow(this.#pages(source), accountId, read, filters, signal, progress, budget)
+    } while (!signal.aborted && instead && !read.every((window, index) => reaches(window, instead[index]!)))
+    if (!signal.aborted) this.set({ windows: read })
+  }
+
+  #showAmong(read: EventWindow[], before: EventWindow[]): void {
+    const isFirstRead = isComplete(read[0]!) || read[1]?.page
+    if (!isFirstRead) return
+    const known = (window: EventWindow) => before.find((old) => coversSame(old, window))
+    this.set({ windows: read.map((window) => (reaches(window, known(window)) ? window : known(window)!)) })
   }
 }
 
-function reaches(window: EventWindow, { page: old }: EventWindow): boolean {
+function coversSame(window: EventWindow, other: EventWindow | undefined): boolean {
+  return window.after === other?.after && window.before === other.before
+}
+
+function reaches(window: EventWindow, known: EventWindow | undefined): boolean {
+  const old = known?.page
   if (isComplete(window) || !old) return true
   return old.nextPosition !== null && (window.page?.nextPosition ?? 0) >= old.nextPosition
 }

@@ -7,6 +7,8 @@ interface SnapOptions {
   onMove?(offset: number): void
   /** The user has left it so many steps away; what it shows is to move by as many, and then `center`. */
   onSettle(offset: number): void
+  /** Something else is being done with the surface, which turns no page. */
+  isBusy?(): boolean
 }
 
 const QUIET_AFTER = 180
@@ -16,6 +18,8 @@ export class SnapScroller {
   readonly #options: SnapOptions
   #element: HTMLElement | undefined
   #touched = false
+  /** The user scrolls, and not the page itself. */
+  #moved = false
   #timer = 0
 
   constructor(options: SnapOptions) {
@@ -49,12 +53,28 @@ export class SnapScroller {
       'touchstart',
       () => {
         this.#touched = true
+        this.#moved = true
         clearTimeout(this.#timer)
       },
       options,
     )
     element.addEventListener('touchend', lifted, options)
     element.addEventListener('touchcancel', lifted, options)
+    element.addEventListener(
+      'wheel',
+      ({ deltaX, shiftKey }) => {
+        if (this.#options.axis === 'y' || deltaX || shiftKey) this.#moved = true
+      },
+      options,
+    )
+    element.addEventListener(
+      'pointerdown',
+      ({ target, button }) => {
+        // A scrollbar, or the wheel pressed down.
+        if (target === element || button === 1) this.#moved = true
+      },
+      options,
+    )
     // Also when a section that was hidden is shown again.
     const sizes = new ResizeObserver(() => this.center())
     sizes.observe(element)
@@ -67,11 +87,13 @@ export class SnapScroller {
 
   center(): void {
     clearTimeout(this.#timer)
+    this.#moved = false
     this.#scrollTo(0, 'instant')
   }
 
   /** So many steps away from the middle, wherever it is on its way to. */
   go(steps: number): void {
+    this.#moved = true
     this.#scrollTo(steps, matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth')
   }
 
@@ -98,8 +120,10 @@ export class SnapScroller {
   }
 
   #settle(): void {
-    if (this.#touched || !this.#step) return
+    if (this.#touched || !this.#step || this.#options.isBusy?.()) return
     const offset = this.#offset
-    if (offset) this.#options.onSettle(offset)
+    if (offset && this.#moved) this.#options.onSettle(offset)
+    else if (offset) this.center()
+    this.#moved = false
   }
 }

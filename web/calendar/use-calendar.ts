@@ -47,11 +47,18 @@ export function useDayIndex(windows: EventWindow[]): DayIndex {
 }
 
 /** The same for one stretch of days. The one before stays until something of the next is there. */
-export function useEventRange({ after, before }: DateRange, portions?: number): LoadedEvents {
-  const events = useLoadedEvents(() => [{ after, before, page: null }], 'Events could not load.', portions)
+export function useEventRange({ after, before }: DateRange): LoadedEvents {
+  return useEventWindows([{ after, before, page: null }])
+}
+
+/** The same for several stretches, the most important first. */
+export function useEventWindows(windows: EventWindow[], portions?: number): LoadedEvents {
+  const events = useLoadedEvents(() => windows, 'Events could not load.', portions)
+  const { after, before } = windows[0]!
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the others lie around the first
   useEffect(() => {
     const [wanted] = events.state.reading.windows
-    if (wanted?.after !== after || wanted.before !== before) events.follow([{ after, before, page: null }])
+    if (wanted?.after !== after || wanted.before !== before) events.follow(windows)
   }, [events, after, before])
   return events
 }

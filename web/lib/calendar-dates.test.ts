@@ -24,7 +24,6 @@ test('views step and load by their own width', () => {
   const between = ({ after, before }: dates.DateRange) => [after.slice(0, 10), before.slice(0, 10)]
   expect(between(dates.viewRange('2024-05-17', 'agenda'))).toEqual(['2024-05-17', '2024-06-17'])
   expect(between(dates.agendaRange('2024-05-17'))).toEqual(['2024-05-16', '2024-06-18'])
-  expect(between(dates.gridWindowRange('2024-05-17', 'three-day'))).toEqual(['2024-05-14', '2024-05-23'])
 })
 
 const at = (start: string, more: Partial<TimedRecord> = {}): TimedRecord => ({ start, timeZone: null, ...more })

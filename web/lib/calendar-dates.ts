@@ -63,12 +63,6 @@ export function viewRange(date: string, view: DayView): DateRange {
   return range(date, view === 'three-day' ? 3 : view === 'day' ? 1 : AGENDA)
 }
 
-/** The same for a grid that can be pushed to either side: one more of its width there. */
-export function gridWindowRange(date: string, view: DayView): DateRange {
-  const days = visibleDays(date, view)
-  return range(addDays(days[0]!, -days.length), days.length * 3)
-}
-
 /** From yesterday, so that what lasts over midnight is there too. */
 export function agendaRange(date: string): DateRange {
   return range(addDays(date, -1), 33)

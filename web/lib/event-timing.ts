@@ -59,6 +59,16 @@ export function eventTimeLabel(event: TimedRecord, zone: string): string {
   return timing.allDay ? 'All day' : timing.start.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })
 }
 
+/** One that ends at midnight ends on the day before that, too. */
+export function endsOnDay(event: TimedRecord, day: string, zone: string): boolean {
+  const timing = eventTiming(event, zone)
+  if (!timing) return false
+  const { end } = timing
+  const isMidnight = end.toPlainTime().equals(new Temporal.PlainTime())
+  const dates = isMidnight ? [end, end.subtract({ days: 1 })] : [end]
+  return dates.some((date) => date.toPlainDate().toString() === day)
+}
+
 /** The days within a range on which an event is drawn. One that ends at midnight is not on the day that begins then. */
 export function daysCoveredByEvent(event: TimedRecord, zone: string, after: string, before: string): string[] {
   const timing = eventTiming(event, zone)

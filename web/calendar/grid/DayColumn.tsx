@@ -1,14 +1,17 @@
-import { type CSSProperties, useMemo } from 'react'
+import { type CSSProperties, memo, useMemo } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import { eventTimeLabel } from '../../lib/event-timing.ts'
+import { endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
+import { type GridDrag, minutesOnDay } from './grid-drag.ts'
+import { SlotPicker } from './SlotPicker.tsx'
 
 interface DayColumnProps {
   day: string
   events: EventSummary[] | undefined
+  drag: GridDrag
   /** Beside those in sight. */
   hidden: boolean
   /** Of today: minutes since midnight. */
@@ -17,32 +20,52 @@ interface DayColumnProps {
 
 /** So many minutes have no room for two lines. */
 const ONE_LINE = 38
+/** So many have none for a grip. */
+const NO_GRIP = 30
+const LOWEST_PREVIEW = 15
 const NONE: EventSummary[] = []
 
 /** A day from midnight to midnight, a pixel for each minute. */
-export function DayColumn({ day, events = NONE, hidden, currentMinute }: DayColumnProps) {
+export const DayColumn = memo(function DayColumn({ day, events = NONE, drag, hidden, currentMinute }: DayColumnProps) {
   const calendar = useCalendar()
   const zone = useStore(calendar, ({ place }) => place.zone)
+  const canCreate = useStore(calendar, () => calendar.canWriteEvents)
   const blocks = useMemo(() => layoutDayLanes(events, day, zone), [events, day, zone])
   return (
-    <section className="time-column" aria-label={formatLongDate(day)} inert={hidden}>
+    <section className="time-column" data-day={day} aria-label={formatLongDate(day)} inert={hidden}>
+      {canCreate && <SlotPicker day={day} />}
       {blocks.map((block) => (
-        <EventBlock key={block.event.id} block={block} zone={zone} />
+        <EventBlock key={block.event.id} block={block} day={day} zone={zone} drag={drag} />
       ))}
+      <PreviewBlock day={day} drag={drag} />
       {currentMinute !== undefined && (
         <i role="img" className="time-now" aria-label="Current time" style={{ top: currentMinute }} />
       )}
     </section>
   )
+})
+
+interface EventBlockProps {
+  block: LaneBlock
+  day: string
+  zone: string
+  drag: GridDrag
 }
 
-function EventBlock({ block: { event, start, end, lane, lanes }, zone }: { block: LaneBlock; zone: string }) {
+function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag }: EventBlockProps) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
+  const color = useStore(calendar, () => calendar.colorOf(event))
+  const movable = useStore(calendar, () => drag.mayMove(event))
   const label = eventTimeLabel(event, zone)
-  const classes = ['time-event', event.status === 'cancelled' && 'cancelled', end - start < ONE_LINE && 'short']
+  const classes = [
+    'time-event',
+    event.status === 'cancelled' && 'cancelled',
+    end - start < ONE_LINE && 'short',
+    movable && 'movable',
+  ]
   const place = {
-    '--calendar-color': calendar.colorOf(event),
+    '--calendar-color': color,
     top: start,
     height: end - start - 2,
     left: `calc(${(lane / lanes) * 100}% + 2px)`,
@@ -55,12 +78,42 @@ function EventBlock({ block: { event, start, end, lane, lanes }, zone }: { block
       data-grid-event={event.id}
       style={place}
       aria-label={`${label} ${event.title}`}
+      aria-description={
+        movable
+          ? 'Drag to move; drag the bottom edge to resize. On touch, hold first. Alt plus arrows moves; Alt Shift plus Up or Down resizes.'
+          : undefined
+      }
       title={`${label} · ${event.title}`}
       onClick={() => calendar.open(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
+      onKeyDown={(key) => drag.moveByKey(event, key)}
     >
       <strong>{event.title}</strong>
       <span>{label}</span>
+      {movable && end - start > NO_GRIP && endsOnDay(event, day, zone) && <i className="time-grip" />}
     </button>
+  )
+}
+
+/** Where what is being dragged would land, as far as that is on this day. */
+function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
+  const preview = useStore(drag, ({ preview }) => {
+    const [start, end] = preview ? minutesOnDay(preview, day) : [0, 0]
+    return end > start ? preview : null
+  })
+  if (!preview) return null
+  const [start, end] = minutesOnDay(preview, day)
+  const place = {
+    ...(preview.color && { '--calendar-color': preview.color }),
+    top: start,
+    height: Math.max(LOWEST_PREVIEW, end - start),
+  } as CSSProperties
+  return (
+    <div className="time-event time-preview" style={place}>
+      <strong>{preview.title}</strong>
+      <span>
+        {preview.start.slice(11, 16)} – {preview.end.slice(11, 16)}
+      </span>
+    </div>
   )
 }

@@ -1,14 +1,25 @@
-import { type CSSProperties, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
-import { addDays, formatLongDate, gridWindowRange, todayInZone, visibleDays } from '../../lib/calendar-dates.ts'
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import type { EventSummary } from '../../../shared/calendar.ts'
+import { addDays, formatLongDate, todayInZone, visibleDays } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
+import { gridWindows } from '../event-windows.ts'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { SnapScroller } from '../snap-scroller.ts'
 import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
-import { useCalendar, useDayIndex, useEventRange, useNow } from '../use-calendar.ts'
+import { useCalendar, useDayIndex, useEventWindows, useNow } from '../use-calendar.ts'
 import { AllDayShelf } from './AllDayShelf.tsx'
 import { DayColumn } from './DayColumn.tsx'
+import { GridDrag } from './grid-drag.ts'
 import './time-grid.css'
 
 type GridView = 'week' | 'three-day'
@@ -19,26 +30,28 @@ interface GridPosition {
   top: number
 }
 
+const SPAN = { week: 7, 'three-day': 3 }
 const MORNING = 420
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour)
-/** Three weeks are read at once: so many portions of a hundred entries before somebody is asked. */
+/** So many portions of a hundred entries are read of the days in sight, and of those beside them, before somebody is asked. */
 const PORTIONS = 5
 
 /** Days side by side, hour by hour. The days before and after are there to be swiped to. */
 export function TimeGridView({ view }: { view: GridView }) {
   const calendar = useCalendar()
   const { date, zone } = useStore(calendar, ({ place }) => place)
-  const events = useEventRange(gridWindowRange(date, view), PORTIONS)
+  const events = useEventWindows(gridWindows(date, view), PORTIONS)
   const index = useDayIndex(useStore(events, ({ windows }) => windows))
   const now = Temporal.Instant.fromEpochMilliseconds(useNow()).toZonedDateTimeISO(zone)
   const today = todayInZone(zone)
 
   const shown = visibleDays(date, view)
   const [first = date] = shown
-  const span = shown.length
+  const span = SPAN[view]
   const columns = Array.from({ length: 3 * span }, (_, column) => addDays(first, column - span))
   const isHidden = (day: string) => !shown.includes(day)
-  const { scroller, keyDown } = useGridScroller(view, first, span)
+  const eventOf = (id: string) => index.allEvents.find((event) => event.id === id)
+  const { scroller, drag, keyDown } = useGridScroller(view, first, eventOf)
   return (
     <>
       <LoadFailure events={events} />
@@ -90,6 +103,7 @@ export function TimeGridView({ view }: { view: GridView }) {
               key={day}
               day={day}
               events={index.events.get(day)}
+              drag={drag}
               hidden={isHidden(day)}
               currentMinute={day === today ? now.hour * 60 + now.minute : undefined}
             />
@@ -101,49 +115,69 @@ export function TimeGridView({ view }: { view: GridView }) {
   )
 }
 
-/** Sideways it moves the date, up and down it is remembered. */
-function useGridScroller(view: GridView, first: string, span: number) {
+/** Sideways it moves the date, up and down it is remembered, and events are dragged on it. */
+function useGridScroller(view: GridView, first: string, eventOf: (id: string) => EventSummary | undefined) {
   const calendar = useCalendar()
   const scroller = useRef<HTMLElement>(null)
   const anchor = useRef(first)
-  const [snap] = useState(
-    () =>
-      new SnapScroller({
-        axis: 'x',
-        visible: span,
-        beyond: span,
-        onSettle: (days) => calendar.show({ date: addDays(anchor.current, days) }),
-      }),
-  )
+  const [drag] = useState(() => new GridDrag(calendar))
+  const [snap] = useState(() => {
+    // A week turns as a whole.
+    const steps = view === 'week' ? 1 : SPAN[view]
+    return new SnapScroller({
+      axis: 'x',
+      visible: steps,
+      beyond: steps,
+      onSettle: (away) => calendar.show({ date: addDays(anchor.current, (away * SPAN[view]) / steps) }),
+      isBusy: () => drag.active,
+    })
+  })
   useLayoutEffect(() => snap.attach(scroller.current!), [snap])
   useLayoutEffect(() => {
     anchor.current = first
     snap.center()
   }, [snap, first])
 
-  useLayoutEffect(() => {
-    const head = scroller.current!.querySelector<HTMLElement>('.calendar-time-head')!
-    // What takes the focus must not lie under the dates.
-    const sizes = new ResizeObserver(() => {
-      scroller.current!.style.scrollPaddingTop = `${head.offsetHeight + 8}px`
-    })
-    sizes.observe(head)
-    return () => sizes.disconnect()
-  }, [])
+  const findEvent = useEffectEvent(eventOf)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other days end a drag
+  useLayoutEffect(() => drag.attach(scroller.current!, (id) => findEvent(id)), [drag, first])
+  // It may have been pushed aside meanwhile.
+  useEffect(() => drag.subscribe(() => drag.active || snap.center()), [drag, snap])
 
   const memory = useNavigationMemory<GridPosition>(calendar.scope, `calendar-${view}-position`)
   useLayoutEffect(() => {
     const element = scroller.current!
+    const head = element.querySelector<HTMLElement>('.calendar-time-head')!
     const key = calendar.positionKey
-    element.scrollTop = memory.saved?.key === key ? memory.saved.top : MORNING
-    const save = () => element.clientHeight && memory.save({ key, top: element.scrollTop })
+    let placed = false
+    const sizes = new ResizeObserver(() => {
+      // What takes the focus must not lie under the dates.
+      element.style.scrollPaddingTop = `${head.offsetHeight + 8}px`
+      place()
+    })
+    const place = () => {
+      if (placed || !scrolls(element)) return
+      element.scrollTop = memory.saved?.key === key ? memory.saved.top : MORNING
+      placed = true
+    }
+    const save = () => placed && scrolls(element) && memory.save({ key, top: element.scrollTop })
+    place()
+    sizes.observe(head)
+    sizes.observe(element)
     element.addEventListener('scroll', save, { passive: true })
-    return () => element.removeEventListener('scroll', save)
+    return () => {
+      sizes.disconnect()
+      element.removeEventListener('scroll', save)
+    }
   }, [calendar, memory])
 
   const keyDown = (event: KeyboardEvent) => {
     const step = stepOfKey(event, SIDEWAYS)
-    if (step) calendar.show({ date: addDays(first, view === 'week' ? step * span : step) })
+    if (step) calendar.show({ date: addDays(first, view === 'week' ? step * SPAN[view] : step) })
   }
-  return { scroller, keyDown }
+  return { scroller, drag, keyDown }
+}
+
+function scrolls({ clientHeight, scrollHeight }: HTMLElement): boolean {
+  return clientHeight > 0 && scrollHeight > clientHeight
 }
