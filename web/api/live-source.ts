@@ -155,6 +155,21 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     exportScope: (scope, signal) => prepareExport({ scope }, signal),
     ...(session.mailImportAvailable && { mailImport: mailImport(session, accountId) }),
 
+    meetings: {
+      calendarMail: (id, partId, calendarAccountId, signal) =>
+        get('calendar-mail', { id, partId, calendarAccountId }, signal),
+      addCalendarMail: (calendarAccountId, wanted) =>
+        post('calendar-mail-add', { accountId, calendarAccountId, action: wanted }),
+      calendarMailCancellation: (calendarAccountId, selection, signal) =>
+        get('calendar-mail-cancellation', { calendarAccountId, ...selection }, signal),
+      cancelCalendarMail: (calendarAccountId, selection, targets) =>
+        post('calendar-mail-cancel', { accountId, calendarAccountId, selection, targets }),
+      calendarMailUpdatePreview: (calendarAccountId, selection, signal) =>
+        get('calendar-mail-update-preview', { calendarAccountId, ...selection }, signal),
+      updateCalendarMail: (calendarAccountId, selection, targets) =>
+        post('calendar-mail-update', { accountId, calendarAccountId, selection, targets }),
+    },
+
     flag: async (actions) => (await post('mail-flags', { accountId, actions })).items,
     ...(session.tagsAvailable && {
       tag: async (actions) => (await post('mail-tags', { accountId, actions })).items,

@@ -4,6 +4,18 @@ import type {
   AutomaticReplySettings,
 } from '../../shared/automatic-replies.ts'
 import type {
+  CancellationPreview,
+  CancellationResult,
+  CancellationReview,
+  MailCalendarPreview,
+  MailCalendarSelection,
+  MailEventAddAction,
+  MailEventAddResult,
+  MeetingUpdatePreview,
+  MeetingUpdateResult,
+  MeetingUpdateReview,
+} from '../../shared/calendar-mail.ts'
+import type {
   DraftRecord,
   DraftSaveInput,
   DraftUpload,
@@ -74,6 +86,7 @@ interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMember
   /** The contacts and calendars of the same sign-in. */
   contacts?: ContactsSource
   calendar?: CalendarSource
+  meetings?: MeetingMembers
 }
 
 /** The mail of one account, or of all signed-in accounts when it carries `unified`. */
@@ -153,6 +166,40 @@ export interface RuleMembers {
 export interface AutomaticReplyMembers {
   load(signal?: AbortSignal): Promise<AutomaticReplySettings>
   save(action: AutomaticReplyAction): Promise<AutomaticReplyResult>
+}
+
+/**
+ * What the calendar files of a message do to a calendar account of the same sign-in. None of it answers the organizer.
+ */
+export interface MeetingMembers {
+  /** One calendar file of the message; with an empty `partId` all of them. */
+  calendarMail(
+    messageId: string,
+    partId: string,
+    calendarAccountId: string,
+    signal?: AbortSignal,
+  ): Promise<MailCalendarPreview>
+  addCalendarMail(calendarAccountId: string, action: MailEventAddAction): Promise<MailEventAddResult>
+  calendarMailCancellation(
+    calendarAccountId: string,
+    selection: MailCalendarSelection,
+    signal?: AbortSignal,
+  ): Promise<CancellationPreview>
+  cancelCalendarMail(
+    calendarAccountId: string,
+    selection: MailCalendarSelection,
+    targets: CancellationReview[],
+  ): Promise<CancellationResult>
+  calendarMailUpdatePreview(
+    calendarAccountId: string,
+    selection: MailCalendarSelection,
+    signal?: AbortSignal,
+  ): Promise<MeetingUpdatePreview>
+  updateCalendarMail(
+    calendarAccountId: string,
+    selection: MailCalendarSelection,
+    targets: MeetingUpdateReview[],
+  ): Promise<MeetingUpdateResult>
 }
 
 interface WritingMembers {

@@ -1,5 +1,6 @@
+import type { MailCalendarSelection } from '../../shared/calendar-mail.ts'
 import type { DraftScope } from './draft-scope.ts'
-import type { LiveSource, Peer } from './source.ts'
+import type { LiveSource, MeetingMembers, Peer } from './source.ts'
 import { NO_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
 import { changer, folderManager, folderSharing } from './unified-changes.ts'
 import { NO_MAILBOX, UnifiedPages } from './unified-pages.ts'
@@ -85,6 +86,8 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     originalMessage: routed(({ originalMessage }) => originalMessage, 'Original message downloads are unavailable.'),
     unsubscribe: routed(({ unsubscribe }) => unsubscribe, 'Unsubscribe is unavailable.'),
 
+    meetings: meetingMembers(accounts),
+
     flag: changer(accounts, ({ flag }) => flag, NO_ACTIONS),
     tag: changer(accounts, ({ tag }) => tag, NO_TAGS),
     membership: changer(accounts, ({ membership }) => membership, NO_ACTIONS),
@@ -105,5 +108,34 @@ function router(accounts: UnifiedAccounts) {
       if (!call) throw new Error(refusal)
       return call(own, ...rest)
     }
+  }
+}
+
+/** Sends what is done with a meeting to the account that holds its message. */
+function meetingMembers(accounts: UnifiedAccounts): MeetingMembers {
+  const owner = (messageId: string) => {
+    const { account, id } = accounts.owner(messageId)
+    const { meetings } = account.source
+    if (!meetings) throw new Error('Calendar mail is unavailable.')
+    return { meetings, id }
+  }
+  const routed = <Selection extends MailCalendarSelection, Rest extends unknown[], Result>(
+    member: (meetings: MeetingMembers) => (calendar: string, selection: Selection, ...rest: Rest) => Promise<Result>,
+  ) => {
+    return async (calendarAccountId: string, selection: Selection, ...rest: Rest) => {
+      const { meetings, id: messageId } = owner(selection.messageId)
+      return member(meetings)(calendarAccountId, { ...selection, messageId }, ...rest)
+    }
+  }
+  return {
+    async calendarMail(messageId, ...rest) {
+      const { meetings, id } = owner(messageId)
+      return meetings.calendarMail(id, ...rest)
+    },
+    addCalendarMail: routed(({ addCalendarMail }) => addCalendarMail),
+    calendarMailCancellation: routed(({ calendarMailCancellation }) => calendarMailCancellation),
+    cancelCalendarMail: routed(({ cancelCalendarMail }) => cancelCalendarMail),
+    calendarMailUpdatePreview: routed(({ calendarMailUpdatePreview }) => calendarMailUpdatePreview),
+    updateCalendarMail: routed(({ updateCalendarMail }) => updateCalendarMail),
   }
 }

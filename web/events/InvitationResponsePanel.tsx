@@ -22,7 +22,7 @@ interface InvitationResponsePanelProps {
   onUpdated?(): void
 }
 
-export const PARTICIPATION_STATUS_LABELS: Record<string, string> = {
+const PARTICIPATION_STATUS_LABELS: Record<string, string> = {
   accepted: 'Accepted',
   tentative: 'Tentative',
   declined: 'Declined',
@@ -154,7 +154,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   )
 }
 
-function ResponseBadge({ status }: { status: string }) {
+export function ResponseBadge({ status }: { status: string }) {
   return (
     <span className="response-badge" data-status={status}>
       {PARTICIPATION_STATUS_LABELS[status] ?? status}

@@ -2,6 +2,8 @@ import { Field } from './Field.tsx'
 
 interface AccountSelectProps {
   label?: string
+  /** Names it where the label is too short for who hears only that. */
+  name?: string
   accounts: readonly { id: string; name: string }[]
   value: string
   disabled?: boolean
@@ -9,11 +11,12 @@ interface AccountSelectProps {
 }
 
 /** Asks which account is meant, where there is a choice. */
-export function AccountSelect({ label = 'Account', accounts, value, disabled, onChange }: AccountSelectProps) {
+export function AccountSelect(props: AccountSelectProps) {
+  const { label = 'Account', name, accounts, value, disabled, onChange } = props
   if (accounts.length < 2) return null
   return (
     <Field label={label}>
-      <select value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
+      <select aria-label={name} value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
         {accounts.map((account) => (
           <option key={account.id} value={account.id}>
             {account.name}

@@ -1,6 +1,7 @@
 import type { Ref } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
+import { lazyPart } from '../../ui/LazyPart.tsx'
 import { shownScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
@@ -10,6 +11,11 @@ import { ReaderAttachments } from './ReaderAttachments.tsx'
 import { ReplySlot } from './ReplySlot.tsx'
 import { SampleBody } from './SampleBody.tsx'
 import './message-body.css'
+
+const MailMeetings = lazyPart(
+  () => import('./meetings/MailMeetings.tsx').then((part) => part.MailMeetings),
+  'Loading meeting...',
+)
 
 interface OpenMessageProps {
   message: MailMessage
@@ -32,10 +38,12 @@ export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlo
 function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
   const live = useMail((mail) => mail.live)
   const scope = shownScope(useSource())
+  const key = `${scope}:${message.id}`
   return (
     <div className="letter">
+      {message.calendarParts?.length ? <MailMeetings key={`meetings ${key}`} message={message} /> : null}
       {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}
-      <ReaderAttachments key={`${scope}:${message.id}`} />
+      <ReaderAttachments key={key} />
       {message.editableDraft && <EditDraft />}
     </div>
   )

@@ -1,0 +1,114 @@
+import { useEffect, useState } from 'react'
+import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
+import type { MailCalendarItem, MailEventAddResult } from '../../../../shared/calendar-mail.ts'
+import { isWritable } from '../../../events/calendar-rights.ts'
+import { Alert } from '../../../ui/Alert.tsx'
+import { Field } from '../../../ui/Field.tsx'
+import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
+import { useUnfolding } from './use-unfolding.ts'
+
+interface AddMeetingToCalendarProps {
+  item: MailCalendarItem
+  onOpen(event: EventSummary): void
+}
+
+/** Puts a meeting that came by mail alone into a calendar. */
+export function AddMeetingToCalendar({ item, onOpen }: AddMeetingToCalendarProps) {
+  const { messageId, meetings, calendar, account } = useMeetingPlace()
+  const { root, open, show } = useUnfolding<HTMLDivElement>()
+  const { answer, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
+  const [chosen, setChosen] = useState('')
+  const adding = useCalendarChange()
+  const [result, setResult] = useState<MailEventAddResult>()
+
+  useEffect(() => {
+    if (open) run(async (signal) => (await calendar.calendars(account, signal)).filter(isWritable))
+  }, [open, run, calendar, account])
+
+  const calendars = answer ?? []
+  const target =
+    calendars.find(({ id }) => id === chosen) ?? calendars.find(({ isDefault }) => isDefault) ?? calendars[0]
+  const add = () => {
+    if (!target) return
+    const { sourceRevision } = item
+    const action = { messageId, partId: '', sourceRevision, calendarId: target.id }
+    adding.run(async () => setResult(await meetings.addCalendarMail(account, action)), 'The event could not be added.')
+  }
+
+  if (result) {
+    return (
+      <div className="meeting-step">
+        <p role="status">
+          {result.alreadyPresent
+            ? 'This event is already in your calendar. Existing details were kept.'
+            : 'Added to your calendar.'}{' '}
+          No reply was sent.
+        </p>
+        <div className="button-row">
+          <button type="button" onClick={() => onOpen(result.event)}>
+            Open current calendar event
+          </button>
+        </div>
+      </div>
+    )
+  }
+  if (!open) {
+    return (
+      <div ref={root} className="meeting-offer">
+        <p className="note">This event is not in this calendar account.</p>
+        <button type="button" className="primary" onClick={() => show(true)}>
+          Add to calendar
+        </button>
+      </div>
+    )
+  }
+  const isMissing = answer?.length === 0 && !loading && !loadError
+  const error = adding.error || loadError || (isMissing && 'No writable calendars are available in this account.')
+  return (
+    <div ref={root} className="meeting-step">
+      <p>
+        Save {item.event.recurring ? 'the repeating event' : 'this event'} without replying. Reminders start off; you
+        can set them in Calendar.
+      </p>
+      <Field label="Destination calendar">
+        <select
+          value={target?.id ?? ''}
+          disabled={loading || adding.busy || !target}
+          onChange={(event) => setChosen(event.target.value)}
+        >
+          <option value="" disabled>
+            {loading ? 'Loading calendars...' : 'Choose calendar'}
+          </option>
+          {calendars.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {error && <Alert>{error}</Alert>}
+      <div className="button-row">
+        <button
+          type="button"
+          className="primary"
+          aria-busy={adding.busy}
+          disabled={loading || adding.busy || !target}
+          onClick={add}
+        >
+          {adding.busy ? 'Adding...' : 'Add without replying'}
+        </button>
+        {!loading && !target && (
+          <button type="button" onClick={retry}>
+            Retry calendars
+          </button>
+        )}
+        <button type="button" disabled={adding.busy} onClick={() => show(false)}>
+          Cancel
+        </button>
+      </div>
+    </div>
+  )
+}
+
+const NOT_LOADED = 'Calendars could not load.'

@@ -1,0 +1,63 @@
+import { useCallback, useMemo, useState } from 'react'
+import type { CalendarSource } from '../../../api/calendar-source.ts'
+import type { MailMessage } from '../../../api/message.ts'
+import type { MeetingMembers } from '../../../api/source.ts'
+import { AccountSelect } from '../../../ui/AccountSelect.tsx'
+import { accountSource } from '../../../workspace/account.ts'
+import { useSource } from '../../../workspace/use-workspace.ts'
+import { useMail } from '../../use-mail.ts'
+import { MeetingMessageCards } from './MeetingMessageCards.tsx'
+import { MeetingContext } from './meeting-place.ts'
+import './meetings.css'
+
+/** The meetings that a message speaks of, and what can be done with them in the calendar. */
+export function MailMeetings({ message }: { message: MailMessage }) {
+  const source = useSource()
+  const owner = accountSource(
+    source,
+    useMail((mail) => mail.imageScope),
+  )
+  if (!source.meetings || !owner?.calendar) return null
+  const { meetings } = source
+  return (
+    <Meetings messageId={message.id} meetings={meetings} calendar={owner.calendar} mailAccountId={owner.accountId} />
+  )
+}
+
+interface MeetingsProps {
+  messageId: string
+  meetings: MeetingMembers
+  /** That of the account that the message came to. */
+  calendar: CalendarSource
+  mailAccountId: string
+}
+
+function Meetings({ messageId, meetings, calendar, mailAccountId }: MeetingsProps) {
+  const [account, setAccount] = useState(() => firstAccount(calendar, mailAccountId))
+  const [changes, setChanges] = useState(0)
+  const onBusy = useCallback((busy: boolean) => setChanges((running) => running + (busy ? 1 : -1)), [])
+  const place = useMemo(
+    () => ({ messageId, meetings, calendar, account, onBusy }),
+    [messageId, meetings, calendar, account, onBusy],
+  )
+  return (
+    <section className="meetings" aria-label="Calendar attachments">
+      <AccountSelect
+        label="Calendar account"
+        name="Invitation calendar account"
+        accounts={calendar.accounts}
+        value={account}
+        disabled={changes > 0}
+        onChange={setAccount}
+      />
+      <MeetingContext value={place}>
+        <MeetingMessageCards key={account} />
+      </MeetingContext>
+    </section>
+  )
+}
+
+function firstAccount({ accounts, primaryAccountId }: CalendarSource, mailAccountId: string): string {
+  const own = accounts.find(({ id }) => id === mailAccountId)
+  return own?.id ?? primaryAccountId ?? accounts[0]?.id ?? ''
+}

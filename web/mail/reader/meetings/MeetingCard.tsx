@@ -1,0 +1,165 @@
+import { type ReactNode, useState } from 'react'
+import type { EventSummary } from '../../../../shared/calendar.ts'
+import type { MailCalendarItem } from '../../../../shared/calendar-mail.ts'
+import { canWriteAccount } from '../../../events/calendar-rights.ts'
+import { InvitationResponsePanel, ResponseBadge } from '../../../events/InvitationResponsePanel.tsx'
+import { emailOf } from '../../../lib/calendar-address.ts'
+import { eventTiming } from '../../../lib/event-timing.ts'
+import { descriptionAsText } from '../../../safe-html/description-text.ts'
+import { linkifyText } from '../../../safe-html/linkify-text.tsx'
+import { Icon, type IconName } from '../../../ui/Icon.tsx'
+import { StatusLine } from '../../../ui/StatusLine.tsx'
+import { useMail } from '../../use-mail.ts'
+import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
+import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
+import { MeetingUpdateReview } from './MeetingUpdateReview.tsx'
+import { useMeetingPlace } from './meeting-place.ts'
+import { meetingTimeLine } from './meeting-time-line.ts'
+
+const KINDS: Record<string, string> = {
+  request: 'Meeting invitation',
+  cancel: 'Meeting cancelled',
+  reply: 'Meeting response',
+  publish: 'Calendar entry',
+}
+
+interface MeetingCardProps {
+  item: MailCalendarItem
+  /** Rises when the stored event was changed outside this card. */
+  version: number
+  onOpen(event: EventSummary): void
+  /** The stored event says now what the message does. */
+  onUpdated(): void
+}
+
+/** One entry of a calendar file: what it says, and what the calendar can do with it. */
+export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardProps) {
+  const { event, method, organizer, locations, reason } = item
+  const [note, setNote] = useState('')
+  const updated = () => {
+    setNote('Calendar updated. Your reminders were kept. No reply was sent.')
+    onUpdated()
+  }
+  const kind = method === 'request' ? 'Invitation' : 'Calendar entry'
+  return (
+    <article className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
+      <CalendarLeaf event={event} />
+      <div className="meeting-facts">
+        <p className="meeting-kind">
+          {KINDS[method] ?? 'Calendar message'}
+          {event.recurring && ' · Repeating'}
+        </p>
+        <h3>{event.title}</h3>
+        <Fact icon="clock-3">{meetingTimeLine(event)}</Fact>
+        {locations.length > 0 && <Fact icon="map-pin">{locations.join(' · ')}</Fact>}
+        {organizer && (
+          <Fact icon="circle-user">
+            Organizer <strong>{emailOf(organizer)}</strong>
+          </Fact>
+        )}
+        {method === 'reply' && <Answers item={item} />}
+      </div>
+      <MeetingDetails item={item} />
+      {reason && <p className="note">{reason}</p>}
+      <StatusLine>{note}</StatusLine>
+      <MeetingActions item={item} version={version} onOpen={onOpen} onUpdated={updated} />
+    </article>
+  )
+}
+
+/** The day as a leaf of a calendar, for the eye alone. */
+function CalendarLeaf({ event }: { event: EventSummary }) {
+  const { start } = eventTiming(event, event.timeZone || Temporal.Now.timeZoneId()) ?? {}
+  return (
+    <div className="calendar-leaf" aria-hidden="true">
+      {start ? (
+        <>
+          <span>{start.toLocaleString(undefined, { month: 'short' })}</span>
+          <strong>{start.day}</strong>
+        </>
+      ) : (
+        <Icon name="calendar-days" />
+      )}
+    </div>
+  )
+}
+
+function Fact({ icon, children }: { icon: IconName; children: ReactNode }) {
+  return (
+    <p className="meeting-fact">
+      <Icon name={icon} />
+      <span>{children}</span>
+    </p>
+  )
+}
+
+/** Who has answered what: all that a response is about. */
+function Answers({ item: { participants } }: { item: MailCalendarItem }) {
+  return participants.map(({ name, address, status }) => (
+    <Fact key={address} icon="users">
+      {name || emailOf(address)} <ResponseBadge status={status} />
+    </Fact>
+  ))
+}
+
+function MeetingDetails({ item: { description, descriptionContentType, participants } }: { item: MailCalendarItem }) {
+  const compose = useMail((mail) => mail.composeEmailLink)
+  if (!description && participants.length === 0) return null
+  const guests = participants.map(({ name, address }) => name || emailOf(address)).filter(Boolean)
+  const text = descriptionAsText(description, descriptionContentType)
+  return (
+    <details className="meeting-details">
+      <summary>Meeting details</summary>
+      {text && <p className="meeting-description scroller">{linkifyText({ text, compose })}</p>}
+      {guests.length > 0 && <Fact icon="users">{guests.join(', ')}</Fact>}
+    </details>
+  )
+}
+
+function MeetingActions({ item, version, onOpen, onUpdated }: MeetingCardProps) {
+  const { method, sourceRevision } = item
+  const { calendar, account, onBusy } = useMeetingPlace()
+  const [removed, setRemoved] = useState(false)
+  const match = removed ? null : item.match
+  const mayChange = sourceRevision !== '' && canWriteAccount(calendar, account)
+  return (
+    <>
+      {match?.canRespond && canWriteAccount(calendar, account) && (
+        <InvitationResponsePanel
+          source={calendar}
+          account={account}
+          event={match.event}
+          version={version}
+          onBusy={onBusy}
+        />
+      )}
+      <div className="meeting-actions">
+        {method === 'cancel' && mayChange && (
+          <MeetingCancellationPanel item={item} onRemoved={() => setRemoved(true)} />
+        )}
+        {match && (
+          <button type="button" onClick={() => onOpen(match.event)}>
+            Open current calendar event
+          </button>
+        )}
+        {match && method === 'request' && mayChange && <MeetingUpdateReview item={item} onUpdated={onUpdated} />}
+        {!match && method !== 'cancel' && <Unknown item={item} mayChange={mayChange} onOpen={onOpen} />}
+      </div>
+    </>
+  )
+}
+
+interface UnknownProps extends Pick<MeetingCardProps, 'item' | 'onOpen'> {
+  mayChange: boolean
+}
+
+/** For an entry that the calendar does not have. */
+function Unknown({ item, mayChange, onOpen }: UnknownProps) {
+  if (item.canAdd && mayChange) return <AddMeetingToCalendar item={item} onOpen={onOpen} />
+  return (
+    <p className="note">
+      {item.task ? 'This file contains a calendar task.' : 'No matching event was found in this calendar account.'} The
+      original file is available below.
+    </p>
+  )
+}

@@ -1,0 +1,85 @@
+import { useEffect, useState } from 'react'
+import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
+import type { MailCalendarPreview } from '../../../../shared/calendar-mail.ts'
+import { EventDialog } from '../../../events/EventDialog.tsx'
+import { Alert } from '../../../ui/Alert.tsx'
+import { Icon } from '../../../ui/Icon.tsx'
+import { StatusLine } from '../../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { MeetingCard } from './MeetingCard.tsx'
+import { useMeetingPlace } from './meeting-place.ts'
+
+/** Every entry of a message's calendar files as a card. */
+export function MeetingMessageCards() {
+  const { messageId, meetings, calendar, account } = useMeetingPlace()
+  const preview = useLatestRequest<MailCalendarPreview>('The calendar file could not load.')
+  const calendars = useLatestRequest<CalendarItem[]>('')
+  const [opened, setOpened] = useState<EventSummary>()
+  /** Rises with each change that a card did not make itself. */
+  const [version, setVersion] = useState(0)
+
+  const { run: readPreview } = preview
+  const { run: readCalendars } = calendars
+  useEffect(() => {
+    readPreview((signal) => meetings.calendarMail(messageId, '', account, signal))
+    if (account) readCalendars((signal) => calendar.calendars(account, signal))
+  }, [readPreview, readCalendars, meetings, messageId, calendar, account])
+
+  const reload = () => {
+    preview.retry()
+    setVersion(version + 1)
+  }
+  const close = () => {
+    setOpened(undefined)
+    // There the invitation can have been answered.
+    reload()
+  }
+
+  const failure = preview.error && (
+    <Alert
+      action={
+        <button type="button" onClick={reload}>
+          Retry calendar preview
+        </button>
+      }
+    >
+      {preview.error}
+    </Alert>
+  )
+  return (
+    <>
+      {preview.answer ? (
+        failure
+      ) : (
+        <article className="meeting-card">
+          <p className="meeting-kind">
+            <Icon name="calendar-days" />
+            Calendar attachment
+          </p>
+          <h3>Calendar attachments</h3>
+          {failure || <StatusLine busy>Reading meeting details...</StatusLine>}
+        </article>
+      )}
+      {preview.answer?.items.map((item, index) => (
+        <MeetingCard
+          // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a message never change places
+          key={`${item.event.uid}:${index}`}
+          item={item}
+          version={version}
+          onOpen={setOpened}
+          onUpdated={reload}
+        />
+      ))}
+      {opened && (
+        <EventDialog
+          source={calendar}
+          account={account}
+          event={opened}
+          calendars={calendars.answer ?? []}
+          zone={opened.timeZone ?? 'UTC'}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}

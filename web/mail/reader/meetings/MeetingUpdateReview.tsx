@@ -1,0 +1,145 @@
+import { useEffect } from 'react'
+import type { EventSummary } from '../../../../shared/calendar.ts'
+import type { MailCalendarItem, MeetingUpdatePreview } from '../../../../shared/calendar-mail.ts'
+import { formatLongDate } from '../../../lib/calendar-dates.ts'
+import { Alert } from '../../../ui/Alert.tsx'
+import { StatusLine } from '../../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
+import { meetingTimeLine } from './meeting-time-line.ts'
+import { useUnfolding } from './use-unfolding.ts'
+
+const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
+  title: 'Title',
+  start: 'Start',
+  duration: 'Duration',
+  timeZone: 'Time zone',
+  showWithoutTime: 'All-day timing',
+  description: 'Description',
+  descriptionContentType: 'Description formatting',
+  locations: 'Location',
+  virtualLocations: 'Online meeting',
+  links: 'Links and attachments',
+  recurrenceRule: 'Repeat pattern',
+  recurrenceOverrides: 'Changed occurrences',
+  excludedRecurrenceRules: 'Excluded dates',
+  status: 'Meeting status',
+  participants: 'Participants and responses',
+  locale: 'Language',
+  priority: 'Priority',
+  relatedTo: 'Related entries',
+}
+
+interface MeetingUpdateReviewProps {
+  item: MailCalendarItem
+  onUpdated(): void
+}
+
+/** Shows what an organizer has changed, and takes it over. */
+export function MeetingUpdateReview({ item: { sourceRevision, match }, onUpdated }: MeetingUpdateReviewProps) {
+  const { messageId, meetings, account } = useMeetingPlace()
+  const { root, open, show } = useUnfolding<HTMLDivElement>()
+  const reading = useLatestRequest<MeetingUpdatePreview>('The meeting update could not load.')
+  const updating = useCalendarChange()
+
+  const { run: read } = reading
+  useEffect(() => {
+    const selection = { messageId, partId: '', sourceRevision }
+    if (open) read((signal) => meetings.calendarMailUpdatePreview(account, selection, signal))
+  }, [open, read, meetings, account, messageId, sourceRevision])
+
+  if (!open) {
+    return (
+      <div ref={root}>
+        <button type="button" className={match?.canRespond ? 'button' : 'primary'} onClick={() => show(true)}>
+          Review calendar update
+        </button>
+      </div>
+    )
+  }
+  const error = updating.error || reading.error
+  // What was read before may have changed since.
+  const preview = reading.busy || reading.error ? undefined : reading.answer
+  const update = async () => {
+    if (!preview) return
+    const selection = { messageId, partId: '', sourceRevision }
+    const targets = preview.targets.map(({ id, revision }) => ({ id, revision }))
+    const updated = await updating.run(
+      () => meetings.updateCalendarMail(account, selection, targets),
+      'The update could not be verified. Retry to check what was saved.',
+    )
+    if (!updated) return
+    show(false)
+    onUpdated()
+  }
+  const reload = () => {
+    updating.setError('')
+    reading.retry()
+  }
+  return (
+    <div ref={root} className="meeting-step">
+      {!preview && !error && <StatusLine busy>Checking the current meeting...</StatusLine>}
+      {preview && <Changes preview={preview} />}
+      {error && <Alert>{error}</Alert>}
+      <div className="button-row">
+        {preview && !preview.unchanged && (
+          <button type="button" className="primary" aria-busy={updating.busy} disabled={updating.busy} onClick={update}>
+            {updating.busy ? 'Updating...' : error ? 'Retry update' : 'Update without replying'}
+          </button>
+        )}
+        {error && (
+          <button type="button" disabled={updating.busy} onClick={reload}>
+            Reload update
+          </button>
+        )}
+        <button type="button" disabled={updating.busy} onClick={() => show(false)}>
+          {preview?.unchanged ? 'Close review' : 'Keep current event'}
+        </button>
+      </div>
+    </div>
+  )
+}
+
+function Changes({ preview: { unchanged, targets } }: { preview: MeetingUpdatePreview }) {
+  if (unchanged) return <p role="status">Your calendar already matches this request.</p>
+  return (
+    <>
+      <p>
+        Review the organizer’s changes before updating {targets.length > 1 ? 'these calendar entries' : 'your calendar'}
+        . Your calendars and personal reminders will stay. No reply will be sent.
+      </p>
+      {targets.map((target) => (
+        <Target key={target.id} target={target} />
+      ))}
+    </>
+  )
+}
+
+function Target({ target }: { target: MeetingUpdatePreview['targets'][number] }) {
+  const { recurrenceId, before, after, unchanged, changes, responseRequested } = target
+  const names = changes.map((change) => JSCALENDAR_CHANGE_LABELS[change] ?? 'Other meeting details')
+  return (
+    <div className="meeting-change">
+      {recurrenceId && (
+        <p className="meeting-kind">THIS OCCURRENCE ONLY, {formatLongDate(recurrenceId.slice(0, 10))}</p>
+      )}
+      <Version label="Current calendar entry" mark="CURRENT" event={before} />
+      <Version label="Updated calendar entry" mark="UPDATED" event={after} />
+      <p>{unchanged ? 'Already updated' : `Changes: ${[...new Set(names)].join(', ') || 'Meeting revision'}`}</p>
+      {responseRequested && (
+        <p className="note">This request asks participants to respond. You can respond separately after updating.</p>
+      )}
+    </div>
+  )
+}
+
+function Version({ label, mark, event }: { label: string; mark: string; event: EventSummary }) {
+  return (
+    <section aria-label={label}>
+      <small>{mark}</small>
+      <strong>{event.title}</strong>
+      <span>{meetingTimeLine(event)}</span>
+      <span>{event.location || 'No location'}</span>
+    </section>
+  )
+}

@@ -1,0 +1,39 @@
+import { createContext, useContext } from 'react'
+import type { CalendarSource } from '../../../api/calendar-source.ts'
+import type { MeetingMembers } from '../../../api/source.ts'
+import { type TaskInPage, useTask } from '../../../ui/use-task.ts'
+
+/** Which message speaks of meetings, and the calendar account that they are looked up in. */
+export interface MeetingPlace {
+  messageId: string
+  meetings: MeetingMembers
+  calendar: CalendarSource
+  account: string
+  /** Told of each change that begins and ends: meanwhile the account stays. */
+  onBusy(busy: boolean): void
+}
+
+export const MeetingContext = createContext<MeetingPlace | null>(null)
+
+export function useMeetingPlace(): MeetingPlace {
+  const place = useContext(MeetingContext)
+  if (!place) throw new Error('Meeting place missing')
+  return place
+}
+
+/** A task that changes the calendar, which shows it at once. */
+export function useCalendarChange(): TaskInPage {
+  const { onBusy } = useMeetingPlace()
+  const task = useTask()
+  const run: TaskInPage['run'] = (work, otherwise) =>
+    task.run(async (stop, show) => {
+      onBusy(true)
+      try {
+        await work(stop, show)
+        window.dispatchEvent(new Event('tavro-calendar-event-added'))
+      } finally {
+        onBusy(false)
+      }
+    }, otherwise)
+  return { ...task, run }
+}
