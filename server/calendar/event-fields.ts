@@ -8,6 +8,7 @@ import { attendeeView } from './calendar-attendees.ts'
 import { isCalendarId } from './calendars.ts'
 import { same } from './event-changes.ts'
 import { isBoundedText, isLocalTime, isZone, placed, stamp } from './local-time.ts'
+import { movedRule } from './moved-rule.ts'
 
 const LONGEST_EVENT = 3660
 const MOST_CALENDARS = 100
@@ -109,7 +110,7 @@ export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonOb
     ...descriptionMembers(action),
     ...locationMembers(action, stored),
   }
-  const rule = ruleMembers(action.repeat)
+  const rule = ruleMembers(action, stored)
   return {
     ...desired,
     ...rule,
@@ -185,11 +186,15 @@ function locationMembers({ locations }: JsonObject, stored: JsonObject): JsonObj
 
 export const FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 
-function ruleMembers(repeat: unknown): JsonObject {
+function ruleMembers({ repeat, scope, start }: JsonObject, stored: JsonObject): JsonObject {
   const { mode, interval, count } = (object(repeat) ? repeat : {}) as Partial<
     Record<keyof RepeatChoice | 'interval' | 'count', unknown>
   >
-  if (mode === 'keep') return {}
+  if (mode === 'keep') {
+    const { recurrenceRule: rule } = stored
+    const isMoved = scope === 'series' && object(rule) && start !== stored.start
+    return isMoved ? { recurrenceRule: movedRule(rule, String(stored.start), String(start)) } : {}
+  }
   if (mode === 'none') return { recurrenceRule: null }
   if (!FREQUENCIES.includes(mode as string)) throw new Failure(400, 'INVALID_REPEAT', 'Choose a repeat pattern.')
   if (!whole(interval, 1, 365) || (count !== null && !whole(count, 1, 1000)))

@@ -186,6 +186,11 @@ export function addSender(
   return { label: 'Add to contacts', icon: 'book-user', group: 'other', run }
 }
 
+/** Makes an event out of a message. */
+export function eventFrom({ subject }: MailMessage, add: HandOvers['addEvent']): ContextMenuAction {
+  return { label: 'Add to calendar', run: () => add(subject) }
+}
+
 /** Menus leave out what is not allowed. */
 export function menuOf(mail: MailController, actions: Action[]): ContextMenuAction[] {
   const allowed = actions.filter((action) => action.allowed)

@@ -25,6 +25,8 @@ export interface HandOvers {
   openEvent(accountId: string, event: EventSummary): void
   /** Shows what a clicked reminder is about, in the calendars of the sign-in that told of it, which is the shown one. */
   openReminder(reminder: ClickedReminder): void
+  /** Begins an event of today with this title. */
+  addEvent(title: string): void
   /** Begins a contact for somebody, or shows the one that is there already. */
   addContact(person: { name: string; email: string }): Promise<void>
 }

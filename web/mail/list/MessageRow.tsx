@@ -4,6 +4,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { openContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import type { Organize } from '../actions.ts'
 import { CopyCodeButton } from '../reader/CopyCodeButton.tsx'
 import { findOneTimeCode } from '../reader/one-time-code.ts'
@@ -33,6 +34,7 @@ interface MessageRowProps {
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, selected, checked, selectable, recipients, starrable, search, tagsFor, onOrganize } = props
   const read = useMailReader()
+  const { handOvers } = useWorkspace()
   const { id, from, subject, preview, origin } = message
   const who = recipients ?? from
   const unread = threadHasUnread(message)
@@ -52,7 +54,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     event.preventDefault()
     read().select(id)
   }
-  const contextMenu = (event: MouseEvent) => openContextMenu(event, rowMenu(read(), message, onOrganize))
+  const contextMenu = (event: MouseEvent) =>
+    openContextMenu(event, rowMenu(read(), message, onOrganize, handOvers.state.addEvent))
   return (
     // biome-ignore lint/a11y/useSemanticElements: the list scrolls itself and holds more than rows
     <div

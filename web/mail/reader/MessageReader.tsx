@@ -7,7 +7,7 @@ import { useScopedState } from '../../ui/use-scoped-state.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { shownScope } from '../../workspace/account.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
-import { addSender, type OrganizeMode, readerMenu } from '../actions.ts'
+import { addSender, eventFrom, type OrganizeMode, readerMenu } from '../actions.ts'
 import { MoveLabelDialog } from '../dialogs.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
@@ -55,9 +55,14 @@ export function MessageReader() {
 
   const offered = () => {
     const mail = read()
-    const { addContact } = handOvers.state
-    const sender = mail.message && addContact ? [addSender(mail.message, addContact)] : []
-    return [...readerMenu(mail, organize), ...sender]
+    const { message } = mail
+    if (!message) return []
+    const { addContact, addEvent } = handOvers.state
+    return [
+      ...readerMenu(mail, organize),
+      ...(addEvent ? [eventFrom(message, addEvent)] : []),
+      ...(addContact ? [addSender(message, addContact)] : []),
+    ]
   }
   return (
     <section ref={(pane) => offerActions(pane!, offered)} className={CLASS.readerPane} aria-label="Reading pane">

@@ -8,6 +8,7 @@ import { lazyPart } from '../../ui/LazyPart.tsx'
 import { enabledButtons, walkMenu } from '../../ui/menu-focus.ts'
 import { visibleArea, within } from '../../ui/popover-placement.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { AddToCalendar } from './AddToCalendar.tsx'
 import { type DecoratedAction, type MenuSection, menuSections } from './action-styles.ts'
 import { contextActions, sectionOf } from './context-actions.ts'
 import '../../ui/popover-menu.css'
@@ -61,6 +62,7 @@ export function ContextMenuHost() {
   return (
     <>
       {menu && createPortal(<ContextMenu {...menu} onClose={() => setMenu(undefined)} />, menu.place)}
+      <AddToCalendar />
       {translated !== undefined && (
         <TranslateDialog key={translated} text={translated} onClose={() => setTranslated(undefined)} />
       )}

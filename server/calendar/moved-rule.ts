@@ -1,0 +1,53 @@
+import { type JsonObject, object } from '../../shared/json.ts'
+
+const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
+
+/**
+ * The rule of a series that now starts at another time. One that names just the day of the old start takes the new one:
+ * else the series would begin on a Wednesday and go on every Tuesday. Rules that name several days are kept.
+ */
+export function movedRule(rule: JsonObject, from: string, to: string): JsonObject {
+  const [before, after] = [Temporal.PlainDateTime.from(from), Temporal.PlainDateTime.from(to)]
+  return { ...rule, ...movedDays(rule, before, after), ...movedEnd(rule, before, after) }
+}
+
+function movedDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Temporal.PlainDateTime): JsonObject {
+  const { frequency, byDay, byMonthDay, byMonth } = rule
+  if (before.toPlainDate().equals(after.toPlainDate()) || filled(rule.bySetPosition)) return {}
+  const isYearly = frequency === 'yearly'
+  // Months narrow a rule of weeks or days down, and say when a yearly one is.
+  if (filled(byMonth) && !(isYearly && only(byMonth) === String(before.month))) return {}
+  const month = isYearly && filled(byMonth) ? { byMonth: [String(after.month)] } : {}
+  if (!filled(byDay) && !filled(byMonthDay)) return month
+  if (!filled(byDay)) return Number(only(byMonthDay)) === before.day ? { ...month, byMonthDay: [after.day] } : {}
+  if (filled(byMonthDay)) return {}
+
+  const named = Array.isArray(byDay) && byDay.length === 1 ? byDay[0] : undefined
+  if (!object(named) || named.day !== WEEKDAYS[before.dayOfWeek - 1]) return {}
+  const day = { ...named, day: WEEKDAYS[after.dayOfWeek - 1] }
+  const { nthOfPeriod } = named
+  if (!nthOfPeriod) return { ...month, byDay: [day] }
+  const isOfMonth = frequency === 'monthly' || filled(byMonth)
+  if (!isOfMonth || !weeksOfMonth(before).includes(Number(nthOfPeriod))) return {}
+  const [first, last] = weeksOfMonth(after)
+  // Not every month has a fifth one.
+  const counted = Number(nthOfPeriod) > 0 ? (first < 5 ? first : last) : last > -5 ? last : first
+  return { ...month, byDay: [{ ...day, nthOfPeriod: counted }] }
+}
+
+/** A last date that ends the series to the minute would be lost when all of them are later in the day. */
+function movedEnd({ until }: JsonObject, before: Temporal.PlainDateTime, after: Temporal.PlainDateTime): JsonObject {
+  if (typeof until !== 'string') return {}
+  const end = Temporal.PlainDateTime.from(until)
+  const [old, now] = [before, after].map((time) => end.withPlainTime(time.toPlainTime())) as [typeof end, typeof end]
+  const isCut = Temporal.PlainDateTime.compare(old, end) <= 0 && Temporal.PlainDateTime.compare(end, now) < 0
+  return isCut ? { until: now.toString({ smallestUnit: 'second' }) } : {}
+}
+
+/** Which of its weekday's dates in the month this one is, counted from the first and from the last. */
+function weeksOfMonth({ day, daysInMonth }: Temporal.PlainDateTime): [first: number, last: number] {
+  return [Math.ceil(day / 7), -Math.ceil((daysInMonth - day + 1) / 7)]
+}
+
+const filled = (list: unknown) => Array.isArray(list) && list.length > 0
+const only = (list: unknown) => (Array.isArray(list) && list.length === 1 ? String(list[0]) : undefined)

@@ -1,0 +1,52 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { todayInZone } from '../../lib/calendar-dates.ts'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { isWritable } from '../calendar-rights.ts'
+import { EventEditor } from './EventEditor.tsx'
+import { EditorTitle } from './EventFormDialog.tsx'
+
+interface MailEventEditorProps {
+  source: CalendarSource
+  account: string
+  /** The subject of the message. */
+  title: string
+  onClose(): void
+  onSaved(): void
+  /** The editor cannot open. */
+  onError(message: string): void
+}
+
+/** Begins an event of today about a message. */
+export function MailEventEditor({ source, account, title, onClose, onSaved, onError }: MailEventEditorProps) {
+  const [calendars, setCalendars] = useState<CalendarItem[]>()
+  const load = useEffectEvent(async (signal: AbortSignal) => {
+    const items = await source.calendars(account, signal).catch(() => undefined)
+    if (signal.aborted) return
+    if (!items) onError('Calendars could not load. Try Add to calendar again.')
+    else if (items.some(isWritable)) setCalendars(items)
+    else onError('No writable calendar is available for this account.')
+  })
+  useEffect(() => {
+    const loading = new AbortController()
+    load(loading.signal)
+    return () => loading.abort()
+  }, [])
+  if (!calendars)
+    return (
+      <Dialog title={<EditorTitle>New event</EditorTitle>} closeLabel="Close event editor" onClose={onClose}>
+        <StatusLine busy>Loading calendars…</StatusLine>
+      </Dialog>
+    )
+  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+  return (
+    <EventEditor
+      {...{ source, account, calendars, zone, onClose, onSaved }}
+      date={todayInZone(zone)}
+      initialTitle={title}
+      initialCalendar=""
+    />
+  )
+}

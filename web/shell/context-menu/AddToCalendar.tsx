@@ -1,0 +1,37 @@
+import { useEffect, useState } from 'react'
+import { loadTemporal } from '../../lib/temporal.ts'
+import { lazyPart } from '../../ui/LazyPart.tsx'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+
+const MailEventEditor = lazyPart(async () => {
+  const [part] = await Promise.all([import('../../calendar/editor/MailEventEditor.tsx'), loadTemporal()])
+  return part.MailEventEditor
+}, 'Opening calendar editor…')
+
+/** Makes events out of messages while there is a calendar that takes them. */
+export function AddToCalendar() {
+  const { handOvers, notices } = useWorkspace()
+  const { calendar } = useSource()
+  const writable = calendar?.writable ? calendar.accounts.filter(({ readOnly }) => !readOnly) : []
+  const account = (writable.find(({ id }) => id === calendar?.primaryAccountId) ?? writable[0])?.id
+  const [title, setTitle] = useState<string>()
+  useEffect(() => {
+    if (!account) return
+    handOvers.set({ addEvent: (subject) => setTitle(subject) })
+    return () => handOvers.set({ addEvent: undefined })
+  }, [handOvers, account])
+
+  if (title === undefined || !calendar || !account) return null
+  const close = () => setTitle(undefined)
+  const done = (notice: string) => {
+    close()
+    notices.notify(notice)
+  }
+  const saved = () => {
+    done('Event saved.')
+    window.dispatchEvent(new Event('tavro-calendar-event-added'))
+  }
+  return (
+    <MailEventEditor source={calendar} account={account} title={title} onClose={close} onSaved={saved} onError={done} />
+  )
+}
