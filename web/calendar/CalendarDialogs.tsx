@@ -2,6 +2,7 @@ import { EventDialog } from '../events/EventDialog.tsx'
 import { useStore } from '../lib/use-store.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { EventEditor } from './editor/EventEditor.tsx'
+import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
 import { useCalendar } from './use-calendar.ts'
 
 /** What lies over the calendar: one dialog at a time. */
@@ -38,6 +39,21 @@ function OpenDialog(dialog: CalendarDialog) {
           onSaved={(_, deleted) => calendar.saved(deleted ? 'Event deleted.' : 'Event saved.')}
         />
       )
+    case 'edit-task': {
+      const { task } = dialog
+      return (
+        <TaskEditorDialog
+          key={JSON.stringify([account, task?.id, task?.uid, task && 'occurrence' in task && task.occurrence])}
+          {...shared}
+          zone={zone}
+          navigationScope={calendar.scope}
+          task={task}
+          date={date}
+          initialCalendar={calendarId}
+          onSaved={(deleted) => calendar.saved(deleted ? 'Task deleted.' : 'Task saved.')}
+        />
+      )
+    }
     default:
       return null
   }

@@ -1,6 +1,6 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
 
-export { canWriteAccount, isWritable } from '../events/calendar-rights.ts'
+export { calendarForNew, canWriteAccount, isWritable } from '../events/calendar-rights.ts'
 
 /** The event lies in calendars that are all known here, each with these rights. */
 export function allowsEvent(

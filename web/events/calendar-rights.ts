@@ -6,6 +6,13 @@ export function isWritable({ myRights: { mayReadItems, mayWriteAll, mayWriteOwn 
   return mayReadItems && (mayWriteAll || mayWriteOwn)
 }
 
+/** The calendar that new events and tasks go into: the one that is shown, if it takes them. */
+export function calendarForNew(calendars: CalendarItem[], shown: string): string | undefined {
+  const writable = calendars.filter(isWritable)
+  const found = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
+  return found?.id
+}
+
 export function canWriteAccount(source: CalendarSource | undefined, accountId: string): boolean {
   if (!source?.writable) return false
   return source.accounts.some(({ id, readOnly }) => id === accountId && !readOnly)

@@ -6,10 +6,11 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { calendarForNew } from '../calendar-rights.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { EditorTitle, EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
-import { calendarForNew, formOf, newEvent } from './event-form.ts'
+import { formOf, newEvent } from './event-form.ts'
 import { openMovedEvent } from './open-event.ts'
 
 interface EventEditorProps extends EditingPlace {

@@ -3,14 +3,24 @@ import type { EventEditorView } from '../../../shared/calendar.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../CalendarChoice.tsx'
+import { RepeatFields, type RepeatWords } from '../RepeatFields.tsx'
 import { AvailabilityPanel } from './AvailabilityPanel.tsx'
 import type { EditingPlace } from './editing-place.ts'
 import type { EventForm } from './event-form.ts'
 import { Guests } from './Guests.tsx'
 import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
-import { RepeatFields } from './RepeatFields.tsx'
 import { TimeFields } from './TimeFields.tsx'
+
+const repeatWords: RepeatWords = {
+  label: 'Repeat',
+  name: 'Event repeat',
+  keep: 'Keep existing pattern',
+  every: (unit) => `Every (${unit})`,
+  interval: { name: 'Repeat interval', most: 365 },
+  ends: { label: 'Repeat ends', name: 'Repeat ends', never: 'Never', after: 'After a number of events' },
+  count: { name: 'Repeat occurrences', most: 1000 },
+}
 
 interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'calendars' | 'zone'> {
   form: FormState<EventForm>
@@ -45,6 +55,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
         <div className="form">
           <TimeFields form={form} zone={zone} />
           <RepeatFields
+            words={repeatWords}
             value={values.repeat}
             isNew={!view}
             disabled={ofDate}

@@ -1,5 +1,4 @@
 import type {
-  CalendarItem,
   EventAction,
   EventEditorView,
   EventLocation,
@@ -10,7 +9,6 @@ import type {
 } from '../../../shared/calendar.ts'
 import { addDays, type CalendarSlot } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
-import { isWritable } from '../calendar-rights.ts'
 
 /** What the fields of the editor hold. */
 export interface EventForm extends CalendarSlot {
@@ -59,13 +57,6 @@ export function newEvent(
     clearOverrides: false,
     notifyParticipants: false,
   }
-}
-
-/** The calendar that new events go into: the one that is shown, if it takes them. */
-export function calendarForNew(calendars: CalendarItem[], shown: string): string | undefined {
-  const writable = calendars.filter(isWritable)
-  const found = writable.find(({ id }) => id === shown) ?? writable.find(({ isDefault }) => isDefault) ?? writable[0]
-  return found?.id
 }
 
 export function formOf({ fields }: EventEditorView): EventForm {

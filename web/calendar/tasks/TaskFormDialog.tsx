@@ -15,6 +15,7 @@ import { useTask } from '../../ui/use-task.ts'
 import { TaskFields } from './TaskFields.tsx'
 import { deleteAction, formOf, saveAction, type TaskForm } from './task-form.ts'
 import type { ShownDay } from './task-times.ts'
+import '../editor/event-editor.css'
 
 /** Where a task is edited, and what follows. */
 export interface TaskEditingPlace extends ShownDay {
@@ -168,7 +169,5 @@ function thingOf(view?: TaskEditorView): string {
 
 function deleteQuestion({ occurrence, recurring }: TaskEditorView): string {
   if (occurrence) return 'Delete only this occurrence? Other dates stay unchanged.'
-  return recurring
-    ? 'Delete this task series and every occurrence permanently?'
-    : 'Delete this task permanently?'
+  return recurring ? 'Delete this task series and every occurrence permanently?' : 'Delete this task permanently?'
 }

@@ -1,11 +1,23 @@
-import type { RepeatChoice, RepeatFrequency } from '../../../shared/calendar.ts'
-import { Field } from '../../ui/Field.tsx'
+import type { RepeatChoice, RepeatFrequency } from '../../shared/calendar.ts'
+import { Field } from '../ui/Field.tsx'
+
+/** Events and tasks say it in their own words, and have limits of their own. */
+export interface RepeatWords {
+  label: string
+  name: string
+  keep: string
+  every(unit: string): string
+  interval: { name: string; most: number }
+  ends: { label: string; name: string; never: string; after: string }
+  count: { name: string; most: number }
+}
 
 interface RepeatFieldsProps {
+  words: RepeatWords
   value: RepeatChoice
   /** There is no pattern yet that could be kept. */
   isNew: boolean
-  disabled: boolean
+  disabled?: boolean
   onChange(value: RepeatChoice): void
 }
 
@@ -17,21 +29,21 @@ const FREQUENCIES: [RepeatFrequency, name: string, unit: string][] = [
 ]
 const USUAL_COUNT = 10
 
-export function RepeatFields({ value, isNew, disabled, onChange }: RepeatFieldsProps) {
+export function RepeatFields({ words, value, isNew, disabled = false, onChange }: RepeatFieldsProps) {
   const choose = (mode: string) =>
     onChange(
       mode === 'keep' || mode === 'none' ? { mode } : { mode: mode as RepeatFrequency, interval: 1, count: null },
     )
   return (
     <>
-      <Field label="Repeat">
+      <Field label={words.label}>
         <select
-          aria-label="Event repeat"
+          aria-label={words.name}
           disabled={disabled}
           value={value.mode}
           onChange={({ target }) => choose(target.value)}
         >
-          {!isNew && <option value="keep">Keep existing pattern</option>}
+          {!isNew && <option value="keep">{words.keep}</option>}
           <option value="none">Does not repeat</option>
           {FREQUENCIES.map(([mode, name]) => (
             <option key={mode} value={mode}>
@@ -40,49 +52,50 @@ export function RepeatFields({ value, isNew, disabled, onChange }: RepeatFieldsP
           ))}
         </select>
       </Field>
-      {'interval' in value && <PatternFields value={value} onChange={onChange} />}
+      {'interval' in value && <PatternFields words={words} value={value} onChange={onChange} />}
     </>
   )
 }
 
 interface PatternFieldsProps {
+  words: RepeatWords
   value: Extract<RepeatChoice, { interval: number }>
   onChange(value: RepeatChoice): void
 }
 
-function PatternFields({ value, onChange }: PatternFieldsProps) {
+function PatternFields({ words: { every, ...words }, value, onChange }: PatternFieldsProps) {
   const { mode, interval, count } = value
   return (
     <div className="field-pair event-pattern">
-      <Field label={`Every (${FREQUENCIES.find(([one]) => one === mode)![2]})`}>
+      <Field label={every(FREQUENCIES.find(([one]) => one === mode)![2])}>
         <input
           type="number"
-          aria-label="Repeat interval"
+          aria-label={words.interval.name}
           required
           min={1}
-          max={365}
+          max={words.interval.most}
           value={Number.isNaN(interval) ? '' : interval}
           onChange={({ target }) => onChange({ ...value, interval: target.valueAsNumber })}
         />
       </Field>
-      <Field label="Repeat ends">
+      <Field label={words.ends.label}>
         <select
-          aria-label="Repeat ends"
+          aria-label={words.ends.name}
           value={count === null ? 'never' : 'count'}
           onChange={({ target }) => onChange({ ...value, count: target.value === 'count' ? USUAL_COUNT : null })}
         >
-          <option value="never">Never</option>
-          <option value="count">After a number of events</option>
+          <option value="never">{words.ends.never}</option>
+          <option value="count">{words.ends.after}</option>
         </select>
       </Field>
       {count !== null && (
         <Field label="Occurrences">
           <input
             type="number"
-            aria-label="Repeat occurrences"
+            aria-label={words.count.name}
             required
             min={1}
-            max={1000}
+            max={words.count.most}
             value={Number.isNaN(count) ? '' : count}
             onChange={({ target }) => onChange({ ...value, count: target.valueAsNumber })}
           />
