@@ -1,7 +1,7 @@
 import type { Requests } from '../../shared/answers.ts'
 import type { EventRange, EventScope, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarExportOptions } from '../../shared/calendar-files.ts'
-import type { AlertOptions, CalendarAlertNotice } from '../../shared/reminders.ts'
+import type { AlertAction, AlertActionResult, AlertOptions, CalendarAlertNotice } from '../../shared/reminders.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import type { TaskAddress, TaskQuery } from '../../shared/tasks.ts'
 import type { WeatherPlace } from '../../shared/weather.ts'
@@ -58,7 +58,7 @@ export function calendarSource(session: PublicSession) {
     saveReminders: action('calendar-reminders-save'),
     alertOptions: (
       accountId: string,
-      { recurrenceId, ...alert }: Omit<CalendarAlertNotice, 'accountId'>,
+      { recurrenceId, ...alert }: Omit<CalendarAlertNotice, 'accountId'> & { timeZone: string },
       signal?: AbortSignal,
     ) =>
       get(
@@ -66,7 +66,8 @@ export function calendarSource(session: PublicSession) {
         { accountId, ...alert, recurrenceId: recurrenceId ?? '' },
         signal,
       ) as Promise<AlertOptions>,
-    alertAction: action('calendar-alert-action'),
+    alertAction: (accountId: string, wanted: AlertAction) =>
+      action('calendar-alert-action')(accountId, wanted) as Promise<AlertActionResult>,
 
     manager: (accountId: string, signal?: AbortSignal) => get('calendar-manager', { accountId }, signal),
     manage: action('calendar-manage'),

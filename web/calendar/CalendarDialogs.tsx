@@ -21,7 +21,21 @@ function OpenDialog(dialog: CalendarDialog) {
   switch (dialog.kind) {
     case 'event': {
       const { event } = dialog
-      return <EventDialog key={keyOf(account, event)} {...shared} event={event} zone={zone} />
+      return (
+        <EventDialog
+          key={keyOf(account, event)}
+          {...shared}
+          zone={zone}
+          navigationScope={calendar.scope}
+          event={event}
+          reminderTarget={dialog.reminder}
+          initialAction={dialog.action}
+          onEdit={calendar.mayEdit(event) ? () => calendar.openDialog({ kind: 'edit-event', event }) : undefined}
+          onReminders={
+            calendar.mayRemind(event) ? () => calendar.openDialog({ kind: 'event-reminders', event }) : undefined
+          }
+        />
+      )
     }
     case 'edit-event':
       return (

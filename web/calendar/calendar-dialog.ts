@@ -1,6 +1,7 @@
 import type { EventSummary, TaskSummary } from '../../shared/calendar.ts'
 import type { TaskAddress } from '../../shared/tasks.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
+import type { EventDialogAction } from '../events/EventDialog.tsx'
 import type { EventMoveDraft } from './event-move.ts'
 
 /** The one dialog of the calendar that is open. */
@@ -13,8 +14,6 @@ export type CalendarDialog =
   /** Without a task a new one begins. */
   | { kind: 'edit-task'; task?: TaskSummary | TaskReference }
   | { kind: 'subscriptions' | 'birthdays' | 'manage-calendars' | 'import' | 'export' }
-
-export type EventDialogAction = 'edit' | 'forward' | 'download'
 
 /** Without an event a new one begins. */
 export interface EventEditorRequest {

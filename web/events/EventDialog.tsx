@@ -1,18 +1,28 @@
-import { useEffect, useState } from 'react'
-import type { CalendarItem, EventDetail, EventSummary } from '../../shared/calendar.ts'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
-import { emailOf } from '../lib/calendar-address.ts'
-import { formatLongDate } from '../lib/calendar-dates.ts'
-import { eventTiming } from '../lib/event-timing.ts'
-import { descriptionAsText } from '../safe-html/description-text.ts'
+import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
+import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
+import { useScrollMemory } from '../ui/use-scroll-memory.ts'
+import { useTask } from '../ui/use-task.ts'
+import { useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
+import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
+import { EventContents } from './EventContents.tsx'
+import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
+import { ForwardPanel } from './ForwardPanel.tsx'
 import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
+import { ReminderAlertPanel } from './ReminderAlertPanel.tsx'
 import './event-dialog.css'
 
+export type EventDialogAction = 'edit' | 'forward' | 'download'
+
 interface EventDialogProps {
+  /** Where the place in long details is remembered; nowhere without it. */
+  navigationScope?: string
   source: CalendarSource
   account: string
   event: EventSummary
@@ -20,17 +30,51 @@ interface EventDialogProps {
   calendars: CalendarItem[]
   /** On whose clock its times are told. */
   zone: string
+  /** The reminder that led here. */
+  reminderTarget?: CalendarReminderNotice
+  /** Begins as soon as the details are there. */
+  initialAction?: EventDialogAction
   onClose(): void
+  /** Both take the place of this dialog. */
+  onEdit?(): void
+  onReminders?(): void
 }
 
-/** Everything about one event, to read. */
-export function EventDialog({ source, account, event, calendars, zone, onClose }: EventDialogProps) {
-  const { answer: detail, error, run, retry } = useLatestRequest<EventDetail>('Event details could not load.')
+/** Everything about one event, and what can be done with it. */
+export function EventDialog(props: EventDialogProps) {
+  const { navigationScope = '', source, account, event, calendars, zone, reminderTarget, initialAction } = props
+  const { onClose, onEdit, onReminders } = props
   const { id, uid, recurrenceId } = event
+  const { answer: detail, error, run, retry } = useLatestRequest<AttachableEvent>('Event details could not load.')
+  /** Rises with each change that was made here: the other parts look again. */
+  const [version, setVersion] = useState(0)
+  const changed = () => setVersion((before) => before + 1)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change is a reason to read again
   useEffect(() => {
     run((signal) => source.event(account, { id, uid, recurrenceId }, signal))
-  }, [source, account, id, uid, recurrenceId, run])
+  }, [source, account, id, uid, recurrenceId, run, version])
+
   const [responding, setResponding] = useState(false)
+  const [reminding, setReminding] = useState(false)
+  const [forwarding, setForwarding] = useState(false)
+  const forward = useForwarding(props)
+  const busy = responding || reminding || forward.busy
+
+  const body = useRef<HTMLDivElement>(null)
+  const place = JSON.stringify([account, id, uid, recurrenceId])
+  const isRead = detail !== undefined
+  useScrollMemory(body, navigationScope, 'calendar-event-detail-scroll', place, { ready: isRead && !error })
+
+  const isElsewhere = isRead && !detail.isOrigin && detail.participants.length > 0
+  const edit = isRead && !isElsewhere ? onEdit : undefined
+  const begin = useEffectEvent(() => {
+    if (initialAction === 'edit') edit?.()
+    if (initialAction === 'forward') setForwarding(forward.allowed)
+  })
+  useEffect(() => {
+    if (isRead) begin()
+  }, [isRead])
+
   const shown = detail ?? event
   const writable = source.writable && !source.accounts.some(({ id, readOnly }) => id === account && readOnly)
   return (
@@ -43,121 +87,114 @@ export function EventDialog({ source, account, event, calendars, zone, onClose }
         </>
       }
       closeLabel="Close event"
-      busy={responding}
+      bodyRef={body}
+      busy={busy}
       onClose={onClose}
       footer={
-        <button type="button" disabled={responding} onClick={onClose}>
-          Done
-        </button>
+        <>
+          {isRead && (
+            <button
+              type="button"
+              aria-expanded={forwarding}
+              disabled={busy || !forward.allowed}
+              title={forward.allowed ? undefined : 'Draft writing is not enabled for this connection'}
+              onClick={() => setForwarding(!forwarding)}
+            >
+              Forward
+            </button>
+          )}
+          {isRead && onReminders && (
+            <button type="button" disabled={busy} onClick={onReminders}>
+              Reminders
+            </button>
+          )}
+          {edit && (
+            <button type="button" disabled={busy} onClick={edit}>
+              Edit event
+            </button>
+          )}
+          <button type="button" className="primary" disabled={busy} onClick={onClose}>
+            Done
+          </button>
+        </>
       }
     >
-      <Badges event={shown} />
-      <Facts event={shown} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
-      {writable && (
-        <InvitationResponsePanel
+      <EventBadges event={shown} />
+      <EventFacts event={shown} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
+      {reminderTarget && (
+        <ReminderAlertPanel
           source={source}
-          account={account}
-          event={event}
-          onBusy={setResponding}
-          onUpdated={retry}
+          target={reminderTarget}
+          zone={zone}
+          version={version}
+          disabled={responding}
+          onBusy={setReminding}
+          onUpdated={changed}
+        />
+      )}
+      {writable && (
+        <div className="event-answer" inert={reminding}>
+          <InvitationResponsePanel
+            source={source}
+            account={account}
+            event={event}
+            version={version}
+            onBusy={setResponding}
+            onUpdated={changed}
+          />
+        </div>
+      )}
+      {isElsewhere && (
+        <p className="note">
+          This meeting is organized elsewhere. You can forward it or change your reminders; the organizer controls its
+          shared details and guest list.
+        </p>
+      )}
+      {isRead && !onEdit && detail.participants.length === 0 && (
+        <p className="note">This calendar is read-only for this connection.</p>
+      )}
+      {forwarding && (
+        <ForwardPanel
+          event={shown}
+          start={startText(shown, zone)}
+          busy={forward.busy}
+          error={forward.error}
+          onCancel={() => setForwarding(false)}
+          onForward={(scope) => forward.start(shown.title, startText(shown, zone), scope)}
         />
       )}
       {error && <Alert onRetry={retry}>{error}</Alert>}
-      {detail && <Details detail={detail} />}
-      {!detail && !error && <StatusLine busy>Loading event details...</StatusLine>}
+      {isRead && (
+        <EventContents detail={detail}>
+          <EventAttachmentsSection
+            source={source}
+            account={account}
+            eventId={id}
+            detail={edit ? detail : { ...detail, attachmentsWritable: false }}
+            disabled={busy}
+            onChange={changed}
+          />
+        </EventContents>
+      )}
+      {!isRead && !error && <StatusLine busy>Loading event details...</StatusLine>}
     </Dialog>
   )
 }
 
-function Badges({ event }: { event: EventSummary }) {
-  const badges = [
-    event.showWithoutTime && 'All day',
-    event.recurring && 'Repeating event',
-    event.status === 'cancelled' && 'Cancelled',
-    event.isDraft && 'Draft',
-    event.privacy === 'private' && 'Private',
-  ].filter(Boolean)
-  return badges.length > 0 && <p className="event-badges">{badges.join(' · ')}</p>
-}
-
-interface FactsProps extends Pick<EventDialogProps, 'event' | 'calendars' | 'zone'> {
-  reminder?: string
-}
-
-function Facts({ event, calendars, zone, reminder }: FactsProps) {
-  const timing = eventTiming(event, zone)
-  const facts = [
-    ['Starts', timeText(timing?.start, event)],
-    [event.showWithoutTime ? 'Ends before' : 'Ends', timeText(timing?.end, event)],
-    ['Time zone', zoneText(event, zone)],
-    ['Calendar', event.calendarIds.map((id) => calendars.find((one) => one.id === id)?.name ?? 'Calendar').join(', ')],
-    ...(reminder ? [['Reminder', reminder]] : []),
-  ]
-  return (
-    <dl className="event-facts">
-      {facts.map(([name, value]) => (
-        <div key={name}>
-          <dt>{name}</dt>
-          <dd>{value}</dd>
-        </div>
-      ))}
-    </dl>
-  )
-}
-
-function timeText(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
-  if (!time) return 'Time unavailable'
-  const date = formatLongDate(time.toPlainDate().toString())
-  return showWithoutTime ? date : `${date} · ${time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })}`
-}
-
-function zoneText({ showWithoutTime, timeZone }: EventSummary, zone: string): string {
-  if (showWithoutTime) return 'All-day dates stay fixed'
-  if (!timeZone) return `${zone} · Floating local time`
-  return timeZone === zone ? zone : `${zone} · Original: ${timeZone}`
-}
-
-function Details({ detail }: { detail: EventDetail }) {
-  const { locations, participants } = detail
-  return (
-    <>
-      <p className="event-description">
-        {descriptionAsText(detail.description, detail.descriptionContentType) || 'No description.'}
-      </p>
-      {detail.descriptionTruncated && <small>This description was shortened for display.</small>}
-      {locations.length > 0 && (
-        <section>
-          <h3>Location</h3>
-          {locations.map(({ name, description }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they only change all together
-            <p key={index} className="event-description">
-              {[name, description].filter(Boolean).join('\n')}
-            </p>
-          ))}
-          {detail.locationsTruncated && <small>Additional locations are not shown.</small>}
-        </section>
-      )}
-      {participants.length > 0 && (
-        <section>
-          <h3>People</h3>
-          <ul className="event-people">
-            {participants.map((participant) => (
-              <Participant key={`${participant.address}:${participant.name}`} {...participant} />
-            ))}
-          </ul>
-          {detail.participantsTruncated && <small>Additional participants are not shown.</small>}
-        </section>
-      )}
-    </>
-  )
-}
-
-function Participant({ name, address, status, organizer }: EventDetail['participants'][number]) {
-  const email = emailOf(address)
-  return (
-    <li>
-      <strong>{name || email}</strong> {name && email}
-      <small>{[organizer && 'Organizer', status].filter(Boolean).join(' · ')}</small>
-    </li>
-  )
+/** Begins a message with the event as a calendar file. */
+function useForwarding({ source, account, event, onClose }: EventDialogProps) {
+  const write = useStore(useWorkspace().handOvers, ({ writeWithFile }) => writeWithFile)
+  const uploads = useWritingOptions()?.uploadsEnabled === true
+  const { busy, error, run } = useTask()
+  const { id, uid, recurrenceId } = event
+  const start = (title: string, when: string, scope: EventScope) =>
+    run(async (signal) => {
+      const options = { format: 'ics', id, uid, recurrenceId, scope } as const
+      const { text, filename, type } = await source.export(account, options, signal)
+      signal.throwIfAborted()
+      const words = [title, when, '', 'The appointment is attached as a calendar file.']
+      write?.(new File([text], filename, { type }), `Fwd: ${title}`, words.join('\n'))
+      onClose()
+    }, 'This appointment could not be prepared.')
+  return { allowed: write !== undefined && uploads, busy, error, start }
 }

@@ -1,0 +1,57 @@
+import type { ReactNode } from 'react'
+import type { EventDetail } from '../../shared/calendar.ts'
+import { emailOf } from '../lib/calendar-address.ts'
+import { descriptionAsText } from '../safe-html/description-text.ts'
+
+interface EventContentsProps {
+  detail: EventDetail
+  /** Stands between the places and the people. */
+  children: ReactNode
+}
+
+/** What somebody wrote about an event, where it is and who comes. */
+export function EventContents({ detail, children }: EventContentsProps) {
+  const { locations, participants } = detail
+  return (
+    <>
+      <p className="event-description">
+        {descriptionAsText(detail.description, detail.descriptionContentType) || 'No description.'}
+      </p>
+      {detail.descriptionTruncated && <small>This description was shortened for display.</small>}
+      {locations.length > 0 && (
+        <section>
+          <h3>Location</h3>
+          {locations.map(({ name, description }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they only change all together
+            <p key={index} className="event-description">
+              {[name, description].filter(Boolean).join('\n')}
+            </p>
+          ))}
+          {detail.locationsTruncated && <small>Additional locations are not shown.</small>}
+        </section>
+      )}
+      {children}
+      {participants.length > 0 && (
+        <section>
+          <h3>People</h3>
+          <ul className="event-people">
+            {participants.map((participant) => (
+              <Participant key={`${participant.address}:${participant.name}`} {...participant} />
+            ))}
+          </ul>
+          {detail.participantsTruncated && <small>Additional participants are not shown.</small>}
+        </section>
+      )}
+    </>
+  )
+}
+
+function Participant({ name, address, status, organizer }: EventDetail['participants'][number]) {
+  const email = emailOf(address)
+  return (
+    <li>
+      <strong>{name || email}</strong> {name && email}
+      <small>{[organizer && 'Organizer', status].filter(Boolean).join(' · ')}</small>
+    </li>
+  )
+}

@@ -1,0 +1,62 @@
+import type { CalendarItem, EventSummary } from '../../shared/calendar.ts'
+import { formatLongDate } from '../lib/calendar-dates.ts'
+import { eventTiming } from '../lib/event-timing.ts'
+
+/** What is special about an event, in a word each. */
+export function EventBadges({ event }: { event: EventSummary }) {
+  const badges = [
+    event.showWithoutTime && 'All day',
+    event.recurring && 'Repeating event',
+    event.status === 'cancelled' && 'Cancelled',
+    event.isDraft && 'Draft',
+    event.privacy === 'private' && 'Private',
+  ].filter(Boolean)
+  return badges.length > 0 && <p className="event-badges">{badges.join(' · ')}</p>
+}
+
+interface EventFactsProps {
+  event: EventSummary
+  /** For their names. */
+  calendars: CalendarItem[]
+  /** On whose clock its times are told. */
+  zone: string
+  reminder?: string
+}
+
+/** When an event is, and in which calendar. */
+export function EventFacts({ event, calendars, zone, reminder }: EventFactsProps) {
+  const timing = eventTiming(event, zone)
+  const facts = [
+    ['Starts', startText(event, zone)],
+    [event.showWithoutTime ? 'Ends before' : 'Ends', timeText(timing?.end, event)],
+    ['Time zone', zoneText(event, zone)],
+    ['Calendar', event.calendarIds.map((id) => calendars.find((one) => one.id === id)?.name ?? 'Calendar').join(', ')],
+    ...(reminder ? [['Reminder', reminder]] : []),
+  ]
+  return (
+    <dl className="event-facts">
+      {facts.map(([name, value]) => (
+        <div key={name}>
+          <dt>{name}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+export function startText(event: EventSummary, zone: string): string {
+  return timeText(eventTiming(event, zone)?.start, event)
+}
+
+function timeText(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
+  if (!time) return 'Time unavailable'
+  const date = formatLongDate(time.toPlainDate().toString())
+  return showWithoutTime ? date : `${date} · ${time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })}`
+}
+
+function zoneText({ showWithoutTime, timeZone }: EventSummary, zone: string): string {
+  if (showWithoutTime) return 'All-day dates stay fixed'
+  if (!timeZone) return `${zone} · Floating local time`
+  return timeZone === zone ? zone : `${zone} · Original: ${timeZone}`
+}
