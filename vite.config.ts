@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, gzip } from 'node:zlib'
 import react from '@vitejs/plugin-react'
 import pdfjs from 'pdfjs-dist/package.json' with { type: 'json' }
-import { defineConfig, type Plugin } from 'vite'
+import { build, defineConfig, type Plugin } from 'vite'
 import { CODINGS } from './server/http/compression.ts'
 
 const dist = join(import.meta.dirname, 'web/dist')
@@ -46,16 +46,46 @@ function packedCopies(): Plugin {
   }
 }
 
+/**
+ * The notification worker: one classic script, with a name that stays. Browsers that have it look there for the next.
+ */
+function notificationWorker(): Plugin {
+  return {
+    name: 'notification-worker',
+    apply: 'build',
+    async writeBundle() {
+      await build({
+        configFile: false,
+        logLevel: 'warn',
+        publicDir: false,
+        build: {
+          outDir: dist,
+          emptyOutDir: false,
+          target,
+          lib: {
+            entry: join(import.meta.dirname, 'web/app/notifications/worker/notifications-sw.ts'),
+            formats: ['iife'],
+            name: 'tavroNotifications',
+            fileName: () => 'notifications-sw.js',
+          },
+        },
+      })
+    },
+  }
+}
+
+/** The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones. */
+const target = ['chrome136', 'firefox134', 'safari18.2']
+
 export default defineConfig({
   root: 'web',
   // The page works below any path, and the server's content policy refuses `data:` fonts and inline scripts.
   base: './',
-  plugins: [react(), pdfResources(), packedCopies()],
+  plugins: [react(), pdfResources(), notificationWorker(), packedCopies()],
   build: {
     outDir: 'dist',
     emptyOutDir: true,
-    // The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones.
-    target: ['chrome136', 'firefox134', 'safari18.2'],
+    target,
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     // In kB, for a single file. What counts for the user is all that the Inbox loads: `npm run bench` watches it.

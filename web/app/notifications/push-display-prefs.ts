@@ -1,8 +1,8 @@
 import { besidePage } from '../../lib/page-address.ts'
 
 /**
- * How the service worker shows what comes while Tavro is closed. It cannot read the page's own storage: each mailbox
- * that has such alerts leaves it an entry in the cache storage that both share.
+ * How the notification worker shows what comes while Tavro is closed. It cannot read the page's own storage: each
+ * mailbox that has such alerts leaves it an entry in the cache storage that both share.
  */
 export interface PushDisplayPrefs {
   /** Says whom the mail is from, and what about. */
@@ -12,21 +12,20 @@ export interface PushDisplayPrefs {
   connectionId: string
 }
 
-/** The cache below a directory of this origin: others may have a Tavro of their own. */
-export function pushDisplayPrefsCacheName(directory: string): string {
-  return `tavro-push-prefs-${encodeURIComponent(new URL(directory).pathname)}`
+/** Another Tavro on this origin has a cache of its own. The worker's script lies beside the page. */
+export function pushDisplayPrefsCacheName(): string {
+  return `tavro-push-prefs-${encodeURIComponent(besidePage('.').pathname)}`
 }
 
-export function pushDisplayPrefsUrl(directory: string, scope: string): string {
-  return new URL(`tavro-push-prefs/${scope}`, directory).href
+export function pushDisplayPrefsUrl(scope: string): string {
+  return besidePage(`tavro-push-prefs/${scope}`).href
 }
 
 /** Leaves what a mailbox wishes, or takes it away. Without it, alerts are shown without details and without sound. */
 export async function storePushDisplayPrefs(scope: string, prefs: PushDisplayPrefs | null): Promise<void> {
-  const directory = besidePage('.').href
-  const url = pushDisplayPrefsUrl(directory, scope)
+  const url = pushDisplayPrefsUrl(scope)
   try {
-    const cache = await caches.open(pushDisplayPrefsCacheName(directory))
+    const cache = await caches.open(pushDisplayPrefsCacheName())
     if (prefs) await cache.put(url, Response.json(prefs))
     else await cache.delete(url)
   } catch {

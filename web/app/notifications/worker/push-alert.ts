@@ -1,0 +1,111 @@
+import { line, object, text, whole } from '../../../../shared/json.ts'
+import type { PushPayload } from '../../../../shared/push.ts'
+import { notificationIcon, notificationTag } from '../../../lib/notification-target.ts'
+import { besidePage } from '../../../lib/page-address.ts'
+import { hasNotificationFocus } from '../focus-lock.ts'
+import { type PushDisplayPrefs, pushDisplayPrefsCacheName, pushDisplayPrefsUrl } from '../push-display-prefs.ts'
+import { isApp, worker } from './service-worker.ts'
+
+const SUMMARY_TIMEOUT = 8000
+const CONNECTION_ID = /^[\w-]{1,128}$/
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+const CONTROL = /[\u0000-\u001f\u007f-\u009f]/g
+
+type PushedMail = Pick<PushPayload, 'scope' | 'accountId'> & { connectionId?: unknown }
+
+interface Summary {
+  id: string
+  sender: string
+  subject: string
+  count: number
+}
+
+/** The mailbox identity that a page or the server names. */
+export function isScope(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-f\d]{64}$/.test(value)
+}
+
+/** Tells of new mail. A push that cannot be read is told too: browsers want to see something for each. */
+export async function showPushAlert(data: { json(): unknown } | null): Promise<void> {
+  const pushed = pushedMail(data)
+  const icon = notificationIcon()
+  const show = (title: string, options: NotificationOptions) =>
+    worker.registration.showNotification(title, { icon, ...options })
+  if (!pushed) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
+  const { scope, accountId } = pushed
+  if (await focusedHere(scope)) return
+  const { previews, sound, connectionId } = await pushPrefs(scope)
+  const connection = isConnectionId(pushed.connectionId) ? pushed.connectionId : connectionId
+  const summary = previews ? await pushSummary(accountId, connection).catch(() => undefined) : undefined
+  const alone = summary && summary.count <= 1
+  await show(alone ? summary.sender : 'New mail in Tavro', {
+    body: alone ? summary.subject : 'You have new mail.',
+    tag: `${notificationTag(scope)}${accountId}`,
+    silent: !sound,
+    data: { scope, accountId, ...(summary ? { id: summary.id } : { kind: 'inbox' }) },
+  })
+}
+
+function pushedMail(data: { json(): unknown } | null): PushedMail | undefined {
+  try {
+    const payload = data?.json()
+    if (!object(payload) || payload.v !== 1 || payload.kind !== 'mail') return undefined
+    const { scope, accountId, connectionId } = payload
+    return isScope(scope) && line(accountId, 1024) ? { scope, accountId, connectionId } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Whoever looks at the mailbox sees the mail come in. */
+async function focusedHere(scope: string): Promise<boolean> {
+  try {
+    return await hasNotificationFocus(scope)
+  } catch {
+    const windows = await worker.clients.matchAll({ type: 'window' })
+    return windows.some(({ url, focused, visibilityState }) => focused && visibilityState === 'visible' && isApp(url))
+  }
+}
+
+async function pushPrefs(scope: string): Promise<PushDisplayPrefs> {
+  const nothing = { previews: false, sound: false, connectionId: '' }
+  try {
+    const cache = await caches.open(pushDisplayPrefsCacheName())
+    const stored: unknown = await (await cache.match(pushDisplayPrefsUrl(scope)))?.json()
+    if (!object(stored)) return nothing
+    const { previews, sound, connectionId } = stored
+    const connection = isConnectionId(connectionId) ? connectionId : ''
+    return { previews: previews === true, sound: sound === true, connectionId: connection }
+  } catch {
+    return nothing
+  }
+}
+
+function isConnectionId(value: unknown): value is string {
+  return typeof value === 'string' && CONNECTION_ID.test(value)
+}
+
+/** The newest unread mail, as the server tells whoever has the connection's cookie. */
+async function pushSummary(accountId: string, connectionId: string): Promise<Summary | undefined> {
+  const query = new URLSearchParams({ accountId })
+  if (connectionId && connectionId !== 'default') query.set('connectionId', connectionId)
+  const reply = await fetch(besidePage(`api/push/latest?${query}`), {
+    credentials: 'same-origin',
+    cache: 'no-store',
+    redirect: 'error',
+    signal: AbortSignal.timeout(SUMMARY_TIMEOUT),
+  })
+  const answer: unknown = reply.ok ? await reply.json() : undefined
+  if (!object(answer) || !object(answer.item) || !text(answer.item.id, 1024)) return undefined
+  const { id, sender, subject } = answer.item
+  return {
+    id,
+    sender: oneLine(sender, 200) || 'New mail',
+    subject: oneLine(subject, 300) || '(no subject)',
+    count: whole(answer.count) ? answer.count : 1,
+  }
+}
+
+function oneLine(value: unknown, longest: number): string {
+  return typeof value === 'string' ? value.replace(CONTROL, ' ').trim().slice(0, longest) : ''
+}
