@@ -1,5 +1,7 @@
+import { CalendarExportDialog } from '../events/CalendarExportDialog.tsx'
 import { EventDialog } from '../events/EventDialog.tsx'
 import { useStore } from '../lib/use-store.ts'
+import { isAddedCalendarId } from './added-calendars.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { EventEditor } from './editor/EventEditor.tsx'
 import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
@@ -68,6 +70,14 @@ function OpenDialog(dialog: CalendarDialog) {
         />
       )
     }
+    case 'export':
+      return (
+        <CalendarExportDialog
+          {...shared}
+          calendars={calendars.filter(({ id }) => !isAddedCalendarId(id))}
+          calendarId={calendarId}
+        />
+      )
     default:
       return null
   }
