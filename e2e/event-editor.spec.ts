@@ -1,0 +1,161 @@
+import { expect, type Locator, type Page, test } from '@playwright/test'
+import { TestClient } from '../mailserver/client.ts'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import type { JsonObject } from '../shared/json.ts'
+import { letters, signIn } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ANN = 'ann@tavro.test'
+
+test.use({ timezoneId: 'America/New_York' })
+
+let mail: MailServer
+let tavro: Tavro
+let dialog: Locator
+
+test.afterEach(async () => {
+  await tavro.close()
+  await mail.close()
+})
+
+/** Opens a mailbox with these events, which last an hour in Berlin. */
+async function openMailbox(page: Page, events: JsonObject[]): Promise<void> {
+  const usual = { '@type': 'Event', duration: 'PT1H', timeZone: 'Europe/Berlin' }
+  const calendars = [
+    { name: 'Home', events: events.map((event) => ({ uid: String(event.title), ...usual, ...event })) },
+  ]
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: letters(1), calendars }
+  mail = await startMailServer({ accounts: [account], rateLimits: false })
+  mail.faults.switches.keepsEventFiles = true
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  dialog = page.getByRole('dialog')
+}
+
+async function openDays(page: Page, date: string): Promise<void> {
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: '3-day', exact: true }).click()
+  await page.getByLabel('Calendar date').fill(date)
+}
+
+const block = (page: Page, title: string) =>
+  page.locator('.time-column:not([inert]) [data-grid-event]').filter({ hasText: title })
+
+async function drag(page: Page, event: Locator, days: number, minutes: number): Promise<void> {
+  await event.scrollIntoViewIfNeeded()
+  const { x, y, width } = (await event.boundingBox())!
+  await page.mouse.move(x + width / 2, y + 8)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2 + days * (width + 4), y + 8 + minutes, { steps: 4 })
+  await page.mouse.up()
+}
+
+const stored = (title: string) =>
+  mail
+    .account(ANN)
+    .calendars.events.all()
+    .map(({ content }) => content)
+    .find((event) => event.title === title)!
+
+test('an event of Berlin is dragged in New York, once, and never into an hour that is skipped', async ({ page }) => {
+  await openMailbox(page, [
+    { title: 'Call', start: '2033-03-10T16:00:00' },
+    { title: 'Early', start: '2033-03-13T07:00:00' },
+  ])
+  await openDays(page, '2033-03-10')
+  await drag(page, block(page, 'Call'), 1, 20)
+  await expect(page.getByText('Event saved.')).toBeVisible()
+  await expect(block(page, 'Call')).toContainText('10:15')
+  expect(stored('Call')).toMatchObject({ start: '2033-03-11T16:15:00', duration: 'PT1H', timeZone: 'Europe/Berlin' })
+  expect(mail.seen.filter(({ at }) => at === 'CalendarEvent/set')).toHaveLength(1)
+
+  await openDays(page, '2033-03-12')
+  await drag(page, block(page, 'Early'), 0, 60)
+  await expect(dialog.getByRole('alert')).toContainText(
+    'That time crosses an ambiguous or missing daylight-saving hour.',
+  )
+  await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-03-13T07:00')
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await expect(dialog).toBeHidden()
+  expect(stored('Early')).toMatchObject({ start: '2033-03-13T07:00:00' })
+})
+
+test('one date of a series is dragged, then the whole series with the day that it names', async ({ page }) => {
+  const recurrenceRule = { frequency: 'weekly', byDay: [{ day: 'tu' }], count: 4 }
+  await openMailbox(page, [{ title: 'Choir', start: '2033-05-03T16:00:00', recurrenceRule }])
+  await openDays(page, '2033-05-10')
+  await drag(page, block(page, 'Choir'), 1, 0)
+  await dialog.getByRole('button', { name: 'Only this occurrence' }).click()
+  await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-05-11T16:00')
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog).toBeHidden()
+  expect(stored('Choir')).toMatchObject({
+    start: '2033-05-03T16:00:00',
+    recurrenceOverrides: { '2033-05-10T16:00:00': { start: '2033-05-11T16:00:00' } },
+  })
+
+  await openDays(page, '2033-05-17')
+  await drag(page, block(page, 'Choir'), 1, 60)
+  await dialog.getByRole('button', { name: 'Entire series' }).click()
+  await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-05-04T17:00')
+  await dialog.getByLabel('Clear existing exceptions').check()
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog).toBeHidden()
+  expect(stored('Choir')).toMatchObject({
+    start: '2033-05-04T17:00:00',
+    recurrenceRule: { frequency: 'weekly', byDay: [{ day: 'we' }], count: 4 },
+  })
+})
+
+test("a title is kept when another device moves the event, and saved beside the user's own new file", async ({
+  page,
+}) => {
+  await openMailbox(page, [{ title: 'Dig', start: '2033-06-08T16:00:00' }])
+  const edit = async () => {
+    await block(page, 'Dig').click()
+    await dialog.getByRole('button', { name: 'Edit event' }).click()
+  }
+  await openDays(page, '2033-06-08')
+  await edit()
+  const title = dialog.getByLabel('Event title')
+  await title.fill('Dig deeper')
+  const elsewhere = new TestClient(mail, ANN, 'tavro')
+  elsewhere.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+  const [event] = mail.account(ANN).calendars.events.all()
+  await elsewhere.call('CalendarEvent/set', { update: { [event!.id]: { start: '2033-06-08T17:00:00' } } })
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog.getByRole('alert')).toContainText('This event changed elsewhere.')
+  await expect(title).toHaveValue('Dig deeper')
+
+  await dialog.getByRole('button', { name: 'Reload event' }).click()
+  await dialog.getByRole('button', { name: 'Discard edits' }).click()
+  await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-06-08T17:00')
+  await title.fill('Dig deeper')
+  await dialog.getByLabel('Choose files to attach').setInputFiles({ ...file, name: 'map.txt' })
+  await expect(dialog.getByRole('link', { name: 'map.txt' })).toBeVisible()
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog).toBeHidden()
+  expect(stored('Dig deeper')).toMatchObject({ start: '2033-06-08T17:00:00', links: expect.anything() })
+})
+
+test('a message becomes an event of today, which stays when its file could not be attached', async ({ page }) => {
+  await openMailbox(page, [])
+  await page.locator('.message-row').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Add to calendar' }).click()
+  await expect(dialog.getByLabel('Event title')).toHaveValue('Letter 1')
+  await dialog.getByLabel('Choose files to attach').setInputFiles([
+    { ...file, name: 'a.txt' },
+    { ...file, name: 'b.txt' },
+  ])
+  await page.route('**/api/calendar-attachment-add?*', (call) => call.abort(), { times: 1 })
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog.getByRole('alert')).toContainText('The event was saved, but a.txt could not be attached.')
+  await page.keyboard.press('Escape')
+  await expect(page.getByText('Event saved.')).toBeVisible()
+  expect(Object.values(stored('Letter 1').links as JsonObject)).toMatchObject([
+    { href: expect.stringMatching(/b\.txt$/) },
+  ])
+})
+
+const file = { mimeType: 'text/plain', buffer: Buffer.from('Left, then right') }
