@@ -1,3 +1,4 @@
+import { unlessAborted } from '../../../shared/unless-aborted.ts'
 import { besidePage } from '../../lib/page-address.ts'
 
 export const ALERT_SOUNDS = { mail: 'sounds/amber.ogg', calendar: 'sounds/evensong.ogg' }
@@ -6,6 +7,8 @@ export type AlertSound = keyof typeof ALERT_SOUNDS
 
 /** Several alerts at once make one sound. */
 const SPACING = 1500
+/** A browser may keep a tab silent until it is looked at: its alert must not wait for that. */
+const LONGEST_START = 2000
 
 const addresses = new Map<AlertSound, Promise<string>>()
 let lastPlayed = -Infinity
@@ -13,11 +16,14 @@ let lastPlayed = -Infinity
 /** False when the browser does not play it: the system may sound instead. */
 export async function playAlertSound(kind: AlertSound, now = Date.now()): Promise<boolean> {
   if (now - lastPlayed < SPACING) return true
+  const sound = new Audio()
   try {
-    await new Audio(await addressOf(kind)).play()
+    sound.src = await addressOf(kind)
+    await unlessAborted(AbortSignal.timeout(LONGEST_START), sound.play())
     lastPlayed = now
     return true
   } catch {
+    sound.pause()
     return false
   }
 }

@@ -56,14 +56,15 @@ class Reminders {
   }
 
   async run(): Promise<void> {
-    const { accounts, connection, signal } = this.#watch
+    const { accounts, signal } = this.#watch
+    const { connectionId, connectionVersion } = this.#watch.connection
     this.#report()
     const ready = (isReady: boolean) => {
       this.#ready = isReady
       this.#report()
     }
     const unsubscribe = subscribeCalendarAlerts({
-      ...{ accounts, ...connection },
+      ...{ accounts, connectionId, connectionVersion },
       ready: () => ready(true),
       error: () => ready(false),
       notice: (text) => this.#take(text),

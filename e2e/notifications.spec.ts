@@ -1,0 +1,181 @@
+import { type BrowserContext, expect, type Locator, type Page } from '@playwright/test'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { account, letter, signIn, test } from './page.ts'
+import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+
+const [anna, ben, cleo] = ['anna@tavro.test', 'ben@tavro.test', 'cleo@tavro.test'] as const
+
+let mail: MailServer
+let tavro: Tavro
+
+test.beforeEach(async ({ context }) => {
+  const accounts = [anna, ben, cleo].map((login) => ({ login, password: 'tavro', displayName: login }))
+  mail = await startMailServer({ accounts, rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await context.grantPermissions(['notifications'])
+  // To a test every page seems to have the focus.
+  await context.addInitScript(() => {
+    document.hasFocus = () => false
+  })
+})
+test.afterEach(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+async function openPage(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage()
+  await page.clock.install()
+  await page.goto(tavro.url)
+  return page
+}
+
+async function openSettings(page: Page) {
+  await page.getByRole('button', { name: 'Notifications' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Notifications' })
+  await dialog.getByRole('button', { name: 'Delivery settings' }).click()
+  return dialog
+}
+
+/** New mail and reminders, with what they are about. */
+async function turnOn(dialog: Locator, mailbox: string) {
+  await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
+  await dialog.getByRole('group', { name: 'Calendar reminders' }).getByRole('checkbox', { name: mailbox }).check()
+  await dialog.getByRole('checkbox', { name: 'Show notification details' }).check()
+  await expect(dialog.getByText('Watching for new inbox mail while Tavro is open.')).toBeVisible()
+}
+
+/** An event of Anna's with a reminder ten minutes before it. */
+async function saveEvent(title: string, milliseconds: number) {
+  const client = new Client(tavro.url)
+  const { primaryCalendarAccountId: accountId } = await client.signIn(anna, 'tavro')
+  const { body } = await client.get<{ items: { id: string }[] }>('api/calendars', { accountId: accountId! })
+  const start = Temporal.Now.plainDateTimeISO('UTC').add({ milliseconds }).toString({ smallestUnit: 'second' })
+  const action = {
+    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title, allDay: false },
+    ...{ start, end: start, timeZone: 'UTC', calendarIds: [body.items[0]!.id], privacy: 'public' },
+    ...{ freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, repeat: { mode: 'none' } },
+    reminder: { mode: 'before', minutes: 10 },
+  }
+  expect((await client.post('api/calendar-event-action', { accountId, action })).status).toBe(200)
+}
+
+/** What the system shows. */
+function shown(page: Page) {
+  return page.evaluate(async () => {
+    const worker = await navigator.serviceWorker.ready
+    return (await worker.getNotifications()).map(({ title, body, data }) => ({ title, body, data }))
+  })
+}
+
+/** Tells the page what its notification worker does when the notification with this text is clicked. */
+function click(page: Page, body: string) {
+  return page.evaluate(async (text) => {
+    const worker = await navigator.serviceWorker.ready
+    const clicked = (await worker.getNotifications()).find((one) => one.body === text)!
+    clicked.close()
+    const type = clicked.data.kind === 'calendar' ? 'tavro-open-calendar' : 'tavro-open-mail'
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { ...clicked.data, type } }))
+  }, body)
+}
+
+test('new mail is told once for all tabs, and a click opens it when that costs no work', async ({ context }) => {
+  const page = await openPage(context)
+  await signIn(page, anna)
+  const dialog = await openSettings(page)
+  await turnOn(dialog, anna)
+  await dialog.getByRole('button', { name: 'Close notifications' }).click()
+  const other = await openPage(context)
+  await expect(account(other)).toBeVisible()
+  const askedBy: Page[] = []
+  context.on('request', (request) => {
+    if (request.url().includes('mail-notifications')) askedBy.push(request.frame().page())
+  })
+
+  mail.deliver(anna, letter(1, 'Lunch on Friday?'))
+  for (const tab of [other, page]) await tab.clock.runFor(31_000)
+  await expect.poll(() => shown(page)).toMatchObject([{ title: 'Cy', body: 'Lunch on Friday?' }])
+  expect(askedBy.every((tab) => tab === page)).toBe(true)
+
+  const message = page.getByRole('heading', { name: 'Lunch on Friday?' })
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  const composer = page.locator('dialog.composer')
+  await composer.getByLabel('Subject').fill('Half a thought')
+  await click(page, 'Lunch on Friday?')
+  await expect(composer.getByLabel('Subject')).toHaveValue('Half a thought')
+  await expect(message).toBeHidden()
+  await composer.getByRole('button', { name: 'Close composer' }).click()
+  await expect(message).toBeVisible()
+})
+
+test('several mailboxes share one stream, each notice opens its own, and signing out ends its alerts', async ({
+  context,
+}) => {
+  const page = await openPage(context)
+  const streams: string[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('calendar-alerts')) streams.push(request.url())
+  })
+  await signIn(page, anna)
+  for (const mailbox of [ben, cleo]) {
+    await account(page).click()
+    await page.getByRole('button', { name: 'Add mailbox' }).click()
+    await signIn(page, mailbox)
+  }
+  const dialog = await openSettings(page)
+  for (const mailbox of [anna, ben, cleo]) {
+    await dialog.getByLabel('Notification connection').selectOption(`${mailbox} · mail`)
+    await dialog.getByRole('button', { name: 'Delivery settings' }).click()
+    await turnOn(dialog, mailbox)
+  }
+  await dialog.getByRole('button', { name: 'Close notifications' }).click()
+  await page.clock.runFor(1000)
+  await expect.poll(() => new URL(streams.at(-1)!).searchParams.getAll('source')).toHaveLength(3)
+
+  for (const mailbox of [anna, ben, cleo]) mail.deliver(mailbox, letter(1, `For ${mailbox}`))
+  await page.clock.runFor(31_000)
+  await expect
+    .poll(async () => (await shown(page)).map(({ body }) => body).sort())
+    .toEqual([`For ${anna}`, `For ${ben}`, `For ${cleo}`])
+  await click(page, `For ${ben}`)
+  await expect(account(page)).toContainText(ben)
+  await expect(page.getByRole('heading', { name: `For ${ben}` })).toBeVisible()
+
+  await account(page).click()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await expect(page.getByLabel('Email or username')).toBeVisible()
+  await expect
+    .poll(async () => (await shown(page)).map(({ body }) => body).sort())
+    .toEqual([`For ${anna}`, `For ${cleo}`])
+  await page.clock.runFor(1000)
+  await expect.poll(() => new URL(streams.at(-1)!).searchParams.getAll('source')).toHaveLength(2)
+})
+
+test('a reminder comes though the mail server was away', async ({ context }) => {
+  const page = await openPage(context)
+  await signIn(page, anna)
+  const sounds: string[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('/sounds/')) sounds.push(request.url())
+  })
+  let isAway = true
+  await page.route('**/api/calendar-alerts?*', (call) => (isAway ? call.fulfill({ status: 502 }) : call.continue()))
+  const dialog = await openSettings(page)
+  await turnOn(dialog, anna)
+  await page.clock.runFor(1000)
+  await expect(dialog.getByText('Calendar reminder connection interrupted.')).toBeVisible()
+  isAway = false
+  await page.clock.runFor(30_000)
+  await expect(dialog.getByText('Listening for calendar reminders while Tavro is open.')).toBeVisible()
+
+  await saveEvent('Dentist', 10 * 60_000 + 3000)
+  mail.faults.add({ at: 'CalendarEvent/get', effect: 'status', status: 503, times: 2 })
+  await expect(async () => {
+    await page.clock.runFor(1000)
+    expect(await shown(page)).toMatchObject([{ title: 'Dentist', body: 'Event reminder' }])
+  }).toPass()
+  expect(sounds).toEqual([`${tavro.url}sounds/evensong.ogg`])
+  await dialog.getByRole('button', { name: 'Close notifications' }).click()
+  await click(page, 'Event reminder')
+  await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
+})
