@@ -4,6 +4,7 @@ import { useStore } from '../lib/use-store.ts'
 import { isAddedCalendarId } from './added-calendars.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { EventEditor } from './editor/EventEditor.tsx'
+import { TaskDetailDialog } from './tasks/TaskDetailDialog.tsx'
 import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
 import { useCalendar } from './use-calendar.ts'
 
@@ -55,6 +56,21 @@ function OpenDialog(dialog: CalendarDialog) {
           onSaved={(_, deleted) => calendar.saved(deleted ? 'Event deleted.' : 'Event saved.')}
         />
       )
+    case 'task': {
+      const { task } = dialog
+      return (
+        <TaskDetailDialog
+          key={JSON.stringify([keyOf(account, task), task.due, task.start])}
+          {...shared}
+          zone={zone}
+          navigationScope={calendar.scope}
+          task={task}
+          reminderTarget={dialog.reminder}
+          onChanged={() => calendar.saved('Task status saved.')}
+          onEdit={(reference) => calendar.openDialog({ kind: 'edit-task', task: reference })}
+        />
+      )
+    }
     case 'edit-task': {
       const { task } = dialog
       return (

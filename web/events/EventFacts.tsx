@@ -33,6 +33,10 @@ export function EventFacts({ event, calendars, zone, reminder }: EventFactsProps
     ['Calendar', event.calendarIds.map((id) => calendars.find((one) => one.id === id)?.name ?? 'Calendar').join(', ')],
     ...(reminder ? [['Reminder', reminder]] : []),
   ]
+  return <FactList facts={facts} />
+}
+
+export function FactList({ facts }: { facts: string[][] }) {
   return (
     <dl className="event-facts">
       {facts.map(([name, value]) => (

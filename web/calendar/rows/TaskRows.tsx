@@ -15,9 +15,15 @@ export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
     <ul className="task-rows" aria-label="Tasks">
       {tasks.map((task) => (
         <li key={task.id} style={{ '--calendar-color': calendar.colorOf(task) } as CSSProperties}>
-          <Icon name="check" />
-          <span>{task.title}</span>
-          {!task.showWithoutTime && <small>{eventTimeLabel(task, zone)}</small>}
+          <button
+            type="button"
+            className={task.progress === 'completed' ? 'done' : ''}
+            onClick={() => calendar.openDialog({ kind: 'task', task })}
+          >
+            <Icon name="check" />
+            <span>{task.title}</span>
+            {!task.showWithoutTime && <small>{eventTimeLabel(task, zone)}</small>}
+          </button>
         </li>
       ))}
     </ul>

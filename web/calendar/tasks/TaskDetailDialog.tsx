@@ -1,0 +1,227 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { CalendarItem, TaskSummary } from '../../../shared/calendar.ts'
+import type { TaskView } from '../../../shared/tasks.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import type { CalendarReminderNotice } from '../../api/reminder-notices.ts'
+import { CalendarExportDialog } from '../../events/CalendarExportDialog.tsx'
+import { FactList, startText } from '../../events/EventFacts.tsx'
+import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
+import { eventTiming } from '../../lib/event-timing.ts'
+import { descriptionAsText } from '../../safe-html/description-text.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { useTask } from '../../ui/use-task.ts'
+import type { TaskReference } from '../calendar-dialog.ts'
+import '../../events/event-dialog.css'
+
+interface TaskDetailDialogProps {
+  /** Under which the place in long details is remembered. */
+  navigationScope: string
+  source: CalendarSource
+  account: string
+  task: TaskSummary
+  /** For their names. */
+  calendars: CalendarItem[]
+  /** On whose clock its times are told. */
+  zone: string
+  /** The reminder that led here. */
+  reminderTarget?: CalendarReminderNotice
+  onClose(): void
+  /** The task was completed, or opened again. */
+  onChanged(): void
+  /** Takes the place of this dialog. */
+  onEdit(task: TaskReference): void
+}
+
+/** A task, or one date of a repeating one: to read, to complete, and on the way to its editor. */
+export function TaskDetailDialog(props: TaskDetailDialogProps) {
+  const { navigationScope, source, account, task, calendars, zone, reminderTarget, onClose, onChanged, onEdit } = props
+  const { answer: detail, error: readError, run: read, retry } = useLatestRequest<TaskView>(NOT_LOADED)
+  const { busy: saving, error: saveError, run, setError } = useTask()
+  const [reminding, setReminding] = useState(false)
+  const [exporting, setExporting] = useState(false)
+  const busy = saving || reminding
+  const error = saveError || readError
+
+  // The same task however often the page has made its source or its list anew.
+  const load = useEffectEvent((signal: AbortSignal) => {
+    const { id, uid, due, start } = task
+    return source.task(account, id, { uid, due, start, recurrenceId: task.recurrenceId ?? '', timeZone: zone }, signal)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: on another clock it is another request
+  useEffect(() => {
+    read((signal) => load(signal))
+  }, [read, zone])
+  const reload = () => {
+    setError('')
+    retry()
+  }
+
+  const body = useRef<HTMLDivElement>(null)
+  const place = JSON.stringify([account, task.id, task.uid, task.recurrenceId, task.due, task.start])
+  const ready = detail !== undefined && !error
+  useScrollMemory(body, navigationScope, 'calendar-task-detail-scroll', place, { ready })
+
+  const shown = detail ?? task
+  const isDone = shown.progress === 'completed'
+  const complete = ({ id, baseId, uid, due, start, recurrenceId, revision, recurring }: TaskView) =>
+    run(async () => {
+      await source.completeTask(account, {
+        ...{ id: baseId, selectionId: id, uid, due, start, revision, timeZone: zone },
+        recurrenceId: recurrenceId ?? '',
+        ...(recurring && { scope: 'occurrence' }),
+        done: !isDone,
+      })
+      onChanged()
+    }, 'Task status could not be changed.')
+
+  return (
+    <Dialog
+      className={task.recurring ? 'event-dialog task-occurrence-dialog' : 'event-dialog'}
+      title={
+        <>
+          <small className="dialog-area">TASK DETAILS</small>
+          {shown.title}
+        </>
+      }
+      closeLabel="Close task"
+      bodyRef={body}
+      busy={busy}
+      onClose={onClose}
+      footer={
+        <>
+          {detail && (
+            <>
+              <button type="button" className="button aside" disabled={busy} onClick={() => setExporting(true)}>
+                Download
+              </button>
+              <EditButtons detail={detail} zone={zone} disabled={busy} onEdit={onEdit} />
+            </>
+          )}
+          <button type="button" disabled={busy} onClick={onClose}>
+            Done
+          </button>
+          {detail?.canComplete && (
+            <button
+              type="button"
+              className="primary"
+              aria-busy={saving}
+              disabled={busy}
+              onClick={() => complete(detail)}
+            >
+              {saving ? 'Saving...' : statusAction(detail)}
+            </button>
+          )}
+        </>
+      }
+    >
+      <p className="event-badges">{badges(shown)}</p>
+      <FactList facts={factsOf(shown, calendars, zone)} />
+      {reminderTarget && (
+        <ReminderAlertPanel
+          source={source}
+          target={reminderTarget}
+          zone={zone}
+          disabled={saving}
+          onBusy={setReminding}
+          // The reminder is a part of the task, which is another one for the server now.
+          onUpdated={retry}
+        />
+      )}
+      {detail && <Notes detail={detail} />}
+      {!detail && !error && <StatusLine busy>Loading task details...</StatusLine>}
+      {error && (
+        <Alert
+          action={
+            <button type="button" disabled={busy} onClick={reload}>
+              Reload task
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {exporting && (
+        <CalendarExportDialog
+          source={source}
+          account={account}
+          calendars={calendars}
+          event={task}
+          onClose={() => setExporting(false)}
+        />
+      )}
+    </Dialog>
+  )
+}
+
+const NOT_LOADED = 'Task details could not load.'
+const UNCHANGEABLE = 'This occurrence cannot be changed here. Refresh the calendar or open the original task.'
+
+function badges({ progress, recurring, priority }: TaskSummary): string {
+  const status = progress === 'completed' ? 'Completed' : progress === 'cancelled' ? 'Cancelled' : 'To do'
+  return [status, recurring && 'Repeating task', priority !== 0 && `Priority ${priority}`].filter(Boolean).join(' · ')
+}
+
+function factsOf(task: TaskSummary, calendars: CalendarItem[], zone: string): string[][] {
+  const names = task.calendarIds.map((id) => calendars.find((calendar) => calendar.id === id)?.name ?? 'Calendar')
+  return [
+    [task.due ? 'Due' : 'Starts', eventTiming(task, zone) ? startText(task, zone) : 'Date unavailable'],
+    ['Calendar', names.join(', ')],
+    ...(task.showWithoutTime ? [] : [['Time zone', task.timeZone ? zone : `${zone} · Floating local time`]]),
+  ]
+}
+
+function Notes({ detail }: { detail: TaskView }) {
+  const { description, descriptionContentType, descriptionTruncated, recurring, canComplete, completionReason } = detail
+  return (
+    <>
+      <p className="event-description">{descriptionAsText(description, descriptionContentType) || 'No description.'}</p>
+      {descriptionTruncated && <small>Description shortened for display.</small>}
+      {recurring && (
+        <p className="note">
+          {canComplete
+            ? 'Completion applies only to this occurrence. Other dates stay unchanged.'
+            : completionReason || UNCHANGEABLE}
+        </p>
+      )}
+    </>
+  )
+}
+
+interface EditButtonsProps {
+  detail: TaskView
+  zone: string
+  disabled: boolean
+  onEdit(task: TaskReference): void
+}
+
+function EditButtons({ detail, zone, disabled, onEdit }: EditButtonsProps) {
+  const { id, baseId, uid, due, start, recurrenceId, recurring, canComplete, canEditSeries } = detail
+  return (
+    <>
+      {((!recurring && canComplete) || canEditSeries) && (
+        <button type="button" disabled={disabled} onClick={() => onEdit({ id: baseId, uid })}>
+          {recurring ? 'Edit series' : 'Edit task'}
+        </button>
+      )}
+      {recurring && canComplete && recurrenceId && (
+        <button
+          type="button"
+          disabled={disabled}
+          onClick={() => onEdit({ id, uid, occurrence: { due, start, recurrenceId, timeZone: zone } })}
+        >
+          Edit occurrence
+        </button>
+      )}
+    </>
+  )
+}
+
+function statusAction({ progress, recurring }: TaskView): string {
+  const isDone = progress === 'completed'
+  if (recurring) return isDone ? 'Reopen this occurrence' : 'Complete this occurrence'
+  return isDone ? 'Mark incomplete' : 'Mark complete'
+}
