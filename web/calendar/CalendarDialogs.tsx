@@ -4,6 +4,8 @@ import { useStore } from '../lib/use-store.ts'
 import { isAddedCalendarId } from './added-calendars.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { EventEditor } from './editor/EventEditor.tsx'
+import { EventRemindersDialog } from './editor/EventRemindersDialog.tsx'
+import { CalendarManagerDialog } from './manager/CalendarManagerDialog.tsx'
 import { TaskDetailDialog } from './tasks/TaskDetailDialog.tsx'
 import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
 import { useCalendar } from './use-calendar.ts'
@@ -92,6 +94,28 @@ function OpenDialog(dialog: CalendarDialog) {
           {...shared}
           calendars={calendars.filter(({ id }) => !isAddedCalendarId(id))}
           calendarId={calendarId}
+        />
+      )
+    case 'event-reminders': {
+      const { event } = dialog
+      return (
+        <EventRemindersDialog
+          key={keyOf(account, event)}
+          source={source}
+          account={account}
+          event={event}
+          onClose={() => calendar.open(event)}
+          onSaved={() => calendar.saved('Reminders saved.')}
+        />
+      )
+    }
+    case 'manage-calendars':
+      return (
+        <CalendarManagerDialog
+          source={source}
+          account={account}
+          onClose={calendar.close}
+          onChanged={calendar.calendarChanged}
         />
       )
     default:

@@ -2,7 +2,7 @@ import type { EventSummary } from '../../shared/calendar.ts'
 import { copyText } from '../lib/copy-text.ts'
 import { type Action, menuOf } from '../ui/action.ts'
 import type { ContextMenuAction } from '../ui/context-menu.ts'
-import { isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
+import { isAddedCalendarId, isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
 import type { Calendar } from './calendar-store.ts'
 
 /** The menu of an event, wherever it is shown. */
@@ -70,6 +70,23 @@ function eventActions(calendar: Calendar, event: EventSummary): Action[] {
 }
 
 /** What is done with calendars as a whole. */
-export function calendarTools(_calendar: Calendar): Action[] {
-  return []
+export function calendarTools(calendar: Calendar): Action[] {
+  return [
+    {
+      id: 'manage',
+      label: 'Manage calendars',
+      icon: 'settings-2',
+      group: 'other',
+      allowed: calendar.canWriteAccount,
+      run: () => calendar.openDialog({ kind: 'manage-calendars' }),
+    },
+    {
+      id: 'export',
+      label: 'Export calendar',
+      icon: 'download',
+      group: 'share',
+      allowed: !isAddedCalendarId(calendar.state.place.calendarId),
+      run: () => calendar.openDialog({ kind: 'export' }),
+    },
+  ]
 }

@@ -227,6 +227,11 @@ export class Calendar extends Store<CalendarState> {
     this.workspace.notices.notify(notice, 'nav')
   }
 
+  calendarChanged = (id: string, deleted: boolean): void => {
+    if (deleted && id === this.state.place.calendarId) this.show({ calendarId: '' })
+    this.refresh()
+  }
+
   get canWriteAccount(): boolean {
     return canWriteAccount(this.source, this.state.place.accountId)
   }

@@ -11,6 +11,7 @@ import { useScrollMemory } from '../ui/use-scroll-memory.ts'
 import { useTask } from '../ui/use-task.ts'
 import { useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
+import { CalendarExportDialog } from './CalendarExportDialog.tsx'
 import { EventContents } from './EventContents.tsx'
 import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
 import { ForwardPanel } from './ForwardPanel.tsx'
@@ -57,6 +58,7 @@ export function EventDialog(props: EventDialogProps) {
   const [responding, setResponding] = useState(false)
   const [reminding, setReminding] = useState(false)
   const [forwarding, setForwarding] = useState(false)
+  const [downloading, setDownloading] = useState(false)
   const forward = useForwarding(props)
   const busy = responding || reminding || forward.busy
 
@@ -70,6 +72,7 @@ export function EventDialog(props: EventDialogProps) {
   const begin = useEffectEvent(() => {
     if (initialAction === 'edit') edit?.()
     if (initialAction === 'forward') setForwarding(forward.allowed)
+    if (initialAction === 'download') setDownloading(true)
   })
   useEffect(() => {
     if (isRead) begin()
@@ -101,6 +104,11 @@ export function EventDialog(props: EventDialogProps) {
               onClick={() => setForwarding(!forwarding)}
             >
               Forward
+            </button>
+          )}
+          {isRead && (
+            <button type="button" disabled={busy} onClick={() => setDownloading(true)}>
+              Download
             </button>
           )}
           {isRead && onReminders && (
@@ -177,6 +185,15 @@ export function EventDialog(props: EventDialogProps) {
         </EventContents>
       )}
       {!isRead && !error && <StatusLine busy>Loading event details...</StatusLine>}
+      {downloading && (
+        <CalendarExportDialog
+          source={source}
+          account={account}
+          calendars={calendars}
+          event={event}
+          onClose={() => setDownloading(false)}
+        />
+      )}
     </Dialog>
   )
 }

@@ -1,0 +1,140 @@
+import { useEffect, useEffectEvent, useId, useState } from 'react'
+import type { EventScope, EventSummary, ReminderChoice, ReminderView } from '../../../shared/calendar.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { plainScope, ScopeQuestion } from '../../events/ScopeQuestion.tsx'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { Form } from '../../ui/Form.tsx'
+import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { EditorTitle } from './EventFormDialog.tsx'
+import { ReminderPicker } from './ReminderPicker.tsx'
+
+interface EventRemindersDialogProps {
+  source: CalendarSource
+  account: string
+  event: EventSummary
+  onClose(): void
+  onSaved(): void
+}
+
+const TITLE = <EditorTitle>Event reminders</EditorTitle>
+
+/** Changes the user's own reminders of an event and nothing else of it. */
+export function EventRemindersDialog(props: EventRemindersDialogProps) {
+  const [scope, setScope] = useState(() => plainScope(props.event))
+  if (scope) return <ScopedReminders {...props} scope={scope} />
+  return (
+    <Dialog title={TITLE} closeLabel="Close reminders" onClose={props.onClose}>
+      <ScopeQuestion question="Change reminders for which events?" onChoose={setScope} onCancel={props.onClose} />
+    </Dialog>
+  )
+}
+
+const KEEP: { reminder: ReminderChoice } = { reminder: { mode: 'keep' } }
+
+function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope }) {
+  const { source, account, event, scope, onClose, onSaved } = props
+  const reading = useLatestRequest<ReminderView>('Reminders could not load.')
+  const { answer: view, run: read } = reading
+  const form = useForm(KEEP)
+  const { busy: saving, error: refusal, run, setError } = useTask()
+  const formId = useId()
+  const ask = useEffectEvent((signal: AbortSignal) => source.reminders(account, event, scope, signal))
+  useEffect(() => {
+    read((signal) => ask(signal))
+  }, [read])
+
+  const busy = saving || reading.busy
+  const error = refusal || reading.error
+  const { reminder } = form.values
+  const isReady = reminder.mode !== 'keep' && (reminder.mode !== 'before' || Number.isInteger(reminder.minutes))
+
+  const save = async () => {
+    if (!view || !isReady) return
+    const { id, selectionId, uid, revision, recurrenceId } = view
+    const action = { id, selectionId, uid, revision, scope: view.scope, recurrenceId, reminder }
+    const saved = await run(() => source.saveReminders(account, action), 'Reminders could not be saved.')
+    if (saved) onSaved()
+  }
+  const reload = () => {
+    setError('')
+    form.show(KEEP)
+    reading.retry()
+  }
+  const question = 'Discard your unsaved reminder choice?'
+  const close = () => form.leave(onClose, { question, discard: 'Discard and close' })
+  return (
+    <Dialog
+      title={TITLE}
+      closeLabel="Close reminders"
+      busy={busy}
+      holdsWork={form.changed}
+      onClose={close}
+      footer={
+        form.leaving ? (
+          <LeaveQuestion form={form} disabled={busy} />
+        ) : (
+          <>
+            <button type="button" disabled={busy} onClick={close}>
+              Cancel
+            </button>
+            {view && (
+              <button type="submit" form={formId} className="primary" aria-busy={saving} disabled={busy || !isReady}>
+                {saving ? 'Saving...' : 'Save reminders'}
+              </button>
+            )}
+          </>
+        )
+      }
+    >
+      {!view && !error && <StatusLine busy>Loading reminders...</StatusLine>}
+      {view && (
+        <Form id={formId} onSubmit={save}>
+          <h3>{view.title}</h3>
+          <p className="note">{scopeHint(view, event)}</p>
+          {!view.canOverride && (
+            <p className="note">
+              This series uses calendar defaults. Change reminders for the entire series before customizing an
+              occurrence.
+            </p>
+          )}
+          <fieldset disabled={busy || !view.canOverride}>
+            <ReminderPicker
+              key={form.fillings}
+              value={reminder}
+              current={view.reminderSummary}
+              defaultsAvailable={view.defaultsAvailable}
+              onChange={(choice) => form.change({ reminder: choice })}
+            />
+          </fieldset>
+        </Form>
+      )}
+      {error && (
+        <Alert
+          action={
+            <button
+              type="button"
+              disabled={busy}
+              onClick={() => form.leave(reload, { question, discard: 'Discard and reload' })}
+            >
+              {view ? 'Reload reminders' : 'Try again'}
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+    </Dialog>
+  )
+}
+
+function scopeHint({ scope }: ReminderView, { recurring }: EventSummary): string {
+  if (scope === 'occurrence') return 'Only this occurrence.'
+  return recurring
+    ? 'The series defaults. Existing occurrence-specific reminders stay as saved.'
+    : 'Only your reminders change. The event and its participants stay as saved.'
+}

@@ -1,0 +1,99 @@
+import type { CSSProperties } from 'react'
+import type { CalendarItem } from '../../../shared/calendar.ts'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import type { FormState } from '../../ui/use-form.ts'
+import { ZoneSelect } from '../ZoneSelect.tsx'
+import type { CalendarForm } from './CalendarManagerDialog.tsx'
+import { CALENDAR_COLOR_PRESETS, NEW_CALENDAR_COLOR } from './calendar-colors.ts'
+
+interface CalendarFieldsProps {
+  form: FormState<CalendarForm>
+  /** Absent for a new one. */
+  calendar?: CalendarItem
+  disabled: boolean
+}
+
+/** How a calendar is called and how it looks. */
+export function CalendarFields({ form, calendar, disabled }: CalendarFieldsProps) {
+  const { values, change } = form
+  // The mail server takes these from subscribers only.
+  const isForeign = !values.isSubscribed && calendar?.isSubscribed === false
+  return (
+    <fieldset className="form" disabled={disabled || isForeign}>
+      <Field label="Name">
+        <input data-autofocus type="text" required aria-label="Calendar name" maxLength={255} {...form.text('name')} />
+      </Field>
+      <ColorChoice color={values.color} onChange={(color) => change({ color })} />
+      <Field label="Time zone">
+        <ZoneSelect
+          label="Calendar default time zone"
+          value={values.timeZone}
+          none="Use account time zone"
+          onChange={(timeZone) => change({ timeZone })}
+        />
+      </Field>
+      <p className="note">
+        Used for reminders and availability of events without their own time zone. Existing event times stay as saved.
+      </p>
+      <CheckField label="Show in the calendar overview" {...form.flag('isVisible')} />
+      <p className="calendar-preview" style={colorStyle(values.color)}>
+        <strong>{values.name || 'Your calendar'}</strong>
+        <small>
+          {visibilityText(values)}
+          {calendar?.isDefault && ' · Default for new events'}
+        </small>
+      </p>
+    </fieldset>
+  )
+}
+
+/** Null lets the mail server choose. */
+function ColorChoice({ color, onChange }: { color: string | null; onChange(color: string | null): void }) {
+  const current = color?.toLowerCase()
+  return (
+    <div className="calendar-colors">
+      <span>
+        Event color <small>{color ?? 'Automatic color'}</small>
+      </span>
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser */}
+      <div role="group" aria-label="Calendar color">
+        {CALENDAR_COLOR_PRESETS.map(([name, preset]) => (
+          <button
+            key={preset}
+            type="button"
+            className="calendar-swatch"
+            title={name}
+            aria-label={`Use ${name} calendar color`}
+            aria-pressed={preset === current}
+            style={colorStyle(preset)}
+            onClick={() => onChange(preset)}
+          >
+            {preset === current && <Icon name="check" />}
+          </button>
+        ))}
+        <label>
+          Custom
+          <input
+            type="color"
+            aria-label="Calendar custom color"
+            value={current && /^#[\da-f]{6}$/.test(current) ? current : NEW_CALENDAR_COLOR}
+            onChange={({ target }) => onChange(target.value)}
+          />
+        </label>
+        <button type="button" className="button" aria-pressed={color === null} onClick={() => onChange(null)}>
+          Automatic
+        </button>
+      </div>
+    </div>
+  )
+}
+
+function colorStyle(color: string | null): CSSProperties {
+  return { '--calendar-color': color ?? NEW_CALENDAR_COLOR } as CSSProperties
+}
+
+function visibilityText({ isSubscribed, isVisible }: CalendarForm): string {
+  if (!isSubscribed) return 'Not subscribed'
+  return isVisible ? 'Visible in overview' : 'Hidden from overview'
+}
