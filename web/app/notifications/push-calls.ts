@@ -2,7 +2,11 @@ import type { BrowserSubscription, PushStatus } from '../../../shared/push.ts'
 import type { PublicSession } from '../../../shared/session.ts'
 import { connectionApi, withParameters } from '../../api/request.ts'
 import { isDesktopShell } from '../../lib/desktop-shell.ts'
-import { ensureNotificationWorker, getNotificationTarget } from '../../lib/notification-target.ts'
+import {
+  ensureNotificationWorker,
+  getNotificationTarget,
+  notificationsSupported,
+} from '../../lib/notification-target.ts'
 import { pushScope } from './preferences.ts'
 import { storePushDisplayPrefs } from './push-display-prefs.ts'
 
@@ -11,8 +15,7 @@ const SIGN_OUT_PATIENCE = 4000
 
 /** Whether this browser can be told of new mail while Tavro is closed. The desktop shell stays open for that. */
 export function pushSupported(): boolean {
-  const offers = 'serviceWorker' in navigator && 'PushManager' in window && 'Notification' in window
-  return !isDesktopShell() && window.isSecureContext && offers
+  return !isDesktopShell() && notificationsSupported() && 'PushManager' in window
 }
 
 /** What this browser is subscribed with, for all of its mailboxes together. */
@@ -38,7 +41,7 @@ export async function enablePush(
 ): Promise<PushStatus> {
   const { pushManager } = await ensureNotificationWorker()
   if (!pushManager) throw new Error('This app window cannot receive alerts while closed.')
-  const { endpoint, keys } = (await subscription(pushManager, publicKey)).toJSON() as BrowserSubscription
+  const { endpoint, keys } = (await subscribed(pushManager, publicKey)).toJSON() as BrowserSubscription
   const body = { endpoint, keys, accounts }
   return apiOf(connection).post('push', body, connection.csrf, undefined, SUBSCRIBE_TIMEOUT)
 }
@@ -77,11 +80,14 @@ export function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(atob(padded), (character) => character.charCodeAt(0))
 }
 
-async function subscription(manager: PushManager, publicKey: string): Promise<PushSubscription> {
-  const current = await manager.getSubscription()
-  if (current && sameServerKey(current, publicKey)) return current
-  await current?.unsubscribe().catch(() => {})
-  return manager.subscribe({ userVisibleOnly: true, applicationServerKey: base64UrlToBytes(publicKey) })
+/** One subscription serves all mailboxes and tabs: whoever comes second takes what the first has made. */
+async function subscribed(manager: PushManager, publicKey: string): Promise<PushSubscription> {
+  return navigator.locks.request('tavro-push-subscription', async () => {
+    const current = await manager.getSubscription()
+    if (current && sameServerKey(current, publicKey)) return current
+    await current?.unsubscribe().catch(() => {})
+    return manager.subscribe({ userVisibleOnly: true, applicationServerKey: base64UrlToBytes(publicKey) })
+  })
 }
 
 function apiOf({ connectionId, connectionVersion }: PublicSession) {

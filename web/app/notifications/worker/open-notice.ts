@@ -19,6 +19,6 @@ export async function openNotice(data: unknown): Promise<void> {
     await worker.clients.openWindow(app + hash)
     return
   }
-  await open.focus()
   if (notice) open.postMessage({ ...notice, type: reminder ? 'tavro-open-calendar' : 'tavro-open-mail' })
+  await open.focus()
 }

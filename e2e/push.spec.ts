@@ -1,0 +1,131 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContext, expect, type Page } from '@playwright/test'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestPushService } from '../server/push/testing.ts'
+import { letter, signIn, test } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const anna = 'anna@tavro.test'
+let mail: MailServer
+let service: TestPushService
+let tavro: Tavro
+
+test.beforeEach(async ({ context }) => {
+  mail = await startMailServer({ accounts: [{ login: anna, password: 'tavro', displayName: 'Anna' }] })
+  service = new TestPushService()
+  const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-test-'))
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory, fetcher: service.fetcher })
+  await context.grantPermissions(['notifications'])
+  await context.addInitScript(subscribeHere, service.subscription('browser'))
+})
+test.afterEach(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+/** Takes the place of the browser's own push service, which no test can reach. */
+function subscribeHere(given: object) {
+  const KEY = 'subscribed with'
+  const subscription = () => {
+    const key = localStorage.getItem(KEY)
+    if (!key) return null
+    const { buffer } = Uint8Array.from(JSON.parse(key) as number[])
+    return { ...given, options: { applicationServerKey: buffer }, toJSON: () => given }
+  }
+  Object.assign(PushManager.prototype, {
+    getSubscription: async () => subscription(),
+    async subscribe({ applicationServerKey }: { applicationServerKey: Uint8Array }) {
+      localStorage.setItem(KEY, JSON.stringify([...applicationServerKey]))
+      return subscription()
+    },
+  })
+}
+
+/** Hands what the push service got to the notification worker, as the browser does. */
+async function pusher(context: BrowserContext, page: Page) {
+  const devTools = await context.newCDPSession(page)
+  const registered = new Promise<string>((resolve) => {
+    devTools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+      if (registrations[0]) resolve(registrations[0].registrationId)
+    })
+  })
+  await devTools.send('ServiceWorker.enable')
+  const registrationId = await registered
+  return (data: string) =>
+    devTools.send('ServiceWorker.deliverPushMessage', { origin: new URL(tavro.url).origin, registrationId, data })
+}
+
+function shown(page: Page) {
+  return page.evaluate(async () => {
+    const [registration] = await navigator.serviceWorker.getRegistrations()
+    return (await registration!.getNotifications()).map(({ title, body, data }) => ({ title, body, data }))
+  })
+}
+
+/** Runs in the notification worker: a click on the notification that names a message. */
+async function clickFirst() {
+  const { registration } = self as unknown as { registration: ServiceWorkerRegistration }
+  const notification = (await registration.getNotifications()).find(({ data }) => data?.id)
+  self.dispatchEvent(Object.assign(new Event('notificationclick'), { notification, waitUntil: () => {} }))
+}
+
+async function settings(page: Page) {
+  await page.getByRole('button', { name: 'Notifications' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Notifications' })
+  await dialog.getByRole('button', { name: 'Delivery settings' }).click()
+  return dialog
+}
+
+test('new mail is told while Tavro is closed, until the push service ends it', async ({ context }) => {
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await signIn(page, anna)
+  const other = await context.newPage()
+  await other.goto(tavro.url)
+  const sameInOther = await settings(other)
+  const dialog = await settings(page)
+  await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
+  await dialog.getByRole('checkbox', { name: 'Alerts while Tavro is closed' }).check()
+  const on = 'Alerts while Tavro is closed are on for this browser.'
+  await expect(dialog.getByText(on)).toBeVisible()
+  await expect(sameInOther.getByText(on)).toBeVisible()
+  // Each tab followed the choice, but the browser was subscribed once.
+  expect(mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.create)).toHaveLength(1)
+  await other.close()
+
+  // Another page of this origin, that is not the app.
+  await page.goto(`${tavro.url}offline.html`)
+  const push = await pusher(context, page)
+  const arrive = async (number: number) => {
+    const { length } = service.received
+    mail.deliver(anna, letter(number, 'A surprise'))
+    await expect.poll(() => service.received.length).toBe(length + 1)
+    await push(JSON.stringify(service.received.at(-1)!.payload))
+  }
+  await arrive(1)
+  await expect
+    .poll(() => shown(page))
+    .toMatchObject([{ title: 'New mail in Tavro', body: 'You have new mail.', data: { kind: 'inbox' } }])
+  await push('nonsense')
+  await expect.poll(() => shown(page)).toContainEqual(expect.objectContaining({ title: 'Tavro' }))
+
+  await page.goto(tavro.url)
+  await (await settings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
+  await page.goto(`${tavro.url}offline.html`)
+  mail.account(anna).messages.remove(mail.account(anna).messages.inOrder()[0]!)
+  await arrive(2)
+  await expect.poll(() => shown(page)).toContainEqual(expect.objectContaining({ title: 'Cy', body: 'A surprise' }))
+
+  await page.goto(tavro.url)
+  await expect(page.getByRole('button', { name: 'Notifications' })).toBeVisible()
+  await context.serviceWorkers()[0]!.evaluate(clickFirst)
+  await expect(page.getByRole('heading', { name: 'A surprise' })).toBeVisible()
+
+  service.status = 410
+  await page.waitForTimeout(2000)
+  mail.deliver(anna, letter(3))
+  await expect.poll(() => service.received.length).toBe(3)
+  await expect((await settings(page)).getByRole('alert')).toContainText('have ended for this browser')
+})
