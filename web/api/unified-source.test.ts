@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { MembershipAction, MessageActionResult } from '../../shared/organising.ts'
 import type { MailMessage } from './message.ts'
 import { ApiError } from './request.ts'
-import type { LiveSource, MailPage, MailQuery } from './source.ts'
+import type { LiveSource, MailPage, MailQuery, MeetingMembers } from './source.ts'
 import { minutesAgo, twoAccounts } from './test-accounts.ts'
 import { UNIFIED_INBOX_ID } from './unified-accounts.ts'
 
@@ -93,4 +93,22 @@ test('what is done to a message is done in its account', async () => {
   expect(work.messages.filter(({ mailboxIds }) => mailboxIds.archive)).toHaveLength(1)
   expect(source.unified?.inMailbox({ ...message, mailboxIds: result.mailboxIds }, UNIFIED_INBOX_ID)).toBe(false)
   expect((await readAll(source, { ...ALL, mailboxId: archived })).rows.map(({ id }) => id)).toEqual([message.id])
+})
+
+test('what a message says of a meeting is done through its account, under its id there', async () => {
+  const { source, peers } = twoAccounts(3)
+  const [message] = (await source.page(ALL)).items.filter(({ origin }) => origin?.key === 'Work')
+  const selection = { messageId: message!.id, partId: '', sourceRevision: 'r' }
+  await expect(source.meetings!.updateCalendarMail('c', selection, [])).rejects.toThrow('Calendar mail is unavailable.')
+
+  const asked: unknown[][] = []
+  const record = async (...wanted: unknown[]) => asked.push(wanted)
+  peers[1]!.source.meetings = { calendarMail: record, updateCalendarMail: record } as unknown as MeetingMembers
+  await source.meetings!.calendarMail(message!.id, '', 'c')
+  await source.meetings!.updateCalendarMail('c', selection, [])
+  const messageId = JSON.parse(message!.id).at(-1)
+  expect(asked).toEqual([
+    [messageId, '', 'c'],
+    ['c', { ...selection, messageId }, []],
+  ])
 })

@@ -11,10 +11,12 @@ import { useUnfolding } from './use-unfolding.ts'
 interface AddMeetingToCalendarProps {
   item: MailCalendarItem
   onOpen(event: EventSummary): void
+  /** Takes what there is to say of it. */
+  onAdded(note: string): void
 }
 
 /** Puts a meeting that came by mail alone into a calendar. */
-export function AddMeetingToCalendar({ item, onOpen }: AddMeetingToCalendarProps) {
+export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCalendarProps) {
   const { messageId, meetings, calendar, account } = useMeetingPlace()
   const { root, open, show } = useUnfolding<HTMLDivElement>()
   const { answer, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
@@ -33,18 +35,17 @@ export function AddMeetingToCalendar({ item, onOpen }: AddMeetingToCalendarProps
     if (!target) return
     const { sourceRevision } = item
     const action = { messageId, partId: '', sourceRevision, calendarId: target.id }
-    adding.run(async () => setResult(await meetings.addCalendarMail(account, action)), 'The event could not be added.')
+    adding.run(async () => {
+      const added = await meetings.addCalendarMail(account, action)
+      setResult(added)
+      onAdded(outcome(added))
+    }, 'The event could not be added.')
   }
 
   if (result) {
     return (
       <div className="meeting-step">
-        <p role="status">
-          {result.alreadyPresent
-            ? 'This event is already in your calendar. Existing details were kept.'
-            : 'Added to your calendar.'}{' '}
-          No reply was sent.
-        </p>
+        <p role="status">{outcome(result)}</p>
         <div className="button-row">
           <button type="button" onClick={() => onOpen(result.event)}>
             Open current calendar event
@@ -109,6 +110,13 @@ export function AddMeetingToCalendar({ item, onOpen }: AddMeetingToCalendarProps
       </div>
     </div>
   )
+}
+
+function outcome({ alreadyPresent }: MailEventAddResult): string {
+  const words = alreadyPresent
+    ? 'This event is already in your calendar. Existing details were kept.'
+    : 'Added to your calendar.'
+  return `${words} No reply was sent.`
 }
 
 const NOT_LOADED = 'Calendars could not load.'

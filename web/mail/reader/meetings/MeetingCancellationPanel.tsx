@@ -4,8 +4,8 @@ import { Alert } from '../../../ui/Alert.tsx'
 import { Confirmation } from '../../../ui/Confirmation.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { MeetingTime } from './MeetingTime.tsx'
 import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
-import { meetingTimeLine } from './meeting-time-line.ts'
 
 const WORDS: Record<CancellationPreview['scope'], { ask: string; question: string; confirm: string; done: string }> = {
   future: {
@@ -121,7 +121,7 @@ function Targets({ preview: { scope, targets } }: { preview: CancellationPreview
       {targets.map(({ id, event }) => (
         <li key={id}>
           <strong>{event.title}</strong> {scope === 'future' && 'From '}
-          {meetingTimeLine(event)}
+          <MeetingTime event={event} />
         </li>
       ))}
     </ul>

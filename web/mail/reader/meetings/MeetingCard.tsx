@@ -12,9 +12,9 @@ import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useMail } from '../../use-mail.ts'
 import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
 import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
+import { MeetingTime } from './MeetingTime.tsx'
 import { MeetingUpdateReview } from './MeetingUpdateReview.tsx'
 import { useMeetingPlace } from './meeting-place.ts'
-import { meetingTimeLine } from './meeting-time-line.ts'
 
 const KINDS: Record<string, string> = {
   request: 'Meeting invitation',
@@ -36,8 +36,8 @@ interface MeetingCardProps {
 export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardProps) {
   const { event, method, organizer, locations, reason } = item
   const [note, setNote] = useState('')
-  const updated = () => {
-    setNote('Calendar updated. Your reminders were kept. No reply was sent.')
+  const updated = (note: string) => {
+    setNote(note)
     onUpdated()
   }
   const kind = method === 'request' ? 'Invitation' : 'Calendar entry'
@@ -50,7 +50,9 @@ export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardPro
           {event.recurring && ' · Repeating'}
         </p>
         <h3>{event.title}</h3>
-        <Fact icon="clock-3">{meetingTimeLine(event)}</Fact>
+        <Fact icon="clock-3">
+          <MeetingTime event={event} />
+        </Fact>
         {locations.length > 0 && <Fact icon="map-pin">{locations.join(' · ')}</Fact>}
         {organizer && (
           <Fact icon="circle-user">
@@ -61,7 +63,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardPro
       </div>
       <MeetingDetails item={item} />
       {reason && <p className="note">{reason}</p>}
-      <StatusLine>{note}</StatusLine>
+      <StatusLine>{item.match && note}</StatusLine>
       <MeetingActions item={item} version={version} onOpen={onOpen} onUpdated={updated} />
     </article>
   )
@@ -95,7 +97,8 @@ function Fact({ icon, children }: { icon: IconName; children: ReactNode }) {
 
 /** Who has answered what: all that a response is about. */
 function Answers({ item: { participants } }: { item: MailCalendarItem }) {
-  return participants.map(({ name, address, status }) => (
+  const answered = participants.filter(({ status }) => status)
+  return answered.map(({ name, address, status }) => (
     <Fact key={address} icon="users">
       {name || emailOf(address)} <ResponseBadge status={status} />
     </Fact>
@@ -116,7 +119,12 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
   )
 }
 
-function MeetingActions({ item, version, onOpen, onUpdated }: MeetingCardProps) {
+interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
+  /** Takes what the card says of it. */
+  onUpdated(note: string): void
+}
+
+function MeetingActions({ item, version, onOpen, onUpdated }: MeetingActionsProps) {
   const { method, sourceRevision } = item
   const { calendar, account, onBusy } = useMeetingPlace()
   const [removed, setRemoved] = useState(false)
@@ -143,7 +151,9 @@ function MeetingActions({ item, version, onOpen, onUpdated }: MeetingCardProps) 
           </button>
         )}
         {match && method === 'request' && mayChange && <MeetingUpdateReview item={item} onUpdated={onUpdated} />}
-        {!match && method !== 'cancel' && <Unknown item={item} mayChange={mayChange} onOpen={onOpen} />}
+        {!match && method !== 'cancel' && (
+          <Unknown item={item} mayChange={mayChange} onOpen={onOpen} onAdded={onUpdated} />
+        )}
       </div>
     </>
   )
@@ -151,11 +161,12 @@ function MeetingActions({ item, version, onOpen, onUpdated }: MeetingCardProps) 
 
 interface UnknownProps extends Pick<MeetingCardProps, 'item' | 'onOpen'> {
   mayChange: boolean
+  onAdded(note: string): void
 }
 
 /** For an entry that the calendar does not have. */
-function Unknown({ item, mayChange, onOpen }: UnknownProps) {
-  if (item.canAdd && mayChange) return <AddMeetingToCalendar item={item} onOpen={onOpen} />
+function Unknown({ item, mayChange, onOpen, onAdded }: UnknownProps) {
+  if (item.canAdd && mayChange) return <AddMeetingToCalendar item={item} onOpen={onOpen} onAdded={onAdded} />
   return (
     <p className="note">
       {item.task ? 'This file contains a calendar task.' : 'No matching event was found in this calendar account.'} The

@@ -5,8 +5,8 @@ import { formatLongDate } from '../../../lib/calendar-dates.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { MeetingTime } from './MeetingTime.tsx'
 import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
-import { meetingTimeLine } from './meeting-time-line.ts'
 import { useUnfolding } from './use-unfolding.ts'
 
 const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
@@ -32,7 +32,8 @@ const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
 
 interface MeetingUpdateReviewProps {
   item: MailCalendarItem
-  onUpdated(): void
+  /** Takes what there is to say of it. */
+  onUpdated(note: string): void
 }
 
 /** Shows what an organizer has changed, and takes it over. */
@@ -70,7 +71,7 @@ export function MeetingUpdateReview({ item: { sourceRevision, match }, onUpdated
     )
     if (!updated) return
     show(false)
-    onUpdated()
+    onUpdated('Calendar updated. Your reminders were kept. No reply was sent.')
   }
   const reload = () => {
     updating.setError('')
@@ -138,7 +139,9 @@ function Version({ label, mark, event }: { label: string; mark: string; event: E
     <section aria-label={label}>
       <small>{mark}</small>
       <strong>{event.title}</strong>
-      <span>{meetingTimeLine(event)}</span>
+      <span>
+        <MeetingTime event={event} />
+      </span>
       <span>{event.location || 'No location'}</span>
     </section>
   )

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { meetingTimeLine } from './meeting-time-line.ts'
+
+const newYork = { timeZone: 'America/New_York' }
+const allDay = { showWithoutTime: true, timeZone: null }
+
+test.each([
+  ['2024-05-06T10:00:00', 'PT1H', newYork, 'Monday, May 6, 2024 · 10:00 AM – 11:00 AM · America/New York'],
+  ['2024-05-06T22:00:00', 'PT3H', newYork, 'Monday, May 6, 2024 · 10:00 PM – May 7 1:00 AM · America/New York'],
+  ['2024-05-06T10:00:00', 'PT1H', { timeZone: null }, 'Monday, May 6, 2024 · 10:00 AM – 11:00 AM · Local time'],
+  ['2024-05-06T00:00:00', 'P2D', allDay, 'Monday, May 6, 2024 – May 7, 2024 · All day'],
+  ['2024-05-06T00:00:00', 'P1D', allDay, 'Monday, May 6, 2024 · All day'],
+  ['', '', {}, 'Time unavailable'],
+])('a meeting from %s for %s', (start, duration, more, line) => {
+  expect(meetingTimeLine({ start, duration, ...more }).replaceAll('\u202f', ' ')).toBe(line)
+})
