@@ -5,6 +5,11 @@ export function byteLength(text: string): number {
   return new TextEncoder().encode(text).length
 }
 
+/** The beginning of a text that has no more bytes; no letter is cut apart. */
+export function cutToBytes(text: string, most: number): string {
+  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(most)).read)
+}
+
 /** Whether a value is text of at most so many bytes, without control characters but tabs and line breaks. */
 export function plainText(value: unknown, bytes: number): value is string {
   return typeof value === 'string' && byteLength(value) <= bytes && !CONTROL.test(value)

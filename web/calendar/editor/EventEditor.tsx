@@ -7,8 +7,9 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { calendarForNew } from '../calendar-rights.ts'
+import { EntryTitle } from '../EntryDialog.tsx'
 import type { EventMoveDraft } from '../event-move.ts'
-import { EditorTitle, EventFormDialog } from './EventFormDialog.tsx'
+import { EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
 import { formOf, newEvent } from './event-form.ts'
 import { openMovedEvent } from './open-event.ts'
@@ -33,7 +34,11 @@ export function EventEditor(props: EventEditorProps) {
   if (!event) return <NewEvent {...props} />
   if (scope) return <StoredEvent {...props} event={event} scope={scope} />
   return (
-    <Dialog title={<EditorTitle>Edit event</EditorTitle>} closeLabel="Close event editor" onClose={onClose}>
+    <Dialog
+      title={<EntryTitle area="YOUR CALENDAR">Edit event</EntryTitle>}
+      closeLabel="Close event editor"
+      onClose={onClose}
+    >
       <ScopeQuestion
         question="This is a repeating event. What would you like to change?"
         onChoose={setScope}
@@ -79,7 +84,7 @@ function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: Eve
   const moving = timeChange !== undefined && !event.recurring
   return (
     <Dialog
-      title={<EditorTitle>Edit event</EditorTitle>}
+      title={<EntryTitle area="YOUR CALENDAR">Edit event</EntryTitle>}
       closeLabel="Close event editor"
       busy={moving && !error}
       onClose={onClose}

@@ -45,13 +45,13 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
           data-autofocus
           type="text"
           aria-label="Event title"
-          className="event-title"
+          className="entry-title"
           required
           maxLength={1000}
           {...form.text('title')}
         />
       </Field>
-      <div className="event-columns">
+      <div className="entry-columns">
         <div className="form">
           <TimeFields form={form} zone={zone} />
           <RepeatFields
@@ -146,7 +146,7 @@ function Reminder({ form, view, ownDefaults }: PartProps & Pick<EventFieldsProps
 
 function Choices({ form, ofDate }: PartProps & { ofDate: boolean }) {
   return (
-    <div className="event-choices">
+    <div className="entry-choices">
       <Field label="Show as">
         <select aria-label="Event availability" {...form.text('freeBusyStatus')}>
           <option value="busy">Busy</option>

@@ -1,28 +1,14 @@
-import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
-import type {
-  EventAction,
-  EventActionResult,
-  EventEditorView,
-  EventSummary,
-  EventTarget,
-} from '../../../shared/calendar.ts'
-import { OpenWrite, settledUnless } from '../../api/open-write.ts'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { EventAction, EventEditorView, EventSummary, EventTarget } from '../../../shared/calendar.ts'
 import { type AttachableEvent, EventAttachmentsSection } from '../../events/attachments/EventAttachmentsSection.tsx'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
-import { Alert } from '../../ui/Alert.tsx'
-import { Confirmation } from '../../ui/Confirmation.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
-import { Form } from '../../ui/Form.tsx'
-import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
-import { useForm } from '../../ui/use-form.ts'
-import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { useTask } from '../../ui/use-task.ts'
+import { EntryDialog, EntryTitle } from '../EntryDialog.tsx'
+import { useEntryEditor } from '../use-entry-editor.ts'
 import { attachFiles } from './attach-files.ts'
 import { EventFields } from './EventFields.tsx'
 import type { EditingPlace } from './editing-place.ts'
 import { type EventForm, formOf, saveAction, targetOf } from './event-form.ts'
-import './event-editor.css'
 
 interface EventFormDialogProps extends EditingPlace {
   /** What the form is filled with. */
@@ -36,161 +22,73 @@ interface EventFormDialogProps extends EditingPlace {
   opened?: EventEditorView
 }
 
-const isKnown = settledUnless('EVENT_UNCERTAIN')
-
 export function EventFormDialog(props: EventFormDialogProps) {
   const { navigationScope = '', source, account, event, opened, initial, moved, refusal, onClose, onSaved } = props
-  const [view, setView] = useState(opened)
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
+  const read = event && opened && (() => source.editor(account, event, opened.scope))
+  const editor = useEntryEditor<EventEditorView, EventForm, EventAction>({
+    ...{ opened, initial, refusal, formOf, read },
+    changes: moved,
+    uncertain: 'EVENT_UNCERTAIN',
+    failures: { load: 'Event could not load.', save: 'The event could not be saved.' },
+    write: (action) => source.save(account, action),
+  })
+  const { view, setView, form, busy, save, remove } = editor
+  const { values, shown } = form
   const target: EventTarget = view ? targetOf(view) : { uid, scope: 'series' }
-  const form = useForm(initial, moved)
-  const { busy, error, run } = useTask(refusal)
-  const [attempt] = useState(() => new OpenWrite<EventAction, EventActionResult>(isKnown))
-  const isOpen = attempt.request !== undefined
   const [files, setFiles] = useState<File[]>([])
   const [attaching, setAttaching] = useState(false)
   /** The event is there, without some of its files. */
   const [savedId, setSavedId] = useState<string>()
-  const [deleting, setDeleting] = useState(false)
-  const formId = useId()
-  const body = useRef<HTMLDivElement>(null)
-  const place = event ? JSON.stringify([account, event.id, event.uid, event.recurrenceId, target.scope]) : ''
-  useScrollMemory(body, place && navigationScope, 'calendar-event-editor-scroll', place, { ready: !busy && !error })
 
-  const save = () =>
-    run(async () => {
-      const action = saveAction(target, form.values, form.shown, view?.fields.isDraft ?? false)
-      const { id } = await attempt.send(action, (request) => source.save(account, request))
+  const submit = () =>
+    save(saveAction(target, values, shown, view?.fields.isDraft ?? false), async (id) => {
       const missing = await attachFiles(source, account, id, files)
       if (!missing) return onSaved(id, false)
-      setFiles([])
       setSavedId(id)
+      setFiles([])
       throw new Error(missing)
-    }, 'The event could not be saved.')
-  const remove = async () => {
-    const { notifyParticipants } = form.values
-    await run(async () => {
-      const { id } = await source.save(account, { kind: 'delete', ...target, notifyParticipants })
-      onSaved(id, true)
-    }, 'The event could not be saved.')
-    setDeleting(false)
-  }
-  const reload = () =>
-    run(async () => {
-      const next = await source.editor(account, event!, target.scope)
-      attempt.forget()
-      setView(next)
-      form.show(formOf(next))
-    }, 'Event could not load.')
-  const holdsWork = !savedId && (form.changed || files.length > 0)
-  const close = () => {
-    if (savedId) onSaved(savedId, false)
-    else form.leave(onClose, { question: 'Discard unsaved changes?', discard: 'Discard edits' }, holdsWork)
-  }
-  const askToReload = () =>
-    form.leave(reload, {
-      question: 'Discard your edits and reload the current event?',
-      discard: 'Discard edits',
     })
-
+  const deleteEvent = () => {
+    const { notifyParticipants } = values
+    return remove({ kind: 'delete', ...target, notifyParticipants }, (id) => onSaved(id, true))
+  }
   /** A new file makes the event another one for the server. The form still fits it while nobody else changed anything. */
   const filesChanged = async () => {
-    const next = await source.editor(account, event!, target.scope).catch(() => undefined)
+    const next = await read?.().catch(() => undefined)
     if (next && JSON.stringify(next.fields) === JSON.stringify(view?.fields)) setView(next)
   }
-  const { values } = form
-  const incomplete = !values.title.trim() || values.calendarIds.length === 0
-  const footer = () => {
-    if (savedId)
-      return (
-        <button type="button" className="primary" onClick={close}>
-          Done
-        </button>
-      )
-    if (deleting)
-      return (
-        <Confirmation label="Delete event" question={deleteQuestion(view)}>
-          <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
-            Keep editing
-          </button>
-          <button type="button" className="danger" disabled={busy} onClick={remove}>
-            Delete permanently
-          </button>
-        </Confirmation>
-      )
-    if (form.leaving) return <LeaveQuestion form={form} disabled={busy} />
-    return (
-      <>
-        {view && (
-          <button
-            type="button"
-            className="danger aside"
-            disabled={busy || attaching || isOpen}
-            onClick={() => setDeleting(true)}
-          >
-            Delete
-          </button>
-        )}
-        <button type="button" disabled={busy} onClick={close}>
-          Cancel
-        </button>
-        <button
-          type="submit"
-          form={formId}
-          className="primary"
-          aria-busy={busy}
-          disabled={busy || attaching || incomplete || (view !== undefined && !form.changed)}
-        >
-          {busy ? 'Saving...' : values.notifyParticipants ? 'Save and send invitations' : 'Save event'}
-        </button>
-      </>
-    )
-  }
   return (
-    <Dialog
-      title={<EditorTitle>{titleOf(view)}</EditorTitle>}
-      closeLabel="Close event editor"
-      className="event-editor"
-      bodyRef={body}
-      busy={busy}
-      holdsWork={holdsWork}
-      onClose={close}
-      footer={footer()}
+    <EntryDialog
+      editor={editor}
+      thing="event"
+      title={<EntryTitle area="YOUR CALENDAR">{titleOf(view)}</EntryTitle>}
+      memory={{
+        scope: navigationScope,
+        area: 'calendar-event-editor-scroll',
+        key: event ? JSON.stringify([account, event.id, event.uid, event.recurrenceId, target.scope]) : '',
+      }}
+      words={{
+        save: values.notifyParticipants ? 'Save and send invitations' : 'Save event',
+        remove: 'Delete',
+        removeQuestion: deleteQuestion(view),
+        reloadQuestion: 'Discard your edits and reload the current event?',
+      }}
+      waiting={attaching}
+      holdsWork={form.changed || files.length > 0}
+      done={savedId !== undefined}
+      onSave={submit}
+      onRemove={view && deleteEvent}
+      onClose={() => (savedId ? onSaved(savedId, false) : onClose())}
     >
-      <Form id={formId} onSubmit={save}>
-        <fieldset disabled={busy || isOpen || savedId !== undefined} className="form">
-          <EventFields {...props} form={form} view={view}>
-            {event ? (
-              <StoredFiles {...props} event={event} disabled={busy} onChange={filesChanged} onBusy={setAttaching} />
-            ) : (
-              <EventAttachmentsSection source={source} account={account} pending={files} onPending={setFiles} />
-            )}
-          </EventFields>
-        </fieldset>
-      </Form>
-      {error && (
-        <Alert
-          action={
-            event && (
-              <button type="button" disabled={busy} onClick={askToReload}>
-                Reload event
-              </button>
-            )
-          }
-        >
-          {error} {isOpen && <small>These details are kept until the previous attempt is checked.</small>}
-        </Alert>
-      )}
-    </Dialog>
-  )
-}
-
-export function EditorTitle({ children }: { children: string }) {
-  return (
-    <>
-      <small className="dialog-area">YOUR CALENDAR</small>
-      {children}
-    </>
+      <EventFields {...props} form={form} view={view}>
+        {event ? (
+          <StoredFiles {...props} event={event} disabled={busy} onChange={filesChanged} onBusy={setAttaching} />
+        ) : (
+          <EventAttachmentsSection source={source} account={account} pending={files} onPending={setFiles} />
+        )}
+      </EventFields>
+    </EntryDialog>
   )
 }
 

@@ -5,8 +5,8 @@ import { todayInZone } from '../../lib/calendar-dates.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { isWritable } from '../calendar-rights.ts'
+import { EntryTitle } from '../EntryDialog.tsx'
 import { EventEditor } from './EventEditor.tsx'
-import { EditorTitle } from './EventFormDialog.tsx'
 
 interface MailEventEditorProps {
   source: CalendarSource
@@ -36,7 +36,11 @@ export function MailEventEditor({ source, account, title, onClose, onSaved, onEr
   }, [])
   if (!calendars)
     return (
-      <Dialog title={<EditorTitle>New event</EditorTitle>} closeLabel="Close event editor" onClose={onClose}>
+      <Dialog
+        title={<EntryTitle area="YOUR CALENDAR">New event</EntryTitle>}
+        closeLabel="Close event editor"
+        onClose={onClose}
+      >
         <StatusLine busy>Loading calendars…</StatusLine>
       </Dialog>
     )

@@ -4,7 +4,8 @@ import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { TimeInput } from '../TimeInput.tsx'
 import { ZoneSelect } from '../ZoneSelect.tsx'
-import { dayOf, type EventForm, midnight, withAllDay, withStart } from './event-form.ts'
+import type { EventForm } from './event-form.ts'
+import { dayOf, midnight, withAllDay, withStart } from './event-times.ts'
 
 interface TimeFieldsProps {
   form: FormState<EventForm>

@@ -2,7 +2,7 @@ import type { EventEditorView } from '../../../shared/calendar.ts'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 import type { EventMoveDraft } from '../event-move.ts'
-import { timeText } from './event-form.ts'
+import { timeText } from './event-times.ts'
 
 const CHANGED = 'The event time changed. Review its current dates before moving it.'
 const AMBIGUOUS =

@@ -1,4 +1,5 @@
-import { dayOf, type EventForm, midnight } from './event-form.ts'
+import type { EventForm } from './event-form.ts'
+import { dayOf, midnight } from './event-times.ts'
 
 export type AvailabilityWindow =
   { utcStart: string; utcEnd: string; zone: string; error?: undefined } | { error: string }

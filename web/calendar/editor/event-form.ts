@@ -7,7 +7,8 @@ import type {
   ReminderChoice,
   RepeatChoice,
 } from '../../../shared/calendar.ts'
-import { addDays, type CalendarSlot } from '../../lib/calendar-dates.ts'
+import { cutToBytes } from '../../../shared/plain-text.ts'
+import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 
 /** What the fields of the editor hold. */
@@ -83,27 +84,4 @@ export function saveAction(target: EventTarget, form: EventForm, shown: EventFor
   const { description, ...fields } = form
   const isEdited = target.id === undefined || description !== shown.description
   return { kind: 'save', ...target, ...fields, isDraft, ...(isEdited && { description }) }
-}
-
-/** Whole days end at the midnight after the last one. */
-export function withAllDay({ start, end }: CalendarSlot, allDay: boolean): CalendarSlot & { allDay: boolean } {
-  const [first, last] = [dayOf(start), dayOf(end)]
-  if (!allDay) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00` }
-  return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
-}
-
-/** An end that the new start has reached moves along with it. */
-export function withStart({ start, end }: CalendarSlot, newStart: string): CalendarSlot {
-  if (newStart < end) return { start: newStart, end }
-  const length = Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'day' })
-  return { start: newStart, end: timeText(Temporal.PlainDateTime.from(newStart).add(length)) }
-}
-
-export const dayOf = (time: string) => time.slice(0, 10)
-export const midnight = (day: string) => `${day}T00:00:00`
-export const timeText = (time: Temporal.PlainDateTime) => time.toString({ smallestUnit: 'second' })
-
-/** The mail server counts bytes; no letter is cut apart. */
-function cutToBytes(text: string, most: number): string {
-  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(most)).read)
 }

@@ -6,7 +6,8 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { TaskReference } from '../calendar-dialog.ts'
 import { calendarForNew } from '../calendar-rights.ts'
-import { EditorTitle, type TaskEditingPlace, TaskFormDialog } from './TaskFormDialog.tsx'
+import { EntryTitle } from '../EntryDialog.tsx'
+import { type TaskEditingPlace, TaskFormDialog } from './TaskFormDialog.tsx'
 import { formOf, newTask } from './task-form.ts'
 
 interface TaskEditorDialogProps extends TaskEditingPlace {
@@ -39,7 +40,11 @@ function StoredTask({ task, ...place }: TaskEditingPlace & { task: TaskReference
     return <TaskFormDialog {...place} opened={view} initial={formOf(view.fields)} onReload={reload} />
   }
   return (
-    <Dialog title={<EditorTitle>Edit task</EditorTitle>} closeLabel="Close task editor" onClose={onClose}>
+    <Dialog
+      title={<EntryTitle area="YOUR TASKS">Edit task</EntryTitle>}
+      closeLabel="Close task editor"
+      onClose={onClose}
+    >
       {error ? <Alert onRetry={retry}>{error}</Alert> : <StatusLine busy>Loading task...</StatusLine>}
     </Dialog>
   )

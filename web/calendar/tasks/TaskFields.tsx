@@ -42,7 +42,7 @@ export function TaskFields({ form, view, calendars, shown }: TaskFieldsProps) {
           data-autofocus
           type="text"
           aria-label="Task title"
-          className="event-title"
+          className="entry-title"
           required
           maxLength={1000}
           {...form.text('title')}
@@ -52,7 +52,7 @@ export function TaskFields({ form, view, calendars, shown }: TaskFieldsProps) {
       {progress && progress !== 'needs-action' && progress !== 'completed' && (
         <p className="note">Current status: {progress}. This stays unchanged unless you change Completed.</p>
       )}
-      <div className="event-columns">
+      <div className="entry-columns">
         <div className="form">
           <Schedule form={form} view={view} shown={shown} />
           <TaskReminders form={form} fields={view?.fields} />

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { attachmentSizeLabel, sortFiles } from './event-files.ts'
+
+test('files that are too large or empty are named, the others go on', () => {
+  const file = (name: string, size: number) => ({ name, size }) as File
+  const [large, empty, fits] = [file('film', 26_214_401), file('note', 0), file('plan', 26_214_400)]
+  expect(sortFiles([empty, large, fits])).toEqual({ accepted: [fits], refusal: 'film is over 25 MB. note is empty.' })
+})
+
+test.each([
+  [null, ''],
+  [1023, '1023 B'],
+  [1536, '2 KB'],
+  [1_048_575, '1024 KB'],
+  [1_048_576, '1.0 MB'],
+  [10_485_760, '10 MB'],
+])('%s bytes are told as "%s"', (bytes, label) => {
+  expect(attachmentSizeLabel(bytes)).toBe(label)
+})
