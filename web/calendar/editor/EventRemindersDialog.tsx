@@ -10,7 +10,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { EditorTitle } from './EventFormDialog.tsx'
+import { EntryTitle } from '../EntryDialog.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
 
 interface EventRemindersDialogProps {
@@ -21,7 +21,7 @@ interface EventRemindersDialogProps {
   onSaved(): void
 }
 
-const TITLE = <EditorTitle>Event reminders</EditorTitle>
+const TITLE = <EntryTitle area="YOUR CALENDAR">Event reminders</EntryTitle>
 
 /** Changes the user's own reminders of an event and nothing else of it. */
 export function EventRemindersDialog(props: EventRemindersDialogProps) {
