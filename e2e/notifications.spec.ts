@@ -141,6 +141,13 @@ test('several mailboxes share one stream, each notice opens its own, and signing
   await expect(account(page)).toContainText(ben)
   await expect(page.getByRole('heading', { name: `For ${ben}` })).toBeVisible()
 
+  const [notice] = (await shown(page)).filter(({ body }) => body === `For ${cleo}`)
+  const later = await context.newPage()
+  await later.goto(`${tavro.url}#tavro-notice=${encodeURIComponent(JSON.stringify(notice!.data))}`)
+  await expect(later.getByRole('heading', { name: `For ${cleo}` })).toBeVisible()
+  expect(later.url()).toBe(tavro.url)
+  await later.close()
+
   await account(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
   await expect(page.getByLabel('Email or username')).toBeVisible()

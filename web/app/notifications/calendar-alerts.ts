@@ -1,5 +1,6 @@
 import { object } from '../../../shared/json.ts'
 import type { ReminderSource } from '../../../shared/reminders.ts'
+import type { HealthNotice } from '../../api/connection-health.ts'
 import { tellExpired, withConnection } from '../../api/request.ts'
 import { besidePage } from '../../lib/page-address.ts'
 
@@ -30,6 +31,19 @@ class CalendarAlerts {
   #next: AlertStream | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
   #pause = FIRST_PAUSE
+  /** The last stream was refused: the next one waits. */
+  #isRefused = false
+  /** The connections whose mail servers other requests did not reach. */
+  readonly #away = new Set<string | undefined>()
+
+  constructor() {
+    window.addEventListener('tavro-connection-health', (event) => {
+      const { connectionId, status } = (event as CustomEvent<HealthNotice>).detail
+      if (status === 'unavailable') this.#away.add(connectionId)
+      // It is there again: what falls due before the next try would be lost.
+      else if (this.#away.delete(connectionId) && this.#isRefused) this.#openAfter(GATHERING)
+    })
+  }
 
   subscribe(listener: CalendarAlertListener): () => void {
     this.#listeners.add(listener)
@@ -54,6 +68,7 @@ class CalendarAlerts {
   }
 
   #open(): void {
+    this.#isRefused = false
     this.#next?.close()
     if (this.#listeners.size === 0) {
       this.#running?.close()
@@ -85,6 +100,7 @@ class CalendarAlerts {
     if (stream === this.#running) this.#running = undefined
     else this.#next = undefined
     if (this.#next) return
+    this.#isRefused = true
     this.#openAfter(this.#pause)
     this.#pause = Math.min(this.#pause * 2, LONGEST_PAUSE)
   }

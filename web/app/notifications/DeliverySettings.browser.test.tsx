@@ -1,0 +1,27 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import type { PublicSession } from '../../../shared/session.ts'
+import { ConnectionAlerts } from './connection-alerts.ts'
+import { DeliverySettings } from './DeliverySettings.tsx'
+
+const session = { accounts: [{ id: 'b', name: 'Anna' }], calendarAccounts: [] } as unknown as PublicSession
+
+afterEach(() => vi.unstubAllGlobals())
+
+test.each([
+  ['refused', 'denied', 'Check site or system settings if the prompt stays blocked, then try again.'],
+  ['dismissed', 'default', 'Permission was not granted. Notifications remain off.'],
+])('who has %s the permission is told what to do', async (_, permission, words) => {
+  vi.stubGlobal('Notification', { permission: 'default', requestPermission: async () => permission })
+  const alerts = new ConnectionAlerts(session, () => {})
+  alerts.set({ scope: 'anna' })
+  const page = await render(<DeliverySettings alerts={alerts} />)
+  await page.getByRole('button', { name: 'Turn notifications on' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent(words)
+})
+
+test('a browser without notifications says so', async () => {
+  vi.stubGlobal('isSecureContext', false)
+  const page = await render(<DeliverySettings alerts={new ConnectionAlerts(session, () => {})} />)
+  await expect.element(page.getByText('Use a supported browser over HTTPS.')).toBeVisible()
+})

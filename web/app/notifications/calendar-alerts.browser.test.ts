@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reportConnectionHealth } from '../../api/connection-health.ts'
+import { subscribeCalendarAlerts } from './calendar-alerts.ts'
+
+const streams: FakeStream[] = []
+
+/** A stream whose server is the test. */
+class FakeStream extends EventTarget {
+  static readonly CLOSED = 2
+  readonly route: string
+  readonly query: URLSearchParams
+  readyState = 1
+
+  constructor(url: URL) {
+    super()
+    this.route = url.pathname.split('/api/')[1]!
+    this.query = url.searchParams
+    streams.push(this)
+  }
+
+  close(): void {
+    this.readyState = FakeStream.CLOSED
+  }
+
+  send(event: string, data: object = {}): void {
+    if (this.readyState !== FakeStream.CLOSED)
+      this.dispatchEvent(new MessageEvent(event, { data: JSON.stringify(data) }))
+  }
+
+  refuse(): void {
+    this.readyState = FakeStream.CLOSED
+    this.dispatchEvent(new Event('error'))
+  }
+}
+
+const ends: (() => void)[] = []
+
+/** Notes what it hears. */
+function listen(connectionId: string) {
+  const heard: string[] = []
+  const end = subscribeCalendarAlerts({
+    ...{ accounts: ['b'], connectionId, connectionVersion: '1' },
+    ready: () => heard.push('ready'),
+    error: () => heard.push('error'),
+    notice: (text) => heard.push(text),
+  })
+  ends.push(end)
+  return { heard, end }
+}
+
+const open = () => streams.filter(({ readyState }) => readyState !== FakeStream.CLOSED)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('EventSource', FakeStream)
+})
+afterEach(() => {
+  for (const end of ends.splice(0)) end()
+  vi.runAllTimers()
+  expect(open()).toEqual([])
+  streams.length = 0
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('all mailboxes have one stream, and each hears its own reminders', () => {
+  const [anna, ben] = [listen('anna'), listen('ben')]
+  vi.advanceTimersByTime(1000)
+  expect(streams.map(({ route, query }) => [route, query.getAll('source').length])).toEqual([
+    ['calendar-alerts-connections', 2],
+  ])
+  const [both] = streams
+  const identity = (connectionId: string) => ({ connectionId, connectionVersion: '1' })
+  both!.send('sourceReady', identity('anna'))
+  both!.send('sourceError', { ...identity('ben'), code: 'CALENDAR_UNAVAILABLE' })
+  both!.send('calendarAlert', { ...identity('anna'), notice: { id: 'call' } })
+  expect([anna.heard, ben.heard]).toEqual([['ready', '{"id":"call"}'], ['error']])
+
+  ben.end()
+  vi.advanceTimersByTime(1000)
+  const [, own] = streams
+  expect([own!.route, `${own!.query}`]).toEqual([
+    'calendar-alerts',
+    'accountId=b&connectionId=anna&connectionVersion=1',
+  ])
+  expect(open()).toEqual([both, own])
+  own!.send('ready')
+  expect(open()).toEqual([own])
+})
+
+test('the next stream is there before the server ends the last one', () => {
+  const { heard } = listen('anna')
+  vi.advanceTimersByTime(1000)
+  streams[0]!.send('ready')
+  vi.advanceTimersByTime(4.5 * 60_000)
+  expect(open()).toHaveLength(2)
+  streams[0]!.send('calendarAlert', { id: 'call' })
+  streams[1]!.send('ready')
+  expect(open()).toEqual([streams[1]])
+  expect(heard).toEqual(['ready', '{"id":"call"}', 'ready'])
+})
+
+test('a refused stream is opened again, ever later, and at once when the mail server is back', () => {
+  const { heard } = listen('anna')
+  vi.advanceTimersByTime(1000)
+  for (const seconds of [30, 60, 120]) {
+    streams.at(-1)!.refuse()
+    vi.advanceTimersByTime(seconds * 1000 - 1)
+    expect(open()).toEqual([])
+    vi.advanceTimersByTime(1)
+    expect(open()).toHaveLength(1)
+  }
+  expect(heard).toEqual(['error', 'error', 'error'])
+
+  streams.at(-1)!.refuse()
+  reportConnectionHealth('messages?connectionId=anna', 'unavailable')
+  reportConnectionHealth('messages?connectionId=anna', 'ready')
+  vi.advanceTimersByTime(1000)
+  expect(open()).toHaveLength(1)
+})
