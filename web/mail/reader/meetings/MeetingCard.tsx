@@ -64,7 +64,14 @@ export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardPro
       <MeetingDetails item={item} />
       {reason && <p className="note">{reason}</p>}
       <StatusLine>{item.match && note}</StatusLine>
-      <MeetingActions item={item} version={version} onOpen={onOpen} onUpdated={updated} />
+      <MeetingActions
+        item={item}
+        version={version}
+        onOpen={onOpen}
+        onUpdated={updated}
+        // "No reply was sent" is over.
+        onAnswered={() => setNote('')}
+      />
     </article>
   )
 }
@@ -122,9 +129,10 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
 interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
   /** Takes what the card says of it. */
   onUpdated(note: string): void
+  onAnswered(): void
 }
 
-function MeetingActions({ item, version, onOpen, onUpdated }: MeetingActionsProps) {
+function MeetingActions({ item, version, onOpen, onUpdated, onAnswered }: MeetingActionsProps) {
   const { method, sourceRevision } = item
   const { calendar, account, onBusy } = useMeetingPlace()
   const [removed, setRemoved] = useState(false)
@@ -139,6 +147,7 @@ function MeetingActions({ item, version, onOpen, onUpdated }: MeetingActionsProp
           event={match.event}
           version={version}
           onBusy={onBusy}
+          onUpdated={onAnswered}
         />
       )}
       <div className="meeting-actions">

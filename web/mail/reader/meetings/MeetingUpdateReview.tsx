@@ -51,7 +51,7 @@ export function MeetingUpdateReview({ item: { sourceRevision, match }, onUpdated
 
   if (!open) {
     return (
-      <div ref={root}>
+      <div ref={root} className="meeting-folded">
         <button type="button" className={match?.canRespond ? 'button' : 'primary'} onClick={() => show(true)}>
           Review calendar update
         </button>
