@@ -1,10 +1,14 @@
 import { CalendarExportDialog } from '../events/CalendarExportDialog.tsx'
 import { EventDialog } from '../events/EventDialog.tsx'
 import { useStore } from '../lib/use-store.ts'
-import { isAddedCalendarId } from './added-calendars.ts'
+import { isAddedCalendarId, isBirthdayEvent, isSubscribedEvent } from './added-calendars.ts'
+import { BirthdayEventDialog } from './birthdays/BirthdayEventDialog.tsx'
+import { BirthdaysDialog } from './birthdays/BirthdaysDialog.tsx'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { EventEditor } from './editor/EventEditor.tsx'
 import { EventRemindersDialog } from './editor/EventRemindersDialog.tsx'
+import { SubscribedEventDialog } from './feeds/SubscribedEventDialog.tsx'
+import { SubscriptionsDialog } from './feeds/SubscriptionsDialog.tsx'
 import { CalendarManagerDialog } from './manager/CalendarManagerDialog.tsx'
 import { TaskDetailDialog } from './tasks/TaskDetailDialog.tsx'
 import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
@@ -26,6 +30,8 @@ function OpenDialog(dialog: CalendarDialog) {
   switch (dialog.kind) {
     case 'event': {
       const { event } = dialog
+      if (isSubscribedEvent(event)) return <SubscribedEventDialog event={event} zone={zone} onClose={calendar.close} />
+      if (isBirthdayEvent(event)) return <BirthdayEventDialog {...event} onClose={calendar.close} />
       return (
         <EventDialog
           key={keyOf(account, event)}
@@ -118,6 +124,22 @@ function OpenDialog(dialog: CalendarDialog) {
           onChanged={calendar.calendarChanged}
         />
       )
+    case 'subscriptions':
+      return source.feeds ? (
+        <SubscriptionsDialog
+          key={account}
+          api={source.feeds}
+          account={account}
+          onClose={calendar.close}
+          onChanged={calendar.refresh}
+        />
+      ) : null
+    case 'birthdays': {
+      const { contacts } = calendar.birthdays
+      return contacts ? (
+        <BirthdaysDialog contacts={contacts} initialYear={Number(date.slice(0, 4))} onClose={calendar.close} />
+      ) : null
+    }
     default:
       return null
   }

@@ -4,6 +4,7 @@ import { CheckField, Field } from '../ui/Field.tsx'
 import { NavigationEntry } from '../ui/NavigationEntry.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
+import { BirthdayFilters } from './birthdays/BirthdayFilters.tsx'
 import { calendarTools } from './calendar-actions.ts'
 import { useCalendar } from './use-calendar.ts'
 import { ZoneSelect } from './ZoneSelect.tsx'
@@ -98,6 +99,7 @@ function Filters() {
         checked={showCompleted}
         onChange={({ target }) => calendar.show({ showCompleted: target.checked })}
       />
+      <BirthdayFilters />
     </>
   )
 }

@@ -73,6 +73,22 @@ function eventActions(calendar: Calendar, event: EventSummary): Action[] {
 export function calendarTools(calendar: Calendar): Action[] {
   return [
     {
+      id: 'subscriptions',
+      label: 'Subscriptions',
+      icon: 'rss',
+      group: 'other',
+      allowed: calendar.source?.feeds !== undefined,
+      run: () => calendar.openDialog({ kind: 'subscriptions' }),
+    },
+    {
+      id: 'birthdays',
+      label: 'Birthdays',
+      icon: 'gift',
+      group: 'other',
+      allowed: calendar.birthdays.contacts !== undefined,
+      run: () => calendar.openDialog({ kind: 'birthdays' }),
+    },
+    {
       id: 'manage',
       label: 'Manage calendars',
       icon: 'settings-2',

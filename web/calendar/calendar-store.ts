@@ -10,6 +10,8 @@ import { openNavigationMemory } from '../ui/navigation-memory.ts'
 import { workspaceScope } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { isAddedCalendarId } from './added-calendars.ts'
+import { ContactBirthdays } from './birthdays/contact-birthdays.ts'
+import { withContactBirthdays } from './birthdays/with-contact-birthdays.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { allowsEvent, canWriteAccount, isWritable } from './calendar-rights.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
@@ -65,14 +67,16 @@ export class Calendar extends Store<CalendarState> {
   readonly workspace: Workspace
   readonly scope: string
   readonly #filter = remembered(itemFilter)
-  readonly #withAdded = remembered((source: CalendarSource) =>
-    withSubscribedFeeds(source, {
+  readonly birthdays: ContactBirthdays
+  readonly #withAdded = remembered((source: CalendarSource) => {
+    const withFeeds = withSubscribedFeeds(source, {
       clock: this.workspace.surroundings.clock,
       round: () => this.state.rounds,
       tell: (accountId, notices) => this.set({ feedNotices: { ...this.state.feedNotices, [accountId]: notices } }),
       arrived: this.#reload,
-    }),
-  )
+    })
+    return withContactBirthdays(withFeeds, () => this.birthdays.shown)
+  })
 
   constructor(workspace: Workspace) {
     const { source } = workspace.account.state
@@ -99,12 +103,17 @@ export class Calendar extends Store<CalendarState> {
     )
     this.workspace = workspace
     this.scope = scope
+    this.birthdays = new ContactBirthdays(workspace, scope, this.#reload)
     this.effect(
       () => [this.state.place],
       () => {
         memory.save(this.state.place)
         return undefined
       },
+    )
+    this.effect(
+      () => [],
+      () => this.birthdays.start(),
     )
     this.effect(
       () => [this.source, this.state.place.accountId, this.state.refreshes],
@@ -205,6 +214,7 @@ export class Calendar extends Store<CalendarState> {
     this.together(() => {
       this.set({ rounds: this.state.rounds + 1 })
       this.#reload()
+      this.birthdays.list.refresh()
     })
   }
 

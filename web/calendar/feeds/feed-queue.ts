@@ -4,6 +4,8 @@ import { type Clock, pause } from '../../lib/clock.ts'
 
 export type Feeds = NonNullable<CalendarSource['feeds']>
 
+/** A host that is silent for longer holds up the others no more. */
+const TURN = 1000
 const FIRST_WAIT = 250
 const MOST_RETRIES = 6
 
@@ -18,7 +20,8 @@ export class FeedQueue {
 
   run<Answer>(request: () => Promise<Answer>, signal = new AbortController().signal): Promise<Answer> {
     const answer = this.#last.then(() => this.#patiently(request, signal))
-    this.#last = answer.catch(() => {})
+    const turn = this.#last.then(() => new Promise<void>((end) => this.#clock.after(TURN, end)))
+    this.#last = Promise.race([turn, answer]).catch(() => {})
     return answer
   }
 

@@ -55,6 +55,7 @@ test('a silent host holds back the own events for two seconds at most, once, and
   await clock.pass(2000)
   expect(await listed).toEqual(['Own'])
   expect(messages()).toEqual(['Tides', 'Moon'].map((name) => expect.stringContaining(`${name}: Still loading.`)))
+  expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon'])
   expect(await titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own'])
 
   await asked[0]!.answer(['Low'])

@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect } from '@playwright/test'
+import { outsideWays } from '../server/http/testing.ts'
+import { test as base, signIn } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+/** A Tavro that keeps subscriptions, and the host of their calendars: addresses with "silent" are never answered. */
+const test = base.extend<{ subscriber: Tavro }>({
+  subscriber: async ({ samples }, use) => {
+    const day = new Date().toISOString().slice(0, 10).replaceAll('-', '')
+    const tide = ['UID:a', 'SUMMARY:High tide', `DTSTART;VALUE=DATE:${day}`, 'DURATION:P1D', 'RRULE:FREQ=DAILY']
+    const calendar = ['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...tide, 'END:VEVENT', 'END:VCALENDAR', ''].join('\r\n')
+    const host = createServer((request, response) => request.url === '/silent' || response.end(calendar))
+    await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
+    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-subscriber-'))
+    const feedTransport = outsideWays(host).ways
+    const tavro = await startTavro([testServer(samples.jmapUrl)], { sessionDirectory, feedTransport })
+    await use(tavro)
+    await tavro.close()
+    host.closeAllConnections()
+    host.close()
+    rmSync(sessionDirectory, { recursive: true })
+  },
+})
+
+test('a subscribed calendar is shown among the others, and a silent one holds nobody back', async ({
+  page,
+  subscriber,
+}) => {
+  await page.goto(subscriber.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'Subscriptions' }).click()
+  const dialog = page.getByRole('dialog')
+  for (const name of ['silent', 'tides']) {
+    await dialog.getByRole('button', { name: 'Add subscription' }).click()
+    await dialog.getByLabel('Name').fill(name)
+    await dialog.getByLabel('Calendar address').fill(`webcal://feeds.example/${name}`)
+    await page.keyboard.press('Escape')
+    await dialog.getByRole('button', { name: 'Keep editing' }).click()
+    await dialog.getByRole('button', { name: 'Save subscription' }).click()
+    await expect(dialog.getByText(name, { exact: true })).toBeVisible()
+  }
+  await page.reload()
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await expect(page.locator('.event-row:visible', { hasText: 'Studio' }).first()).toBeVisible()
+  await expect(page.getByText('silent: Still loading.')).toBeVisible()
+  await page.locator('.calendar-day-page:not([inert])').getByText('High tide').first().click()
+  await expect(dialog).toContainText('tides · Read-only')
+})
+
+test('what somebody types into a new event stays while a thousand birthdays arrive', async ({ page, tavro }) => {
+  await page.route('**/api/contact-birthdays?*', async (route) => {
+    const position = Number(new URL(route.request().url()).searchParams.get('position') ?? 0)
+    await new Promise((later) => setTimeout(later, 300))
+    const items = Array.from({ length: 50 }, (_, index) => {
+      const [contactId, name] = [`c${position + index}`, `Guest ${position + index}`]
+      const date = { year: null, month: 1 + (index % 12), day: 1 + (index % 28), dateType: 'partial' }
+      return { contactId, uid: contactId, name, dateId: 'd', ...date }
+    })
+    const nextPosition = position + 50 < 1000 ? position + 50 : null
+    await route.fulfill({ json: { items, scanned: 50, total: 1000, state: 's', queryState: 'q', nextPosition } })
+  })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByLabel('Show contact birthdays').check()
+  await page.getByRole('button', { name: 'New Event' }).click()
+  const title = page.getByRole('dialog').getByLabel('Title')
+  await title.pressSequentially('Lunch with everybody', { delay: 200 })
+  await expect(page.getByText('250 contacts checked.')).toBeAttached()
+  await expect(title).toHaveValue('Lunch with everybody')
+  await expect(title).toBeFocused()
+})

@@ -1,0 +1,144 @@
+import { useEffect, useState } from 'react'
+import { type BirthdayOccurrence, birthdayOccurrences, type ContactBirthday } from '../../../shared/birthdays.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { BirthdayList } from './birthday-list.ts'
+import { ageText, incompleteText } from './birthday-texts.ts'
+import './birthdays.css'
+
+interface BirthdaysDialogProps {
+  contacts: ContactsSource
+  initialYear: number
+  onClose(): void
+}
+
+const LAST_YEAR = 9998
+
+/** The birthdays of a year, whether or not the calendar shows them. */
+export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDialogProps) {
+  const [accountId, setAccountId] = useState(contacts.primaryAccountId ?? contacts.accounts[0]?.id ?? '')
+  const [year, setYear] = useState(initialYear)
+  const [list] = useState(() => new BirthdayList('Refresh birthdays.'))
+  const { load, busy, error } = useStore(list, (state) => state)
+  useEffect(() => (accountId ? list.open(contacts, accountId) : undefined), [list, contacts, accountId])
+
+  const isComplete = load?.nextPosition === null
+  const occurrences = occurrencesIn(year, load?.items ?? [])
+  return (
+    <Dialog
+      className="birthdays-dialog"
+      title={
+        <>
+          <small className="dialog-area">FROM YOUR CONTACTS</small>
+          Birthdays
+        </>
+      }
+      closeLabel="Close birthdays"
+      onClose={onClose}
+      footer={
+        <>
+          <small className="aside">{load && checkedText(load)}</small>
+          <button type="button" onClick={onClose}>
+            Done
+          </button>
+        </>
+      }
+    >
+      <p>Dates from subscribed address books. Edit a contact to change their birthday.</p>
+      <AccountSelect label="Contacts account" accounts={contacts.accounts} value={accountId} onChange={setAccountId} />
+      {/* biome-ignore lint/a11y/useSemanticElements: buttons around a number, not form fields */}
+      <div role="group" aria-label="Birthday year" className="birthday-year">
+        <IconButton
+          name="chevron-left"
+          label="Previous birthday year"
+          disabled={year <= 1}
+          onClick={() => setYear(year - 1)}
+        />
+        <strong aria-live="polite">{year}</strong>
+        <IconButton
+          name="chevron-right"
+          label="Next birthday year"
+          disabled={year >= LAST_YEAR}
+          onClick={() => setYear(year + 1)}
+        />
+      </div>
+      {!accountId && <Alert>Birthdays are unavailable for this account.</Alert>}
+      {error && (
+        <Alert
+          action={
+            <button type="button" onClick={list.refresh}>
+              Refresh birthdays
+            </button>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {load && load.incomplete > 0 && <StatusLine>{incompleteText(load.incomplete)} to appear here.</StatusLine>}
+      <ul className="birthdays">
+        {occurrences.map((occurrence) => (
+          <Birthday key={occurrence.id} accountId={accountId} occurrence={occurrence} onClose={onClose} />
+        ))}
+      </ul>
+      {load && !busy && !error && occurrences.length === 0 && (
+        <p>{isComplete ? 'No birthdays for this year.' : 'No birthdays in the contacts loaded so far.'}</p>
+      )}
+      {busy && <StatusLine busy>Loading contact birthdays...</StatusLine>}
+      {load && !isComplete && !error && (
+        <button type="button" disabled={busy} onClick={list.more}>
+          Load more contacts
+        </button>
+      )}
+      <p className="note">
+        February 29 appears in leap years only. Birth years are shown only when saved in the contact.
+      </p>
+    </Dialog>
+  )
+}
+
+interface BirthdayProps {
+  accountId: string
+  occurrence: BirthdayOccurrence
+  onClose(): void
+}
+
+function Birthday({ accountId, occurrence, onClose }: BirthdayProps) {
+  const openContact = useStore(useWorkspace().handOvers, (offered) => offered.openContact)
+  const { date, name, contactId, uid, dateType } = occurrence
+  const open = () => {
+    onClose()
+    openContact?.(accountId, contactId, uid)
+  }
+  return (
+    <li>
+      <time dateTime={date}>{formatLongDate(date, { month: 'short', day: 'numeric' })}</time>
+      {openContact ? (
+        <button type="button" className="link" onClick={open}>
+          {name}
+        </button>
+      ) : (
+        <span>{name}</span>
+      )}
+      <small>
+        {ageText(occurrence) || 'Birthday'}
+        {dateType === 'timestamp' && ' · Stored UTC date'}
+      </small>
+    </li>
+  )
+}
+
+function occurrencesIn(year: number, items: ContactBirthday[]): BirthdayOccurrence[] {
+  const [first, next] = [year, year + 1].map((one) => `${String(one).padStart(4, '0')}-01-01`) as [string, string]
+  return birthdayOccurrences(items, first, next)
+}
+
+function checkedText({ scanned, total }: { scanned: number; total: number | null }): string {
+  return total === null ? `${scanned} contacts checked` : `${scanned} of ${total} contacts checked`
+}

@@ -1,0 +1,62 @@
+import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { eventTiming } from '../../lib/event-timing.ts'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import type { SubscribedEvent } from '../added-calendars.ts'
+import '../../events/event-dialog.css'
+
+interface SubscribedEventDialogProps {
+  event: SubscribedEvent
+  /** On whose clock its times are told. */
+  zone: string
+  onClose(): void
+}
+
+/** An event of a calendar that somebody else publishes. */
+export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventDialogProps) {
+  const { title, subscription } = event
+  return (
+    <Dialog
+      className="event-dialog"
+      title={
+        <>
+          <small className="dialog-area">SUBSCRIBED CALENDAR</small>
+          {title}
+        </>
+      }
+      closeLabel="Close subscribed event"
+      onClose={onClose}
+      footer={
+        <button type="button" onClick={onClose}>
+          Done
+        </button>
+      }
+    >
+      <p>{subscription.name} · Read-only</p>
+      <dl className="event-facts">
+        {factsOf(event, zone).map(([name, value]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {subscription.stale && <StatusLine>The last refresh failed. This is the last saved version.</StatusLine>}
+      {subscription.description && <p className="event-description">{subscription.description}</p>}
+      <p className="note">Changes come from the calendar's publisher.</p>
+    </Dialog>
+  )
+}
+
+/** A whole day ends before the next one begins. */
+function factsOf(event: SubscribedEvent, zone: string): [string, string][] {
+  const place: [string, string][] = event.location ? [['Location', event.location]] : []
+  const timing = eventTiming(event, zone)
+  if (!timing) return place
+  const [start, end] = [timing.start, timing.end].map((time) => {
+    const date = formatLongDate(time.toPlainDate().toString())
+    return timing.allDay ? date : `${date} · ${time.toLocaleString(undefined, { timeStyle: 'short' })}`
+  }) as [string, string]
+  if (timing.allDay) return [['Date', `${start} · All day`], ['Ends before', end], ...place]
+  return [['Starts', start], ['Ends', end], ['Time zone', zone.replaceAll('_', ' ')], ...place]
+}

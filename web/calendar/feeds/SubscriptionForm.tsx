@@ -1,0 +1,77 @@
+import type { FeedSubscription } from '../../../shared/calendar-feeds.ts'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { Form } from '../../ui/Form.tsx'
+import type { FormState } from '../../ui/use-form.ts'
+
+interface SubscriptionFormProps {
+  id: string
+  form: FormState<FeedSubscription>
+  disabled: boolean
+  onSubmit(): void
+}
+
+const HOUR = 60
+const DAY = 24 * HOUR
+const INTERVALS = [15, 30, HOUR, 3 * HOUR, 6 * HOUR, 12 * HOUR, DAY, 7 * DAY]
+
+export function SubscriptionForm({ id, form, disabled, onSubmit }: SubscriptionFormProps) {
+  const { revision, refreshMinutes } = form.values
+  const intervals = [...new Set([...INTERVALS, form.shown.refreshMinutes])].sort((a, b) => a - b)
+  return (
+    <Form id={id} className="subscription-form" onSubmit={onSubmit}>
+      <h3>{revision ? 'Edit subscription' : 'Add a calendar'}</h3>
+      <Field label="Name">
+        <input
+          data-autofocus
+          type="text"
+          required
+          maxLength={100}
+          placeholder="Holidays"
+          disabled={disabled}
+          {...form.text('name')}
+        />
+      </Field>
+      <Field label="Calendar address">
+        <input
+          type="url"
+          required
+          autoComplete="off"
+          spellCheck={false}
+          maxLength={8192}
+          placeholder="https://… or webcal://…"
+          disabled={disabled}
+          {...form.text('url')}
+        />
+      </Field>
+      <div className="subscription-look">
+        <Field label="Color">
+          <input type="color" disabled={disabled} {...form.text('color')} />
+        </Field>
+        <Field label="Refresh interval">
+          <select
+            disabled={disabled}
+            value={refreshMinutes}
+            onChange={({ target }) => form.change({ refreshMinutes: Number(target.value) })}
+          >
+            {intervals.map((minutes) => (
+              <option key={minutes} value={minutes}>
+                {intervalText(minutes)}
+              </option>
+            ))}
+          </select>
+        </Field>
+      </div>
+      <CheckField label="Show with my calendars" disabled={disabled} {...form.flag('visible')} />
+      <p className="note">
+        The calendar host receives a request from Tavro when refreshed. Feed alarms and attachments are not activated.
+        Private-network addresses are not supported.
+      </p>
+    </Form>
+  )
+}
+
+function intervalText(minutes: number): string {
+  if (minutes < HOUR) return `${minutes} minutes`
+  const [count, unit] = minutes < DAY ? [minutes / HOUR, 'hour'] : [minutes / DAY, 'day']
+  return `${count} ${count === 1 ? unit : `${unit}s`}`
+}

@@ -1,0 +1,219 @@
+import { type CSSProperties, useEffect, useId, useState } from 'react'
+import type { FeedAction, FeedSubscription, FeedSubscriptionList } from '../../../shared/calendar-feeds.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { newFeedRecord } from '../added-calendars.ts'
+import type { Feeds } from './feed-queue.ts'
+import { SubscriptionForm } from './SubscriptionForm.tsx'
+import './subscriptions.css'
+
+interface SubscriptionsDialogProps {
+  api: Feeds
+  account: string
+  onClose(): void
+  /** The calendars are to be read again. */
+  onChanged(): void
+}
+
+const MOST_SUBSCRIPTIONS = 10
+const DAY = 86_400_000
+const DISCARD = { question: 'Discard these edits?', discard: 'Discard edits' }
+
+/** Adds, changes, refreshes and removes the calendars that an account follows. */
+export function SubscriptionsDialog({ api, account, onClose, onChanged }: SubscriptionsDialogProps) {
+  const {
+    answer,
+    busy: loading,
+    error: loadError,
+    run: load,
+  } = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
+  const form = useForm<FeedSubscription>(newFeedRecord)
+  const [editing, setEditing] = useState(false)
+  const [removing, setRemoving] = useState<FeedSubscription>()
+  const [status, setStatus] = useState('')
+  const { busy, target, error, run, setError } = useTask()
+  const formId = useId()
+  const read = () => load((signal) => api.list(account, signal))
+  useEffect(() => {
+    load((signal) => api.list(account, signal))
+  }, [api, account, load])
+
+  const edit = (feed: FeedSubscription) => {
+    form.show(feed)
+    setStatus('')
+    setError('')
+    setEditing(true)
+  }
+  const stopEditing = () => {
+    form.keepEditing()
+    setEditing(false)
+    setError('')
+  }
+  const reload = () => {
+    stopEditing()
+    setRemoving(undefined)
+    read()
+  }
+  const send = async (action: FeedAction) => {
+    setStatus('')
+    const sent = await run(async () => {
+      const list = await api.save(account, action)
+      await load(async () => list)
+    }, 'The subscription could not be saved.')
+    if (!sent) return
+    setEditing(false)
+    setRemoving(undefined)
+    onChanged()
+  }
+  const save = () => {
+    const { id, revision, ...feed } = form.values
+    return send({ kind: 'save', id, expectedRevision: revision || null, feed })
+  }
+  const refresh = async ({ id, revision, name }: FeedSubscription) => {
+    setStatus('')
+    const refreshed = await run(
+      async () => {
+        const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+        const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone }
+        const events = await api.events(account, { id, revision, force: true, range })
+        onChanged()
+        if ('stale' in events && events.stale)
+          throw new Error('This calendar could not refresh. Its last saved events have been kept.')
+      },
+      'The calendar could not refresh.',
+      id,
+    )
+    if (refreshed) setStatus(`${name} is up to date.`)
+  }
+  const close = () => form.leave(onClose, DISCARD, editing)
+  const failure = error || loadError
+  const feeds = answer?.items ?? []
+  const locked = busy || removing !== undefined
+
+  return (
+    <Dialog
+      className="subscriptions-dialog"
+      title={
+        <>
+          <small className="dialog-area">CALENDAR</small>
+          Subscriptions
+        </>
+      }
+      closeLabel="Close subscriptions"
+      busy={busy}
+      holdsWork={editing && form.changed}
+      onClose={close}
+      footer={
+        editing ? (
+          <>
+            <LeaveQuestion form={form} disabled={busy} />
+            <button type="button" disabled={busy} onClick={stopEditing}>
+              Cancel
+            </button>
+            <button type="submit" form={formId} className="primary" aria-busy={busy} disabled={busy}>
+              {busy ? 'Saving…' : 'Save subscription'}
+            </button>
+          </>
+        ) : (
+          <button type="button" disabled={busy} onClick={close}>
+            Done
+          </button>
+        )
+      }
+    >
+      <p>
+        Follow holidays, schedules and other calendars. Their events stay read-only and refresh while your calendar is
+        open.
+      </p>
+      {loading && !answer && <StatusLine busy>Loading subscriptions...</StatusLine>}
+      {editing ? (
+        <SubscriptionForm id={formId} form={form} disabled={busy} onSubmit={save} />
+      ) : (
+        answer && (
+          <>
+            {feeds.length === 0 && <p className="subscriptions-empty">No subscribed calendars yet.</p>}
+            <ul className="subscriptions">
+              {feeds.map((feed) => (
+                <li key={feed.id} style={{ '--calendar-color': feed.color } as CSSProperties}>
+                  <strong>{feed.name}</strong>
+                  <small>
+                    {feedHostLabel(feed.url)} · {feed.visible ? 'Shown' : 'Hidden'}
+                  </small>
+                  <div className="button-row">
+                    <button
+                      type="button"
+                      disabled={locked}
+                      aria-busy={busy && target === feed.id}
+                      onClick={() => refresh(feed)}
+                    >
+                      Refresh
+                    </button>
+                    <button type="button" disabled={locked} onClick={() => edit(feed)}>
+                      Edit
+                    </button>
+                    <button type="button" disabled={locked} onClick={() => setRemoving(feed)}>
+                      Remove
+                    </button>
+                  </div>
+                  {removing?.id === feed.id && (
+                    <Confirmation
+                      label="Remove subscription"
+                      question={`Remove “${feed.name}” and its saved events? Your own calendars will stay unchanged.`}
+                    >
+                      <button type="button" disabled={busy} onClick={() => setRemoving(undefined)}>
+                        Keep subscription
+                      </button>
+                      <button
+                        type="button"
+                        className="danger"
+                        disabled={busy}
+                        onClick={() => send({ kind: 'delete', id: feed.id, expectedRevision: feed.revision })}
+                      >
+                        Remove subscription
+                      </button>
+                    </Confirmation>
+                  )}
+                </li>
+              ))}
+            </ul>
+            <button
+              type="button"
+              className="button"
+              disabled={locked || feeds.length >= MOST_SUBSCRIPTIONS}
+              onClick={() => edit(newFeedRecord())}
+            >
+              Add subscription
+            </button>
+          </>
+        )
+      )}
+      {failure && (
+        <Alert
+          action={
+            <button type="button" disabled={busy} onClick={reload}>
+              Reload and discard edits
+            </button>
+          }
+        >
+          {failure}
+        </Alert>
+      )}
+      <StatusLine>{status}</StatusLine>
+      <p className="note">
+        Saved privately for this account on this Tavro installation. Subscription addresses can contain private access
+        tokens.
+      </p>
+    </Dialog>
+  )
+}
+
+/** Of a private address only its host is shown. */
+function feedHostLabel(address: string): string {
+  return URL.parse(address.replace(/^webcal/i, 'https'))?.hostname || 'Calendar feed'
+}
