@@ -1,4 +1,4 @@
-import type { CalendarItem } from '../../shared/calendar.ts'
+import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 
 /** Somebody may put new events and tasks into this calendar. */
@@ -16,4 +16,14 @@ export function calendarForNew(calendars: CalendarItem[], shown: string): string
 export function canWriteAccount(source: CalendarSource | undefined, accountId: string): boolean {
   if (!source?.writable) return false
   return source.accounts.some(({ id, readOnly }) => id === accountId && !readOnly)
+}
+
+/** The event lies in calendars that are all known here, each with these rights. */
+export function allowsEvent(
+  { calendarIds }: EventSummary,
+  calendars: CalendarItem[],
+  allows: (rights: CalendarRights) => boolean,
+): boolean {
+  const its = calendarIds.map((id) => calendars.find((calendar) => calendar.id === id))
+  return its.length > 0 && its.every((calendar) => calendar?.myRights.mayReadItems && allows(calendar.myRights))
 }

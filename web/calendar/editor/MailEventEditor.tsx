@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { CalendarItem } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
+import { isWritable } from '../../events/calendar-rights.ts'
 import { todayInZone } from '../../lib/calendar-dates.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { isWritable } from '../calendar-rights.ts'
 import { EntryTitle } from '../EntryDialog.tsx'
 import { EventEditor } from './EventEditor.tsx'
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
 import type { MailCalendarItem, MailEventAddResult } from '../../../../shared/calendar-mail.ts'
-import { isWritable } from '../../../events/calendar-rights.ts'
+import { calendarForNew, isWritable } from '../../../events/calendar-rights.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Field } from '../../../ui/Field.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
@@ -29,12 +29,11 @@ export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCale
   }, [open, run, calendar, account])
 
   const calendars = answer ?? []
-  const target =
-    calendars.find(({ id }) => id === chosen) ?? calendars.find(({ isDefault }) => isDefault) ?? calendars[0]
+  const calendarId = calendarForNew(calendars, chosen)
   const add = () => {
-    if (!target) return
+    if (!calendarId) return
     const { sourceRevision } = item
-    const action = { messageId, partId: '', sourceRevision, calendarId: target.id }
+    const action = { messageId, partId: '', sourceRevision, calendarId }
     adding.run(async () => {
       const added = await meetings.addCalendarMail(account, action)
       setResult(added)
@@ -74,8 +73,8 @@ export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCale
       </p>
       <Field label="Destination calendar">
         <select
-          value={target?.id ?? ''}
-          disabled={loading || adding.busy || !target}
+          value={calendarId ?? ''}
+          disabled={loading || adding.busy || !calendarId}
           onChange={(event) => setChosen(event.target.value)}
         >
           <option value="" disabled>
@@ -94,12 +93,12 @@ export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCale
           type="button"
           className="primary"
           aria-busy={adding.busy}
-          disabled={loading || adding.busy || !target}
+          disabled={loading || adding.busy || !calendarId}
           onClick={add}
         >
           {adding.busy ? 'Adding...' : 'Add without replying'}
         </button>
-        {!loading && !target && (
+        {!loading && !calendarId && (
           <button type="button" onClick={retry}>
             Retry calendars
           </button>
