@@ -14,12 +14,13 @@ import './notification-dialog.css'
 /** What the mailboxes have to tell, and what they may tell of. */
 export function NotificationDialog({ onClose }: { onClose(): void }) {
   const { alerts, choose } = useChosenAlerts()
+  const [view, setView] = useState<View>('sharing')
   if (!alerts) return null
   return (
     <Dialog title="Notifications" closeLabel="Close notifications" className="notifications" onClose={onClose}>
       <ConnectionPicker chosen={alerts} onChoose={choose} />
       <LapsedAlert alerts={alerts} />
-      <ConnectionViews key={connectionHealthKey(alerts.state.session)} alerts={alerts} />
+      <ConnectionViews key={connectionHealthKey(alerts.state.session)} alerts={alerts} view={view} onView={setView} />
     </Dialog>
   )
 }
@@ -31,14 +32,19 @@ const VIEWS: { value: View; label: string }[] = [
   { value: 'delivery', label: 'Delivery settings' },
 ]
 
-function ConnectionViews({ alerts }: { alerts: ConnectionAlerts }) {
+interface ConnectionViewsProps {
+  alerts: ConnectionAlerts
+  view: View
+  onView(view: View): void
+}
+
+function ConnectionViews({ alerts, view, onView }: ConnectionViewsProps) {
   const session = useStore(alerts, (state) => state.session)
   const expired = useStore(alerts, (state) => state.expired)
-  const [view, setView] = useState<View>('sharing')
   if (session.sharingAccounts.length === 0) return <DeliverySettings alerts={alerts} />
   return (
     <>
-      <SegmentedControl label="Notification view" options={VIEWS} value={view} onChange={(chosen) => setView(chosen)} />
+      <SegmentedControl label="Notification view" options={VIEWS} value={view} onChange={onView} />
       {view === 'sharing' ? (
         <SharingUpdatesSection session={session} expired={expired} />
       ) : (

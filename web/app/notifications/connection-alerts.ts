@@ -4,14 +4,15 @@ import { messageOf } from '../../lib/message-of.ts'
 import {
   closeScopeNotifications,
   ensureNotificationWorker,
+  type NoticeKind,
   notificationIcon,
   notificationsSupported,
   notificationTag,
 } from '../../lib/notification-target.ts'
 import { Store } from '../../lib/store.ts'
-import { WINDOW_NOTIFICATION } from '../../lib/window-notifications.ts'
 import { onPreferenceChange } from '../../ui/stored-preference.ts'
 import { playAlertSound } from './alert-sounds.ts'
+import { followClickedNotices } from './clicked-notices.ts'
 import { holdNotificationFocus } from './focus-lock.ts'
 import { type MailNotice, mailNoticeOf } from './mail-notice.ts'
 import {
@@ -46,7 +47,21 @@ interface AlertsState {
   closedAlerts: ClosedAlerts
 }
 
-const NOTICE_IN_ADDRESS = '#tavro-notice='
+type Followed = Pick<Watch, 'show' | 'accounts'>
+
+const WATCHES = {
+  mail: {
+    start: watchNewMail,
+    begins: 'Notifications are on. One open Tavro tab handles delivery.',
+    stopped: 'Notification delivery stopped. Turn notifications off and on to retry.',
+  },
+  calendar: {
+    start: watchCalendarReminders,
+    begins: 'Connecting calendar reminders...',
+    stopped: 'Calendar reminder delivery stopped. Turn notifications off and on to retry.',
+  },
+}
+
 const DENIED =
   'Notification permission was not granted. Check site or system settings if the prompt stays blocked, then try again.'
 
@@ -81,20 +96,14 @@ export class ConnectionAlerts extends Store<AlertsState> {
     )
     this.effect(
       () => [this.state.scope, this.state.expired],
-      () => (this.state.scope && !this.state.expired ? this.#followClicks() : undefined),
+      () => (this.state.scope && !this.state.expired ? followClickedNotices(this.#openNotice) : undefined),
     )
-    // What they depend on is compared by value: a new run misses what comes while it begins.
-    this.effect(
-      () => [this.state.scope, this.state.expired, this.#tellsMail, this.#sounds, this.#mailAccounts.join('\n')],
-      () => this.#watchMail(),
-    )
-    this.effect(
-      () => [
-        ...[this.state.scope, this.state.expired, this.#tellsReminders, this.#sounds],
-        this.#reminderAccounts.join('\n'),
-      ],
-      () => this.#watchReminders(),
-    )
+    for (const kind of ['mail', 'calendar'] as const)
+      this.effect(
+        // By value: a new watch misses what comes while it begins.
+        () => [this.state.scope, JSON.stringify(this.#followed(kind))],
+        () => this.#watch(kind, this.#followed(kind)),
+      )
   }
 
   /** Keeps a choice of the user. */
@@ -127,8 +136,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
         throw new Error(permission === 'denied' ? DENIED : 'Permission was not granted. Notifications remain off.')
       await ensureNotificationWorker()
       const { accounts } = this.state.prefs
-      const all = this.state.session.accounts.map(({ id }) => id)
-      this.change({ enabled: true, accounts: accounts.length > 0 ? accounts : all })
+      this.change({ enabled: true, accounts: accounts.length > 0 ? accounts : this.#accounts('mail') })
     }, 'Notifications could not start.')
 
   sendTest = (): Promise<void> =>
@@ -156,39 +164,28 @@ export class ConnectionAlerts extends Store<AlertsState> {
 
   /** They are on, and nothing was chosen to tell of. */
   get isWithoutAccount(): boolean {
-    return this.state.prefs.enabled && this.#chosenMail.length === 0 && this.#chosenCalendars.length === 0
+    return this.state.prefs.enabled && !this.#chosen('mail').length && !this.#chosen('calendar').length
   }
 
-  get #chosenMail(): string[] {
-    return idsAmong(this.state.session.accounts, this.state.prefs.accounts)
+  /** The accounts that there are of a kind. */
+  #accounts(kind: NoticeKind): string[] {
+    const { accounts, calendarAlertsAvailable, calendarAccounts } = this.state.session
+    if (kind === 'mail') return idsOf(accounts)
+    return calendarAlertsAvailable ? idsOf(calendarAccounts) : []
   }
 
-  get #chosenCalendars(): string[] {
-    const { calendarAlertsAvailable, calendarAccounts } = this.state.session
-    return calendarAlertsAvailable ? idsAmong(calendarAccounts, this.state.prefs.calendars ?? []) : []
+  #chosen(kind: NoticeKind): string[] {
+    const { accounts, calendars = [] } = this.state.prefs
+    const chosen = kind === 'mail' ? accounts : calendars
+    return this.#accounts(kind).filter((id) => chosen.includes(id))
   }
 
-  get #tellsMail(): boolean {
-    return !this.state.expired && this.isOn && this.#chosenMail.length > 0
-  }
-
-  get #tellsReminders(): boolean {
-    return !this.state.expired && this.isOn && this.#chosenCalendars.length > 0
-  }
-
-  get #sounds(): boolean {
-    return this.state.prefs.sound
-  }
-
-  /** The chosen ones, or all where there is only a sound. */
-  get #mailAccounts(): string[] {
-    return this.#tellsMail ? this.#chosenMail : this.state.session.accounts.map(({ id }) => id)
-  }
-
-  get #reminderAccounts(): string[] {
-    const { calendarAlertsAvailable, calendarAccounts } = this.state.session
-    if (!calendarAlertsAvailable) return []
-    return this.#tellsReminders ? this.#chosenCalendars : calendarAccounts.map(({ id }) => id)
+  /** The chosen accounts are told of; for the sound alone there is no choice. */
+  #followed(kind: NoticeKind): Followed {
+    const { expired, prefs } = this.state
+    const chosen = this.#chosen(kind)
+    if (!expired && this.isOn && chosen.length > 0) return { show: true, accounts: chosen }
+    return { show: false, accounts: !expired && prefs.sound ? this.#accounts(kind) : [] }
   }
 
   #followPreferences(): () => void {
@@ -213,29 +210,8 @@ export class ConnectionAlerts extends Store<AlertsState> {
     }
   }
 
-  /** A click reaches the page from the notification worker, from the desktop's window, or in its address. */
-  #followClicks(): () => void {
-    const end = new AbortController()
-    const { signal } = end
-    navigator.serviceWorker.addEventListener(
-      'message',
-      ({ data }) => {
-        if (['tavro-open-mail', 'tavro-open-calendar'].includes(data?.type)) this.#route(data)
-      },
-      { signal },
-    )
-    const fromWindow = (event: Event) => this.#route((event as CustomEvent<unknown>).detail)
-    window.addEventListener(WINDOW_NOTIFICATION, fromWindow, { signal })
-    const fromAddress = () => {
-      if (this.#route(noticeInAddress())) history.replaceState(history.state, '', location.pathname + location.search)
-    }
-    window.addEventListener('hashchange', fromAddress, { signal })
-    fromAddress()
-    return () => end.abort()
-  }
-
   /** Whether it is one of this mailbox. */
-  #route(data: unknown): boolean {
+  #openNotice = (data: unknown): boolean => {
     const { session, scope } = this.state
     const notice =
       calendarNoticeOf(data, scope, idsOf(session.calendarAccounts)) ??
@@ -244,44 +220,21 @@ export class ConnectionAlerts extends Store<AlertsState> {
     return notice !== null
   }
 
-  #watchMail(): (() => void) | undefined {
-    const show = this.#tellsMail
-    const status = 'Notifications are on. One open Tavro tab handles delivery.'
-    return this.#watch('mail', { show, accounts: this.#mailAccounts, status, start: watchNewMail })
-  }
-
-  #watchReminders(): (() => void) | undefined {
-    const show = this.#tellsReminders
-    const status = 'Connecting calendar reminders...'
-    return this.#watch('calendar', { show, accounts: this.#reminderAccounts, status, start: watchCalendarReminders })
-  }
-
-  #watch(
-    kind: 'mail' | 'calendar',
-    {
-      show,
-      accounts,
-      status,
-      start,
-    }: Pick<Watch, 'show' | 'accounts'> & { status: string; start: typeof watchNewMail },
-  ): (() => void) | undefined {
-    const { scope, expired, session } = this.state
+  #watch(kind: NoticeKind, { show, accounts }: Followed): (() => void) | undefined {
+    const { scope, session } = this.state
     if (!scope) return undefined
     const report = (text: string) => this.set(kind === 'mail' ? { mailStatus: text } : { calendarStatus: text })
-    report(show ? status : '')
+    const { start, begins, stopped } = WATCHES[kind]
+    report(show ? begins : '')
     if (!show) closeScopeNotifications(scope, kind)
-    if (expired || accounts.length === 0 || !(show || this.#sounds)) return undefined
+    if (accounts.length === 0) return undefined
     const end = new AbortController()
     const { signal } = end
     start({
       ...{ scope, accounts, connection: session, show, signal },
       prefs: () => this.state.prefs,
       report: (text) => show && !signal.aborted && report(text),
-    }).catch(() => {
-      if (signal.aborted) return
-      if (kind === 'mail') this.set({ error: 'Notification delivery stopped. Turn notifications off and on to retry.' })
-      else report('Calendar reminder delivery stopped. Turn notifications off and on to retry.')
-    })
+    }).catch(() => signal.aborted || report(stopped))
     return () => end.abort()
   }
 
@@ -299,20 +252,6 @@ export class ConnectionAlerts extends Store<AlertsState> {
 
 const idsOf = (accounts: { id: string }[]) => accounts.map(({ id }) => id)
 
-/** In the order of the accounts. */
-function idsAmong(accounts: { id: string }[], chosen: string[]): string[] {
-  return idsOf(accounts).filter((id) => chosen.includes(id))
-}
-
 function permissionNow(): NotificationPermission {
   return 'Notification' in window ? Notification.permission : 'default'
-}
-
-function noticeInAddress(): unknown {
-  if (!location.hash.startsWith(NOTICE_IN_ADDRESS)) return undefined
-  try {
-    return JSON.parse(decodeURIComponent(location.hash.slice(NOTICE_IN_ADDRESS.length)))
-  } catch {
-    return undefined
-  }
 }

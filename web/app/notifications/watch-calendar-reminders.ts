@@ -58,7 +58,6 @@ class Reminders {
   async run(): Promise<void> {
     const { accounts, signal } = this.#watch
     const { connectionId, connectionVersion } = this.#watch.connection
-    this.#report()
     const ready = (isReady: boolean) => {
       this.#ready = isReady
       this.#report()
