@@ -49,8 +49,9 @@ export function fetchCalendarAlertDetail(
   signal: AbortSignal | undefined,
   connectionId: string,
   connectionVersion?: string,
+  /** On whose clock the date of a series is told. */
+  timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
 ): Promise<AlertDetail> {
-  const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
   const asked = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
   return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', asked), { signal })
 }

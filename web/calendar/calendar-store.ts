@@ -307,9 +307,10 @@ export class Calendar extends Store<CalendarState> {
 
   async #revealReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<void> {
     const { accountId } = reminder
+    const { zone } = this.state.place
     const { accounts, connectionId, connectionVersion } = source
     if (!accounts.some(({ id }) => id === accountId)) throw new Error('This calendar account is no longer available.')
-    const about = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion)
+    const about = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion, zone)
     if (signal.aborted) return
     if (!about.item) throw new Error('This reminder no longer points to an available event.')
     this.together(() => {

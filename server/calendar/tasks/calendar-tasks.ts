@@ -85,12 +85,14 @@ export class CalendarTasks {
       (item.due ?? '') === due &&
       (item.recurrenceId ?? '') === (recurrenceId ?? '') &&
       (due || item.start === start)
-    // A server may tell a series and its date alike; only the date is listed among the dates.
-    if (!item || !isShown || !isIdList(found.ids) || !found.ids.includes(selectionId)) throw changed()
+    if (!item || !isShown || !isIdList(found.ids)) throw changed()
 
     const snapshot = await this.#actions.snapshot(String(item.baseEventId ?? item.id))
     const [stored] = snapshot.list
     if (stored?.uid !== uid || stored['@type'] !== 'Task' || snapshot.state !== state) throw changed()
+    // A server may tell a series and its date alike; only the date is listed among the dates. A task that does not repeat
+    // is also known by the id that it is stored under, as reminders name it.
+    if (!found.ids.includes(selectionId) && (item.id !== stored.id || repeats(stored))) throw changed()
     return this.#view(item, stored)
   }
 

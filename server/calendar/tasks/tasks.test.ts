@@ -80,7 +80,18 @@ describe.each(servers)('$name', (family) => {
     expect(await tasks.complete(status)).toEqual({ id })
     expect(await tasks.complete(status)).toEqual({ id, unchanged: true })
     await expect(tasks.complete({ ...status, done: false })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
-    await expect(tasks.task(id, shown(item!))).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    // A reminder names it so.
+    expect(await tasks.task(id, shown(item!))).toMatchObject({ baseId: id, progress: 'completed' })
+  })
+
+  test('a series does not stand in for one of its dates', async () => {
+    const due = '2032-03-10T10:00:00'
+    const { id } = await editor.saveTask(
+      draft(family, { start: due, due, timeZone: zone, repeat: { mode: 'weekly', interval: 1, count: 3 } }),
+    )
+    const [{ uid }] = (await week('2032-03-08')) as [TaskSummary]
+    const series = { uid, due, start: '', recurrenceId: '', timeZone: zone }
+    await expect(tasks.task(id, series)).rejects.toMatchObject({ code: 'TASK_CHANGED' })
   })
 
   test('single dates of a series are completed, moved, reminded and removed', async () => {

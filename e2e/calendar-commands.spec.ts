@@ -1,0 +1,147 @@
+import { expect, type Locator, type Page, test } from '@playwright/test'
+import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { newCalendar } from '../mailserver/store/calendars.ts'
+import { pushScope } from '../server/push/push-relay.ts'
+import type { JsonObject } from '../shared/json.ts'
+import { letters, loseAnswer, signIn } from './page.ts'
+import { startTavro, type Tavro, testServer } from './tavro.ts'
+
+const ANN = 'ann@tavro.test'
+const REMINDER = { '@type': 'Alert', action: 'display', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } }
+
+let mail: MailServer
+let tavro: Tavro
+let dialog: Locator
+
+test.beforeEach(async ({ page }) => {
+  const soon = Temporal.Now.zonedDateTimeISO('Europe/Berlin').add({ minutes: 5 })
+  const start = soon.toPlainDateTime().toString({ smallestUnit: 'second' })
+  const usual = { timeZone: 'Europe/Berlin', alerts: { r: REMINDER } }
+  const event = { ...usual, '@type': 'Event', start, duration: 'PT1H' }
+  const events: JsonObject[] = [
+    { ...event, uid: 'dentist', title: 'Dentist' },
+    { ...event, uid: 'walk', title: 'Walk', recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'daily' } },
+    { ...usual, '@type': 'Task', due: start, uid: 'invoice', title: 'Invoice' },
+  ]
+  const calendars = [
+    { name: 'Home', events },
+    { name: 'Empty', events: [] },
+  ]
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', messages: letters(1), calendars }
+  mail = await startMailServer({ accounts: [account], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  dialog = page.getByRole('dialog')
+})
+test.afterEach(async () => {
+  await tavro?.close()
+  await mail?.close()
+})
+
+const stored = (title: string) =>
+  mail
+    .account(ANN)
+    .calendars.events.all()
+    .find(({ content }) => content.title === title)!
+
+/** What the notification worker tells the page when the notification of this event's reminder is clicked. */
+async function clickReminder(page: Page, title: string): Promise<void> {
+  const { id, content } = stored(title)
+  const { primaryCalendarAccountId: accountId, serverId } = await page.evaluate(async () =>
+    (await fetch('api/session')).json(),
+  )
+  const notice = { kind: 'calendar', scope: pushScope(serverId, ANN), accountId, id, uid: content.uid }
+  const data = { ...notice, recurrenceId: null, alertId: 'r', type: 'tavro-open-calendar' }
+  await page.evaluate((message) => {
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: message }))
+  }, data)
+}
+
+test('a clicked reminder waits for what is being typed, then shows its event and can be snoozed', async ({ page }) => {
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'New Event' }).click()
+  await dialog.getByLabel('Title').fill('Half a thought')
+  await clickReminder(page, 'Dentist')
+  await expect(dialog.getByLabel('Title')).toHaveValue('Half a thought')
+  await page.keyboard.press('Escape')
+  await dialog.getByRole('button', { name: 'Discard edits' }).click()
+
+  await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
+  const reminder = dialog.getByRole('region', { name: 'This reminder' })
+  // The server did it, and nobody heard of that.
+  await loseAnswer(page, 'calendar-alert-action')
+  await reminder.getByRole('button', { name: 'Snooze reminder' }).click()
+  await reminder.getByRole('button', { name: 'Retry reminder action' }).click()
+  await expect(reminder.getByText('Reminder snoozed for 5 minutes.')).toBeVisible()
+  expect(Object.keys(stored('Dentist').content.alerts as JsonObject)).toHaveLength(2)
+})
+
+test('the reminder of a task leads to the task, on whatever clock the calendar is shown', async ({ page }) => {
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByLabel('Calendar time zone').selectOption('Asia/Tokyo')
+  await page.getByLabel('Calendar filter').selectOption('Empty')
+  await clickReminder(page, 'Invoice')
+  await expect(page.getByRole('dialog', { name: 'Invoice' })).toContainText('No description.')
+  await dialog.getByRole('button', { name: 'Dismiss reminder' }).click()
+  await expect(dialog.getByText('Reminder dismissed for this account.')).toBeVisible()
+  await dialog.getByRole('button', { name: 'Close task' }).click()
+  await expect(page.getByRole('button', { name: 'Tasks', exact: true })).toHaveAttribute('aria-pressed', 'true')
+  await expect(page.getByLabel('Calendar filter')).toHaveValue('')
+
+  await page.route('**/api/calendar-alert-detail?*', (call) => call.abort(), { times: 1 })
+  await clickReminder(page, 'Dentist')
+  await page.getByRole('button', { name: 'Retry reminder' }).click()
+  await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
+})
+
+test('the menu of an event forwards it and changes the reminders of one date', async ({ page }) => {
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: '3-day', exact: true }).click()
+  const walk = page.locator('.time-column:not([inert]) [data-grid-event]').filter({ hasText: 'Walk' }).first()
+  await walk.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Change reminders' }).click()
+  await dialog.getByRole('button', { name: 'Only this occurrence' }).click()
+  await dialog.getByRole('combobox', { name: 'Event reminder' }).selectOption('No reminder')
+  // The browser would close a dialog at the second one.
+  for (let times = 0; times < 3; times++) await page.keyboard.press('Escape')
+  await dialog.getByRole('button', { name: 'Keep editing' }).click()
+  await dialog.getByRole('button', { name: 'Save reminders' }).click()
+  await expect(page.getByText('Reminders saved.')).toBeVisible()
+  const { alerts, recurrenceOverrides } = stored('Walk').content
+  expect(alerts).toMatchObject({ r: REMINDER })
+  expect(Object.keys(recurrenceOverrides as JsonObject)).toHaveLength(1)
+
+  await walk.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Forward by email' }).click()
+  await dialog.getByRole('button', { name: 'Continue to draft' }).click()
+  await expect(dialog.getByLabel('Subject')).toHaveValue('Fwd: Walk')
+  await expect(dialog.getByText('Walk.ics')).toBeVisible()
+})
+
+test('calendars are made, chosen and deleted, and a change by somebody else costs no edits', async ({ page }) => {
+  const { calendars } = mail.account(ANN)
+  const shown = () => calendars.calendars.all().flatMap(({ views }) => [...views.values()])
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByLabel('Calendar filter').selectOption('Empty')
+  await page.getByRole('button', { name: 'Manage calendars' }).click()
+  await dialog.getByLabel('Calendar name').fill('Choir')
+  calendars.addCalendar({ ...newCalendar, name: 'From elsewhere' })
+  await dialog.getByRole('button', { name: 'Create calendar' }).click()
+  await expect(dialog.getByText('Your edits are kept here.')).toBeVisible()
+  await expect(dialog.getByLabel('Calendar name')).toHaveValue('Choir')
+  await dialog.getByRole('button', { name: 'Reload calendars' }).click()
+  await dialog.getByRole('button', { name: 'Discard and reload' }).click()
+  await dialog.getByLabel('Calendar name').fill('Choir')
+  await dialog.getByRole('button', { name: 'Use Gold calendar color' }).click()
+  await dialog.getByRole('button', { name: 'Create calendar' }).click()
+  await expect(dialog.getByText('Calendar saved.')).toBeVisible()
+  expect(shown()).toContainEqual(expect.objectContaining({ name: 'Choir', color: '#dcc77e' }))
+
+  await dialog.getByLabel('Calendar to manage').selectOption('Empty')
+  await dialog.getByRole('button', { name: 'Delete empty calendar' }).click()
+  await dialog.getByRole('button', { name: 'Confirm delete calendar' }).click()
+  await expect(dialog.getByText('Empty calendar deleted.')).toBeVisible()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  await expect(page.getByLabel('Calendar filter')).toHaveValue('')
+})
