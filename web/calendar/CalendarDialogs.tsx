@@ -12,6 +12,7 @@ import { SubscriptionsDialog } from './feeds/SubscriptionsDialog.tsx'
 import { CalendarManagerDialog } from './manager/CalendarManagerDialog.tsx'
 import { TaskDetailDialog } from './tasks/TaskDetailDialog.tsx'
 import { TaskEditorDialog } from './tasks/TaskEditorDialog.tsx'
+import { CalendarImportDialog } from './transfer/CalendarImportDialog.tsx'
 import { useCalendar } from './use-calendar.ts'
 
 /** What lies over the calendar: one dialog at a time. */
@@ -94,6 +95,8 @@ function OpenDialog(dialog: CalendarDialog) {
         />
       )
     }
+    case 'import':
+      return <CalendarImportDialog {...shared} calendarId={calendarId} onChanged={calendar.refresh} />
     case 'export':
       return (
         <CalendarExportDialog

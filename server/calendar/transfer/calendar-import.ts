@@ -147,8 +147,8 @@ export class CalendarImport {
       const title = text(stored.title) ? stored.title : ''
       return { existing: { id: String(stored.id), title, revision: eventFingerprint(stored) } }
     } catch (error) {
-      // A lost sign-in is about all entries.
-      if (error instanceof Failure && error.status === 401) throw error
+      // A lost sign-in or a server that needs a rest is about all entries.
+      if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
       return { error: error instanceof Failure ? error.message : 'This entry could not be reviewed.' }
     }
   }

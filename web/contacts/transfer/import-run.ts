@@ -1,9 +1,8 @@
 import type { ContactImportResult, ContactPreviewItem } from '../../../shared/contact-files.ts'
 import { text } from '../../../shared/json.ts'
+import { afterLimit, type Limited } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import { ApiError, isSignInOver, secondsToWait } from '../../api/request.ts'
-import { type Clock, pause } from '../../lib/clock.ts'
-import { timeText } from '../../lib/local-date-time.ts'
+import { isSignInOver } from '../../api/request.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
@@ -22,10 +21,7 @@ export interface ImportRow {
 }
 
 /** What a run tells while it goes on. */
-interface Telling {
-  stop: AbortSignal
-  clock: Clock
-  tell(status: string): void
+interface Telling extends Limited {
   show(rows: ImportRow[]): void
 }
 
@@ -118,24 +114,4 @@ function importOne(
 ): Promise<ContactImportResult> {
   const found = existing ? { mode: 'replace' as const, existing } : { mode: 'create' as const }
   return transfer.import(accountId, { card, operationId, bookId, ...found })
-}
-
-/** A mail server takes only so many files an hour: what it refuses for that is asked for again once it says. */
-async function afterLimit<Answer>(
-  { stop, clock, tell }: Telling,
-  status: string,
-  request: () => Promise<Answer>,
-): Promise<Answer> {
-  for (;;) {
-    try {
-      return await request()
-    } catch (error) {
-      if (!(error instanceof ApiError) || error.status !== 429) throw error
-      const seconds = secondsToWait(error)
-      const time = timeText(Date.now() + seconds * 1000)
-      tell(`The mail server takes no more for now. Tavro goes on at ${time}.`)
-      await pause(clock, seconds * 1000, stop)
-      tell(status)
-    }
-  }
 }

@@ -1,0 +1,187 @@
+import { useState } from 'react'
+import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { FileButton } from '../../ui/FileButton.tsx'
+import { ProgressLine } from '../../ui/ProgressLine.tsx'
+import { useForm } from '../../ui/use-form.ts'
+import { useTask } from '../../ui/use-task.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
+import { calendarForNew, isWritable } from '../calendar-rights.ts'
+import { ImportList } from './ImportList.tsx'
+import { type ImportRow, importSelectedEntries, isChosen, reviewImportFile } from './import-run.ts'
+import './calendar-import.css'
+
+interface CalendarImportDialogProps {
+  source: CalendarSource
+  account: string
+  calendars: CalendarItem[]
+  /** The one that is shown, if it is only one. */
+  calendarId: string
+  onClose(): void
+  /** Something may have been written. */
+  onChanged(): void
+}
+
+type Phase = 'preview' | 'import'
+
+/** Brings events and tasks in from a file: first they are looked at, then the chosen ones are written one by one. */
+export function CalendarImportDialog(props: CalendarImportDialogProps) {
+  const { source, account, calendars, calendarId, onClose, onChanged } = props
+  const { clock } = useWorkspace().surroundings
+  const form = useForm({ calendarId: calendarForNew(calendars, calendarId) ?? '', reminders: false })
+  const [fileName, setFileName] = useState('')
+  const [rows, setRows] = useState<ImportRow[]>([])
+  const [phase, setPhase] = useState<Phase>('preview')
+  const [status, setStatus] = useState('')
+  const [asking, setAsking] = useState(false)
+  const { busy, pausing, progress, error, run, pause, cancel } = useTask()
+
+  const chosen = rows.filter(isChosen).length
+  const unconfirmed = rows.some((row) => row.status === 'failed')
+  // One file goes into one calendar, over as many runs as it takes.
+  const begun = phase === 'import'
+  const telling = { clock, tell: setStatus, show: setRows }
+
+  const review = async ([file]: File[]) => {
+    setRows([])
+    setFileName(file!.name)
+    const reviewed = await run(
+      (stop, advance) => reviewImportFile(source, account, file!, { ...telling, stop, advance }),
+      'The file could not be reviewed.',
+    )
+    if (!reviewed) setStatus((now) => (now === CANCELLED ? now : ''))
+  }
+  const start = async () => {
+    setPhase('import')
+    await run(
+      (stop, advance) => importSelectedEntries(source, account, form.values, rows, { ...telling, stop, advance }),
+      'Entries could not be imported.',
+    )
+    onChanged()
+  }
+  const stop = () => {
+    if (begun) return pause()
+    cancel()
+    setStatus(CANCELLED)
+  }
+  const close = () => (unconfirmed ? setAsking(true) : onClose())
+  const footer = () => {
+    if (asking)
+      return (
+        <Confirmation
+          label="Unconfirmed entries"
+          question="Some entries could not be confirmed. Keep the original file and review your calendar before starting another import."
+        >
+          <button type="button" onClick={() => setAsking(false)}>
+            Keep reviewing
+          </button>
+          <button type="button" className="danger" onClick={onClose}>
+            Close and review calendar
+          </button>
+        </Confirmation>
+      )
+    return (
+      <>
+        {busy ? (
+          <button type="button" disabled={pausing} onClick={stop}>
+            Stop {begun ? 'after current entry' : 'preview'}
+          </button>
+        ) : (
+          <button type="button" onClick={close}>
+            Done
+          </button>
+        )}
+        <button
+          type="button"
+          className="primary"
+          aria-busy={busy && begun}
+          disabled={busy || !form.values.calendarId || chosen === 0}
+          onClick={start}
+        >
+          {busy && begun ? 'Importing...' : `Import ${chosen || ''} ${chosen === 1 ? 'entry' : 'entries'}`}
+        </button>
+      </>
+    )
+  }
+  return (
+    <Dialog
+      title={
+        <>
+          <small className="dialog-area">BRING YOUR SCHEDULE TOGETHER</small>
+          Import calendar
+        </>
+      }
+      closeLabel="Close calendar import"
+      className={rows.length > 0 ? 'calendar-import reviewed' : 'calendar-import'}
+      busy={busy}
+      holdsWork={(busy && begun) || unconfirmed}
+      onClose={close}
+      footer={footer()}
+    >
+      <div className="form">
+        <p>Review an ICS calendar or JSON backup before adding events and tasks. Up to 5,000 entries and 16 MiB.</p>
+        <fieldset className="form" disabled={busy || begun}>
+          <Field label="Calendar">
+            <Destinations calendars={calendars} {...form.text('calendarId')} />
+          </Field>
+          <div className="calendar-import-file">
+            <FileButton label="Calendar file to import" accept={ACCEPTED} onFiles={review}>
+              Choose file
+            </FileButton>
+            <strong>{fileName}</strong>
+          </div>
+          <CheckField label="Keep display reminders from the file" {...form.flag('reminders')} />
+        </fieldset>
+        <p className="note">
+          Import never sends invitations or replies. Email alarms and calendar default reminders stay off.{' '}
+          {form.values.reminders
+            ? 'Explicit display reminders will be kept.'
+            : 'Imported entries will have no reminders.'}
+        </p>
+        <ReplacementNote count={rows.filter((row) => isChosen(row) && row.existing).length} />
+        <ProgressLine
+          status={pausing ? 'Stopping after the current entry is checked...' : status}
+          progress={busy ? progress : undefined}
+          label={begun ? 'Calendar import progress' : 'Calendar review progress'}
+        />
+      </div>
+      {rows.length > 0 && <ImportList rows={rows} disabled={busy} onChange={setRows} />}
+      {error && <Alert>{error}</Alert>}
+    </Dialog>
+  )
+}
+
+const CANCELLED = 'Preview cancelled.'
+const ACCEPTED = '.ics,.json,text/calendar,application/json,application/jscalendar+json'
+
+interface DestinationsProps extends ReturnType<ReturnType<typeof useForm<{ calendarId: string }>>['text']> {
+  calendars: CalendarItem[]
+}
+
+function Destinations({ calendars, ...select }: DestinationsProps) {
+  const writable = calendars.filter(isWritable)
+  return (
+    <select aria-label="Import destination calendar" {...select}>
+      {writable.length === 0 && <option value="">No writable calendars</option>}
+      {writable.map(({ id, name }) => (
+        <option key={id} value={id}>
+          {name}
+        </option>
+      ))}
+    </select>
+  )
+}
+
+function ReplacementNote({ count }: { count: number }) {
+  if (count === 0) return null
+  return (
+    <p className="note">
+      {count} existing {count === 1 ? 'entry' : 'entries'} will be replaced, including their reminders. Current calendar
+      memberships are kept.
+    </p>
+  )
+}

@@ -1,0 +1,115 @@
+import { useState } from 'react'
+import { type ImportRow, isChosen, isNew } from './import-run.ts'
+
+interface ImportListProps {
+  rows: ImportRow[]
+  disabled: boolean
+  onChange(rows: ImportRow[]): void
+}
+
+const PAGE = 50
+
+/** The entries of the file, to choose among. */
+export function ImportList({ rows, disabled, onChange }: ImportListProps) {
+  const [first, setFirst] = useState(0)
+  const last = Math.min(first + PAGE, rows.length)
+  const select = (isSelected: (row: ImportRow) => boolean) =>
+    onChange(rows.map((row) => ({ ...row, selected: isSelected(row) })))
+  return (
+    <section className="calendar-import-review" aria-label="Entries of the file">
+      <header>
+        <button type="button" disabled={disabled} onClick={() => select(isNew)}>
+          Select new entries
+        </button>
+        <button type="button" disabled={disabled} onClick={() => select(() => false)}>
+          Select none
+        </button>
+        <span>{rows.filter(isChosen).length} selected</span>
+      </header>
+      <ul>
+        {rows.slice(first, last).map((row, index) => (
+          <ImportEntry
+            // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a file keep their places
+            key={first + index}
+            row={row}
+            disabled={disabled}
+            onSelect={(selected) => onChange(rows.with(first + index, { ...row, selected }))}
+          />
+        ))}
+      </ul>
+      {rows.length > PAGE && (
+        <nav aria-label="Import review pages">
+          <button type="button" disabled={disabled || first === 0} onClick={() => setFirst(first - PAGE)}>
+            Previous
+          </button>
+          <span>
+            {first + 1}-{last} of {rows.length}
+          </span>
+          <button type="button" disabled={disabled || last === rows.length} onClick={() => setFirst(first + PAGE)}>
+            Next
+          </button>
+        </nav>
+      )}
+    </section>
+  )
+}
+
+interface ImportEntryProps {
+  row: ImportRow
+  disabled: boolean
+  onSelect(selected: boolean): void
+}
+
+function ImportEntry({ row, disabled, onSelect }: ImportEntryProps) {
+  const { record, selected, status, existing, error } = row
+  const isFixed = !('entry' in record) || status === 'imported' || (error !== undefined && status !== 'failed')
+  return (
+    <li className={status === 'ready' ? undefined : status}>
+      <label>
+        <input
+          type="checkbox"
+          aria-label={`${existing ? 'Replace' : 'Import'} ${record.title}`}
+          checked={selected}
+          disabled={disabled || isFixed}
+          onChange={({ target }) => onSelect(target.checked)}
+        />
+        <span>
+          <strong>{record.title}</strong>
+          {'entry' in record && (
+            <small>
+              {[record.kind, formatImportDate(record), record.recurring && 'Repeats'].filter(Boolean).join(' · ')}
+            </small>
+          )}
+          <small className="calendar-import-state">{stateOf(row)}</small>
+          {error && <small role="alert">{error}</small>}
+        </span>
+      </label>
+    </li>
+  )
+}
+
+function stateOf({ status, existing, error }: ImportRow): string {
+  if (status === 'imported') return 'Imported'
+  if (existing) return `Already in your calendar: ${existing.title}. Select to replace its contents.`
+  return error ? 'Needs attention' : 'New entry'
+}
+
+type ReadableRecord = Extract<ImportRow['record'], { entry: unknown }>
+
+/** The time as the file has it, whatever clock it is told on. */
+function formatImportDate({ start, entry }: Pick<ReadableRecord, 'start' | 'entry'>): string {
+  if (!start) return 'No date'
+  const allDay = entry.showWithoutTime === true
+  const zone = typeof entry.timeZone === 'string' ? entry.timeZone.replaceAll('_', ' ') : 'Floating time'
+  return `${localTimeText(start, allDay)} · ${allDay ? 'All day' : zone}`
+}
+
+function localTimeText(start: string, allDay: boolean): string {
+  const time = allDay ? undefined : ({ hour: 'numeric', minute: '2-digit' } as const)
+  try {
+    const moment = Temporal.PlainDateTime.from(start)
+    return moment.toLocaleString(undefined, { year: 'numeric', month: 'short', day: 'numeric', ...time })
+  } catch {
+    return start
+  }
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar-files.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { type ImportRow, importSelectedEntries, reviewImportFile } from './import-run.ts'
+
+/** An account that takes entries by their title, once, and loses the answer to those in `lost`. */
+function start(count: number, there: string[] = [], lost = new Set<string>()) {
+  const told: string[] = []
+  const batches: number[] = []
+  const sent: string[] = []
+  let rows: ImportRow[] = []
+  const record = (index: number): CalendarImportRecord => {
+    const title = `e${index}`
+    return { title, entry: { title }, kind: 'Event', start: '', recurring: false }
+  }
+  const source = {
+    prepareImport: async () => ({
+      records: [{ title: 'broken', error: 'No start' }, ...Array.from({ length: count - 1 }, (_, at) => record(at))],
+    }),
+    previewImport: async (_: string, entries: { title: string }[]) => {
+      batches.push(entries.length)
+      const existing = (title: string) => (there.includes(title) ? { id: title, title, revision: 'r' } : null)
+      return { items: entries.map(({ title }) => ({ existing: existing(title) })) }
+    },
+    importEntry: async (_: string, { entry, mode }: CalendarImportAction) => {
+      const title = String(entry.title)
+      sent.push(`${mode} ${title}`)
+      if (lost.delete(title)) throw new Error('Lost')
+      return { id: title }
+    },
+  } as unknown as CalendarSource
+  const telling = {
+    stop: new AbortController().signal,
+    clock: { after: () => () => {} },
+    tell: (status: string) => told.push(status),
+    show: (next: ImportRow[]) => {
+      rows = next
+    },
+    advance: () => {},
+  }
+  return {
+    ...{ told, batches, sent },
+    rows: () => rows,
+    review: () => reviewImportFile(source, 'a', new File(['x'], 'walks.ics'), telling),
+    run: () => importSelectedEntries(source, 'a', { calendarId: 'c', reminders: false }, rows, telling),
+    select: (title: string) => {
+      rows = rows.map((row) => (row.record.title === title ? { ...row, selected: true } : row))
+    },
+  }
+}
+
+test('a file is reviewed in batches; only what is new and readable is chosen', async () => {
+  const file = start(25, ['e3'])
+  await file.review()
+  expect(file.batches).toEqual([9, 10, 5])
+  expect(file.rows().flatMap(({ selected, record }) => (selected ? [] : [record.title]))).toEqual(['broken', 'e3'])
+  expect(file.told.at(-1)).toBe('25 entries reviewed. Nothing has been imported yet.')
+})
+
+test('an import that breaks off goes on from the entry that failed, and sends no other twice', async () => {
+  const file = start(5, ['e3'], new Set(['e1']))
+  await file.review()
+  file.select('e3')
+  await file.run()
+  expect(file.told.at(-1)).toBe('1 imported. Stopped. Remaining entries are still selected.')
+  await file.run()
+  expect(file.told.at(-1)).toBe('4 imported.')
+  expect(file.sent).toEqual(['create e0', 'create e1', 'create e1', 'create e2', 'replace e3'])
+})
