@@ -97,6 +97,14 @@ export function calendarTools(calendar: Calendar): Action[] {
       run: () => calendar.openDialog({ kind: 'manage-calendars' }),
     },
     {
+      id: 'import',
+      label: 'Import calendar',
+      icon: 'folder-input',
+      group: 'share',
+      allowed: calendar.canWriteEvents,
+      run: () => calendar.openDialog({ kind: 'import' }),
+    },
+    {
       id: 'export',
       label: 'Export calendar',
       icon: 'download',

@@ -86,6 +86,11 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
       )
     return (
       <>
+        <ProgressLine
+          status={pausing ? 'Stopping after the current entry is checked...' : status}
+          progress={busy ? progress : undefined}
+          label={begun ? 'Calendar import progress' : 'Calendar review progress'}
+        />
         {busy ? (
           <button type="button" disabled={pausing} onClick={stop}>
             Stop {begun ? 'after current entry' : 'preview'}
@@ -143,11 +148,6 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
             : 'Imported entries will have no reminders.'}
         </p>
         <ReplacementNote count={rows.filter((row) => isChosen(row) && row.existing).length} />
-        <ProgressLine
-          status={pausing ? 'Stopping after the current entry is checked...' : status}
-          progress={busy ? progress : undefined}
-          label={begun ? 'Calendar import progress' : 'Calendar review progress'}
-        />
       </div>
       {rows.length > 0 && <ImportList rows={rows} disabled={busy} onChange={setRows} />}
       {error && <Alert>{error}</Alert>}
