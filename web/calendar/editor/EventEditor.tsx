@@ -12,6 +12,7 @@ import type { EventMoveDraft } from '../event-move.ts'
 import { EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
 import { formOf, newEvent } from './event-form.ts'
+import { MovingBox } from './MovingBox.tsx'
 import { openMovedEvent } from './open-event.ts'
 
 interface EventEditorProps extends EditingPlace {
@@ -81,19 +82,14 @@ function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: Eve
     const { view, moved, error: refusal } = answer
     return <EventFormDialog {...props} opened={view} initial={formOf(view)} moved={moved} refusal={refusal} />
   }
-  const moving = timeChange !== undefined && !event.recurring
+  if (timeChange && !event.recurring && !error) return <MovingBox />
   return (
     <Dialog
       title={<EntryTitle area="YOUR CALENDAR">Edit event</EntryTitle>}
       closeLabel="Close event editor"
-      busy={moving && !error}
       onClose={onClose}
     >
-      {error ? (
-        <Alert onRetry={retry}>{error}</Alert>
-      ) : (
-        <StatusLine busy>{moving ? 'Saving the new event time...' : 'Loading event...'}</StatusLine>
-      )}
+      {error ? <Alert onRetry={retry}>{error}</Alert> : <StatusLine busy>Loading event...</StatusLine>}
     </Dialog>
   )
 }
