@@ -40,6 +40,8 @@ export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardPro
     setNote(note)
     onUpdated()
   }
+  /** "No reply was sent" may soon be wrong. */
+  const forget = () => setNote('')
   const kind = method === 'request' ? 'Invitation' : 'Calendar entry'
   return (
     <article className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
@@ -67,10 +69,12 @@ export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardPro
       <MeetingActions
         item={item}
         version={version}
-        onOpen={onOpen}
+        onOpen={(stored) => {
+          forget()
+          onOpen(stored)
+        }}
         onUpdated={updated}
-        // "No reply was sent" is over.
-        onAnswered={() => setNote('')}
+        onAnswer={forget}
       />
     </article>
   )
@@ -129,10 +133,11 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
 interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
   /** Takes what the card says of it. */
   onUpdated(note: string): void
-  onAnswered(): void
+  /** An answer is on its way. */
+  onAnswer(): void
 }
 
-function MeetingActions({ item, version, onOpen, onUpdated, onAnswered }: MeetingActionsProps) {
+function MeetingActions({ item, version, onOpen, onUpdated, onAnswer }: MeetingActionsProps) {
   const { method, sourceRevision } = item
   const { calendar, account, onBusy } = useMeetingPlace()
   const [removed, setRemoved] = useState(false)
@@ -146,8 +151,10 @@ function MeetingActions({ item, version, onOpen, onUpdated, onAnswered }: Meetin
           account={account}
           event={match.event}
           version={version}
-          onBusy={onBusy}
-          onUpdated={onAnswered}
+          onBusy={(busy) => {
+            if (busy) onAnswer()
+            onBusy(busy)
+          }}
         />
       )}
       <div className="meeting-actions">
