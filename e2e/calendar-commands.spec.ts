@@ -85,7 +85,10 @@ test('the reminder of a task leads to the task, on whatever clock the calendar i
   await expect(page.getByRole('dialog', { name: 'Invoice' })).toContainText('No description.')
   await dialog.getByRole('button', { name: 'Dismiss reminder' }).click()
   await expect(dialog.getByText('Reminder dismissed for this account.')).toBeVisible()
-  await dialog.getByRole('button', { name: 'Close task' }).click()
+  // The task has changed for the mail server, but not for who changed it.
+  await dialog.getByRole('button', { name: 'Mark complete' }).click()
+  await expect(page.getByText('Task status saved.')).toBeVisible()
+  expect(stored('Invoice').content.progress).toBe('completed')
   await expect(page.getByRole('button', { name: 'Tasks', exact: true })).toHaveAttribute('aria-pressed', 'true')
   await expect(page.getByLabel('Calendar filter')).toHaveValue('')
 

@@ -39,7 +39,7 @@ interface TaskDetailDialogProps {
 /** A task, or one date of a repeating one: to read, to complete, and on the way to its editor. */
 export function TaskDetailDialog(props: TaskDetailDialogProps) {
   const { navigationScope, source, account, task, calendars, zone, reminderTarget, onClose, onChanged, onEdit } = props
-  const { answer: detail, error: readError, run: read, retry } = useLatestRequest<TaskView>(NOT_LOADED)
+  const { answer: detail, busy: reading, error: readError, run: read, retry } = useLatestRequest<TaskView>(NOT_LOADED)
   const { busy: saving, error: saveError, run, setError } = useTask()
   const [reminding, setReminding] = useState(false)
   const [exporting, setExporting] = useState(false)
@@ -109,7 +109,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
               type="button"
               className="primary"
               aria-busy={saving}
-              disabled={busy}
+              disabled={busy || reading}
               onClick={() => complete(detail)}
             >
               {saving ? 'Saving...' : statusAction(detail)}
