@@ -1,7 +1,10 @@
 import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
+import { useStore } from '../../lib/use-store.ts'
 import type { DayIndex } from '../day-index.ts'
+import { EmptyDay } from '../rows/EmptyDay.tsx'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
+import { useCalendar } from '../use-calendar.ts'
 import type { AgendaRow, AgendaWindowState } from './agenda-model.ts'
 
 interface AgendaRowProps {
@@ -10,11 +13,11 @@ interface AgendaRowProps {
   today: string
 }
 
-const STATE_TEXTS: Record<AgendaWindowState, string> = {
+/** Why there may be more than is known. */
+const STATE_TEXTS: Partial<Record<AgendaWindowState, string>> = {
   failed: 'These dates could not be fully loaded.',
   incomplete: 'More events have not loaded yet.',
   loading: 'Loading your schedule...',
-  ready: 'Nothing planned. A little breathing room.',
 }
 
 export function AgendaRowView({ row, index, today }: AgendaRowProps) {
@@ -34,10 +37,12 @@ export function AgendaRowView({ row, index, today }: AgendaRowProps) {
           <DateColumn day={day} today={today} />
           <DayItems row={row} index={index} />
         </>
+      ) : kind === 'quiet' ? (
+        <QuietDays first={day} last={end} />
       ) : (
         <>
           <span>{rangeText(day, end)}</span>
-          <span>{kind === 'quiet' ? quietText(day, end) : STATE_TEXTS[state]}</span>
+          <span>{STATE_TEXTS[state]}</span>
         </>
       )}
     </section>
@@ -64,19 +69,38 @@ function DateColumn({ day, today }: { day: string; today: string }) {
 function DayItems({ row: { day, state }, index }: Pick<AgendaRowProps, 'row' | 'index'>) {
   const events = index.events.get(day) ?? []
   const tasks = index.tasks.get(day) ?? []
-  const isEmpty = !events.length && !tasks.length
   return (
     <div className="agenda-items">
       {events.map((event) => (
         <EventRow key={event.id} event={event} />
       ))}
       <TaskRows tasks={tasks} />
-      {(isEmpty || state !== 'ready') && <p>{STATE_TEXTS[state]}</p>}
+      {state !== 'ready' && <p>{STATE_TEXTS[state]}</p>}
+      {state === 'ready' && !events.length && !tasks.length && <EmptyDay day={day} />}
     </div>
   )
 }
 
-function quietText(first: string, last: string): string {
+function QuietDays({ first, last }: { first: string; last: string }) {
+  const calendar = useCalendar()
+  const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
   const days = Temporal.PlainDate.from(first).until(last).days + 1
-  return days === 1 ? '1 quiet day' : `${days} quiet days`
+  const text = (
+    <>
+      <span>{rangeText(first, last)}</span>
+      <span>{days === 1 ? '1 quiet day' : `${days} quiet days`}</span>
+    </>
+  )
+  if (!mayAdd) return text
+  return (
+    <button
+      type="button"
+      className="quiet-days"
+      aria-label={`Add event on ${formatLongDate(first)}`}
+      onClick={() => calendar.openDialog({ kind: 'edit-event', date: first })}
+    >
+      {text}
+      <span aria-hidden="true">+</span>
+    </button>
+  )
 }

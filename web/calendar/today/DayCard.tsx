@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
 import type { DayIndex } from '../day-index.ts'
+import { EmptyDay } from '../rows/EmptyDay.tsx'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import type { Schedule } from '../use-calendar.ts'
@@ -32,7 +33,7 @@ export function DayCard({ day, today, index, schedule, shows = () => true, isOve
         {over.length > 0 && <small>{over.length} finished</small>}
       </header>
       <EventRows events={ahead} />
-      {!ahead.length && !tasks.length && <p>{scheduleText(schedule)}</p>}
+      {!ahead.length && !tasks.length && (isOpen(schedule) ? <p>{scheduleText(schedule)}</p> : <EmptyDay day={day} />)}
       <TaskRows tasks={tasks} />
       {over.length > 0 && (
         <details>
@@ -44,10 +45,15 @@ export function DayCard({ day, today, index, schedule, shows = () => true, isOve
   )
 }
 
-export function scheduleText({ busy, failed, incomplete }: Schedule): string {
+/** There may be more than is known. */
+export function isOpen({ busy, failed, incomplete }: Schedule): boolean {
+  return busy || failed || incomplete
+}
+
+/** Why. */
+export function scheduleText({ busy, failed }: Schedule): string {
   if (busy) return 'Loading your schedule...'
-  if (failed) return 'The schedule could not be fully loaded.'
-  return incomplete ? 'More events have not loaded yet.' : 'Nothing planned. A little breathing room.'
+  return failed ? 'The schedule could not be fully loaded.' : 'More events have not loaded yet.'
 }
 
 function EventRows({ events }: { events: EventSummary[] }): ReactNode {

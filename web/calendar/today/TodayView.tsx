@@ -16,7 +16,7 @@ import {
   useSchedule,
 } from '../use-calendar.ts'
 import { AllDayBanner } from './AllDayBanner.tsx'
-import { DayCard, scheduleText } from './DayCard.tsx'
+import { DayCard, isOpen, scheduleText } from './DayCard.tsx'
 import { DayPager } from './DayPager.tsx'
 import { eventIsOver, pickUpNext } from './up-next.ts'
 import './today.css'
@@ -85,7 +85,7 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
             <span>{[whenText(next, day, zone, now), next.location].filter(Boolean).join(' · ')}</span>
           </button>
         ) : (
-          <NothingNext schedule={schedule} />
+          <NothingNext day={day} schedule={schedule} />
         )}
       </section>
       <div className="today-runway">
@@ -108,16 +108,30 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
   )
 }
 
-function NothingNext({ schedule }: { schedule: Schedule }): ReactNode {
-  const { busy, failed, incomplete } = schedule
-  const isOpen = busy || failed || incomplete
-  const title = busy ? 'Finding your next event...' : isOpen ? 'Your schedule is incomplete' : 'Nothing ahead'
-  return (
-    <div className="up-next">
+function NothingNext({ day, schedule }: { day: string; schedule: Schedule }): ReactNode {
+  const calendar = useCalendar()
+  const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
+  if (isOpen(schedule)) {
+    return (
+      <div className="up-next">
+        <small>UP NEXT</small>
+        <strong>{schedule.busy ? 'Finding your next event...' : 'Your schedule is incomplete'}</strong>
+        <span>{scheduleText(schedule)}</span>
+      </div>
+    )
+  }
+  const nothing = (
+    <>
       <small>UP NEXT</small>
-      <strong>{title}</strong>
-      <span>{isOpen ? scheduleText(schedule) : 'No upcoming events in this 31-day view.'}</span>
-    </div>
+      <strong>Nothing ahead</strong>
+      <span>{mayAdd ? 'Add something to your day.' : 'No upcoming events in this 31-day view.'}</span>
+    </>
+  )
+  if (!mayAdd) return <div className="up-next">{nothing}</div>
+  return (
+    <button type="button" className="up-next" onClick={() => calendar.openDialog({ kind: 'edit-event', date: day })}>
+      {nothing}
+    </button>
   )
 }
 
