@@ -7,6 +7,7 @@ import { useShellSlots } from '../ui/ShellSlot.tsx'
 import { BirthdayFilters } from './birthdays/BirthdayFilters.tsx'
 import { calendarTools } from './calendar-actions.ts'
 import { useCalendar } from './use-calendar.ts'
+import { CalendarWeatherSettings } from './weather/CalendarWeatherSettings.tsx'
 import { ZoneSelect } from './ZoneSelect.tsx'
 import '../ui/navigation.css'
 
@@ -100,6 +101,7 @@ function Filters() {
         onChange={({ target }) => calendar.show({ showCompleted: target.checked })}
       />
       <BirthdayFilters />
+      <CalendarWeatherSettings />
     </>
   )
 }

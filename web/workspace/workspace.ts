@@ -7,6 +7,7 @@ import { Changes } from './changes.ts'
 import type { HandOvers } from './hand-overs.ts'
 import { Navigation, type WorkspaceSection } from './navigation.ts'
 import { Notices } from './notices.ts'
+import { Weather } from './weather/weather.ts'
 
 /** What mail, contacts, calendar and files of one sign-in share, as small stores. */
 export class Workspace {
@@ -15,6 +16,7 @@ export class Workspace {
   readonly navigation: Navigation
   readonly changes: Changes
   readonly notices: Notices
+  readonly weather: Weather
   readonly handOvers = new Store<Partial<HandOvers>>({})
 
   constructor(source: MailSource, surroundings: Surroundings, section?: WorkspaceSection) {
@@ -23,6 +25,7 @@ export class Workspace {
     this.navigation = new Navigation(this.account, surroundings, section)
     this.changes = new Changes(surroundings)
     this.notices = new Notices(this.changes, surroundings)
+    this.weather = new Weather(this.account, surroundings)
   }
 
   /** Makes a change of these objects in its turn. What fails is told here and to the caller. */
@@ -42,7 +45,9 @@ export class Workspace {
   }
 
   start(): () => void {
-    const ends = [this.account, this.navigation, this.changes, this.notices, this.handOvers].map((one) => one.start())
+    const ends = [this.account, this.navigation, this.changes, this.notices, this.weather, this.handOvers].map((one) =>
+      one.start(),
+    )
     return () => {
       for (const end of ends) end()
     }

@@ -5,6 +5,7 @@ import { EmptyDay } from '../rows/EmptyDay.tsx'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import { useCalendar } from '../use-calendar.ts'
+import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import type { AgendaRow, AgendaWindowState } from './agenda-model.ts'
 
 interface AgendaRowProps {
@@ -71,6 +72,7 @@ function DayItems({ row: { day, state }, index }: Pick<AgendaRowProps, 'row' | '
   const tasks = index.tasks.get(day) ?? []
   return (
     <div className="agenda-items">
+      <DayWeatherChip date={day} />
       {events.map((event) => (
         <EventRow key={event.id} event={event} />
       ))}

@@ -17,6 +17,7 @@ import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
 import { SnapScroller } from '../snap-scroller.ts'
 import { SIDEWAYS, stepOfKey } from '../step-of-key.ts'
 import { useCalendar, useDayIndex, useEventWindows, useNow } from '../use-calendar.ts'
+import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import { AllDayShelf } from './AllDayShelf.tsx'
 import { DayColumn } from './DayColumn.tsx'
 import { GridDrag } from './grid-drag.ts'
@@ -79,6 +80,7 @@ export function TimeGridView({ view }: { view: GridView }) {
               >
                 {formatLongDate(day, { weekday: 'short' })}
                 <strong>{Number(day.slice(8))}</strong>
+                <DayWeatherChip date={day} />
               </button>
             ))}
             <AllDayShelf view={view} days={shown} events={index.events} />

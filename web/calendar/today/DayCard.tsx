@@ -6,6 +6,7 @@ import { EmptyDay } from '../rows/EmptyDay.tsx'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import type { Schedule } from '../use-calendar.ts'
+import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import './day-card.css'
 
 interface DayCardProps {
@@ -30,6 +31,7 @@ export function DayCard({ day, today, index, schedule, shows = () => true, isOve
       <header>
         <h2>{nameOf(day, today)}</h2>
         <span>{formatLongDate(day, { month: 'short', day: 'numeric' })}</span>
+        <DayWeatherChip date={day} />
         {over.length > 0 && <small>{over.length} finished</small>}
       </header>
       <EventRows events={ahead} />

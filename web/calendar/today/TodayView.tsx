@@ -15,6 +15,7 @@ import {
   useNow,
   useSchedule,
 } from '../use-calendar.ts'
+import { DayWeatherHero } from '../weather/DayWeatherHero.tsx'
 import { AllDayBanner } from './AllDayBanner.tsx'
 import { DayCard, isOpen, scheduleText } from './DayCard.tsx'
 import { DayPager } from './DayPager.tsx'
@@ -73,6 +74,7 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
           <small>{formatLongDate(day, { month: 'long', year: 'numeric' })}</small>
         </p>
         <AllDayBanner events={allDay} />
+        <DayWeatherHero date={day} />
         {next ? (
           <button
             type="button"

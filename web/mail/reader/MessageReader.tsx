@@ -15,6 +15,7 @@ import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
 import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
+import { ReaderEmptyState } from './sky/ReaderSkyPanel.tsx'
 import './message-reader.css'
 
 const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
@@ -125,9 +126,5 @@ function NoMessage() {
     )
   }
   if (loading) return <EmptyState icon="mail-open" title="Opening message…" role="status" />
-  return (
-    <EmptyState icon="mail-open" title="No message open">
-      <p>Choose one from the list to read it here.</p>
-    </EmptyState>
-  )
+  return <ReaderEmptyState />
 }

@@ -1,0 +1,73 @@
+import { Alert } from '../../ui/Alert.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useCalendarWeather } from '../../workspace/weather/use-calendar-weather.ts'
+import type { TemperatureUnit } from '../../workspace/weather/weather-location.ts'
+import './weather.css'
+
+/** Where weather is turned on and off, for which place, and in which unit it is told. */
+export function CalendarWeatherSettings() {
+  const weather = useCalendarWeather()
+  const { locating, busy, error } = weather.state
+  const { available, enabled, unit } = weather
+  if (!available) return null
+  return (
+    <section className="weather-settings" aria-labelledby="calendar-weather-title">
+      <h3 id="calendar-weather-title">Calendar weather</h3>
+      <p className="nav-note">
+        U.S. forecasts from the National Weather Service. Your approximate location is saved in this browser and sent to
+        NWS through Tavro. Location updates only when you choose.
+      </p>
+      <div className="button-row">
+        <button type="button" disabled={locating} aria-busy={locating} onClick={weather.locate}>
+          {locating ? 'Finding location...' : enabled ? 'Update location' : 'Use my location'}
+        </button>
+        {locating && (
+          <button type="button" onClick={weather.remove}>
+            Cancel location
+          </button>
+        )}
+        {enabled && (
+          <button type="button" onClick={weather.remove}>
+            Turn weather off
+          </button>
+        )}
+      </div>
+      {enabled && (
+        <>
+          <Field label="Temperature">
+            <select
+              aria-label="Weather temperature unit"
+              value={unit}
+              onChange={({ target }) => weather.changeUnit(target.value as TemperatureUnit)}
+            >
+              <option value="F">Fahrenheit</option>
+              <option value="C">Celsius</option>
+            </select>
+          </Field>
+          <StatusLine busy={busy}>{reportText(weather.state)}</StatusLine>
+        </>
+      )}
+      {error && (
+        <Alert
+          action={
+            enabled && (
+              <button type="button" disabled={busy} onClick={weather.retry}>
+                Retry weather
+              </button>
+            )
+          }
+        >
+          {error}
+        </Alert>
+      )}
+    </section>
+  )
+}
+
+function reportText({ data, busy }: ReturnType<typeof useCalendarWeather>['state']): string {
+  if (!data) return busy ? 'Loading forecast...' : 'No forecast loaded.'
+  const time = new Date(data.fetchedAt).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  const state = data.stale ? 'Saved forecast' : 'Updated'
+  return [data.place, data.timeZone.replaceAll('_', ' '), `${state} ${time}`].join(' · ')
+}

@@ -1,0 +1,108 @@
+import type { CSSProperties } from 'react'
+import type { MailFolder } from '../../../api/source.ts'
+import { Icon } from '../../../ui/Icon.tsx'
+import { useCalendarWeather } from '../../../workspace/weather/use-calendar-weather.ts'
+import { formatTemperature } from '../../../workspace/weather/weather-text.ts'
+import { useMail } from '../../use-mail.ts'
+import { localDateTimeString, relativeTimeText, STARS, skyLight, skyPhase } from './sky-phase.ts'
+import { useMinuteClock, useNextCalendarEvent } from './use-next-calendar-event.ts'
+import './reader-sky.css'
+
+/** What the reading pane shows while no message is open. */
+export function ReaderEmptyState() {
+  return (
+    <div className="reader-empty">
+      <ReaderSkyPanel />
+      <p role="status">Choose a conversation to start reading.</p>
+    </div>
+  )
+}
+
+/** The sky of this hour, with what the day still holds. */
+function ReaderSkyPanel() {
+  const now = useMinuteClock()
+  const hour = now.getHours() + now.getMinutes() / 60
+  const { name, top, bottom, glow } = skyPhase(hour)
+  const light = skyLight(hour)
+  const colors = { '--sky-top': top, '--sky-bottom': bottom, '--sky-glow': glow } as CSSProperties
+  return (
+    <section className={`reader-sky sky-${name}`} style={colors} aria-label="Today">
+      <i
+        aria-hidden="true"
+        className={light.isSun ? 'sky-light sun' : 'sky-light moon'}
+        style={{ left: `${light.left}%`, top: `${light.top}%` }}
+      />
+      <svg aria-hidden="true" viewBox="0 0 100 100" preserveAspectRatio="none">
+        {name === 'night' &&
+          STARS.map(({ x, y, radius, delay }) => (
+            <circle key={delay} cx={x} cy={y} r={radius} style={{ animationDelay: `${delay}ms` }} />
+          ))}
+        <path className="far" d="M0 82 Q14 70 30 78 T62 74 T100 79 V100 H0 Z" />
+        <path className="near" d="M0 91 Q20 80 44 88 T82 86 T100 89 V100 H0 Z" />
+      </svg>
+      <header>
+        <p>{now.toLocaleDateString(undefined, { weekday: 'long', month: 'long', day: 'numeric' })}</p>
+        <time>{now.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}</time>
+        <WeatherLine date={localDateTimeString(now).slice(0, 10)} />
+      </header>
+      <div className="sky-cards">
+        <NextUp now={now} />
+        <Unread />
+      </div>
+    </section>
+  )
+}
+
+function WeatherLine({ date }: { date: string }) {
+  const weather = useCalendarWeather()
+  const day = weather.day(date)
+  if (day) {
+    const now = `${formatTemperature(day.temperatureF, weather.unit)} ${day.sky}`
+    return <p>{[now, weather.state.data?.place].filter(Boolean).join(' · ')}</p>
+  }
+  return weather.available && !weather.enabled && <p>Turn on weather in Calendar to see it here</p>
+}
+
+function NextUp({ now }: { now: Date }) {
+  const next = useNextCalendarEvent(now)
+  const [title, when] = next
+    ? [next.title || 'Untitled event', relativeTimeText(next.start, now)]
+    : next === null
+      ? ['Nothing scheduled', 'Your next few days are open']
+      : ['Checking your calendar', '']
+  return (
+    <div>
+      <small>
+        <Icon name="calendar-days" />
+        Next up
+      </small>
+      <strong>{title}</strong>
+      <span>{when}</span>
+    </div>
+  )
+}
+
+function Unread() {
+  const mailboxes = useMail((mail) => mail.mailboxes)
+  const inbox = mailboxes.find(({ role }) => role === 'inbox')
+  return (
+    <div>
+      <small>
+        <Icon name="inbox" />
+        Unread
+      </small>
+      <strong>{inbox ? `${inbox.unreadEmails} in Inbox` : 'Inbox'}</strong>
+      <span>{unreadElsewhere(mailboxes)}</span>
+    </div>
+  )
+}
+
+const LEFT_OUT = ['inbox', 'junk', 'trash']
+
+function unreadElsewhere(mailboxes: MailFolder[]): string {
+  const others = mailboxes
+    .filter(({ role, virtual, unreadEmails }) => unreadEmails > 0 && !virtual && !LEFT_OUT.includes(role ?? ''))
+    .sort((one, other) => other.unreadEmails - one.unreadEmails)
+    .slice(0, 2)
+  return others.map(({ name, unreadEmails }) => `${unreadEmails} in ${name}`).join(' · ') || 'Everything else is read'
+}

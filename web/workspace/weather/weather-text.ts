@@ -1,0 +1,35 @@
+import type { TemperatureUnit } from './weather-location.ts'
+
+interface Rule {
+  words: string[]
+  day: string
+  night?: string
+}
+
+const GLYPH = '\uFE0F'
+/** The first that matches counts. */
+const SKIES: Rule[] = [
+  { words: ['thunder'], day: `\u26C8${GLYPH}` },
+  { words: ['snow', 'sleet', 'ice', 'flurr', 'wintry', 'blizzard'], day: `\u{1F328}${GLYPH}` },
+  { words: ['rain', 'shower', 'drizzle'], day: `\u{1F327}${GLYPH}` },
+  { words: ['fog', 'haze', 'smoke', 'mist'], day: `\u{1F32B}${GLYPH}` },
+  { words: ['partly', 'mostly sunny', 'mostly clear'], day: `\u{1F324}${GLYPH}`, night: `\u2601${GLYPH}` },
+  { words: ['cloud', 'overcast'], day: `\u2601${GLYPH}` },
+  { words: ['sunny', 'clear', 'fair'], day: `\u2600${GLYPH}`, night: '\u{1F319}' },
+  { words: ['wind', 'breezy', 'blustery'], day: `\u{1F32C}${GLYPH}` },
+  { words: [''], day: `\u{1F321}${GLYPH}` },
+]
+
+/** One symbol for a forecast such as "Chance Rain Showers". */
+export function weatherEmoji(forecast: string, daytime = true): string {
+  const text = forecast.toLowerCase()
+  const { day, night = day } = SKIES.find(({ words }) => words.some((word) => text.includes(word)))!
+  return daytime ? day : night
+}
+
+/** Without the letter of the unit. */
+export function formatTemperature(fahrenheit: number, unit: TemperatureUnit): string {
+  const degrees = unit === 'C' ? ((fahrenheit - 32) * 5) / 9 : fahrenheit
+  // Never "-0°".
+  return `${Math.round(degrees) || 0}°`
+}
