@@ -18,6 +18,8 @@ const ENDED = 'Alerts while Tavro is closed have ended for this browser. Turn th
 
 /** This browser and the server, as far as they concern one mailbox. */
 export interface PushDevice {
+  /** Whether the browser is subscribed at all, for whatever mailbox. */
+  isSubscribed(): Promise<boolean>
   /** Nothing where such alerts cannot be had. */
   status(): Promise<PushStatus | undefined>
   enable(accounts: string[], publicKey: string): Promise<PushStatus>
@@ -82,7 +84,7 @@ export class PushSubscriptionStore extends Store<PushState> {
     this.#device = device
     this.#clock = clock
     this.effect(
-      () => [this.state.wish.lapsed, this.state.wish.shown],
+      () => [this.state.wish.lapsed, this.state.wish.shown, this.state.wish.wanted && !this.state.status],
       () => void this.#look(),
     )
     this.effect(
@@ -100,11 +102,12 @@ export class PushSubscriptionStore extends Store<PushState> {
     )
   }
 
-  /** Asks the server what it knows: at first, and whenever the settings are opened. */
+  /** Asks the server what it knows: at first, if there can be anything, and whenever the settings are opened. */
   async #look(): Promise<void> {
     const { wish, status: before, busy } = this.state
     if (wish.lapsed) return this.set({ status: undefined })
     if (busy || (before && !wish.shown)) return
+    if (!wish.wanted && !wish.shown && !(await this.#device.isSubscribed())) return
     const status = await this.#device.status().catch(() => undefined)
     if (!status || this.state.busy || this.state.wish.lapsed || this.state.status !== before) return
     if (pushNeedsRenewal(status, Date.now())) this.#attempted = ''

@@ -27,9 +27,10 @@ test.each([
 })
 
 /** The store of a page that has just opened, with what it asks of the browser and the server. */
-async function opened(status: PushStatus, enable: PushDevice['enable']) {
+async function opened(status: PushStatus, enable: PushDevice['enable'], first = wish()) {
   const clock = new TestClock()
   const device = {
+    isSubscribed: async () => status.enabled,
     status: vi.fn(async (): Promise<PushStatus> => status),
     enable: vi.fn(enable),
     disable: vi.fn(async () => off),
@@ -37,7 +38,7 @@ async function opened(status: PushStatus, enable: PushDevice['enable']) {
     forget: vi.fn(async () => {}),
     display: vi.fn(),
   }
-  const store = new PushSubscriptionStore(device, wish(), clock)
+  const store = new PushSubscriptionStore(device, first, clock)
   store.start()
   await settled()
   return { clock, device, store }
@@ -85,4 +86,16 @@ test('the settings say when the push service has ended them, and the user starts
   await settled()
   expect(device.forget).toHaveBeenCalled()
   expect(store.state).toMatchObject({ error: '', status: { enabled: true } })
+})
+
+test('the server is asked only where there can be something, or somebody looks', async () => {
+  const unwanted = wish({ wanted: false, chosen: 'off' })
+  const { device, store } = await opened(off, async () => on(), unwanted)
+  expect(device.status).not.toHaveBeenCalled()
+  store.set({ wish: { ...unwanted, shown: true } })
+  await settled()
+  expect(store.state.status).toEqual(off)
+  // Left over from a time when it was wanted.
+  const leftover = await opened(on(), async () => on(), unwanted)
+  expect(leftover.device.disable).toHaveBeenCalledTimes(1)
 })

@@ -51,6 +51,7 @@ function wishOf({ accounts }: PublicSession, { scope, prefs, permission, lapsed,
 
 function deviceOf(session: PublicSession): PushDevice {
   return {
+    isSubscribed: async () => (await currentPushSubscription()) !== null,
     async status() {
       if (!pushSupported()) return undefined
       const subscription = await currentPushSubscription()

@@ -23,8 +23,13 @@ interface LastingEvent {
   waitUntil(work: Promise<unknown>): void
 }
 
+interface InstallEvent extends LastingEvent {
+  /** Not in all browsers: sends requests past the worker. */
+  addRoutes?(route: { condition: { requestMode: RequestMode }; source: 'network' }): Promise<void>
+}
+
 interface WorkerEvents {
-  install: LastingEvent
+  install: InstallEvent
   activate: LastingEvent
   fetch: LastingEvent & { request: Request; respondWith(response: Promise<Response>): void }
   push: LastingEvent & { data: { json(): unknown } | null }
