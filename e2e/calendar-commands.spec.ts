@@ -52,7 +52,8 @@ async function clickReminder(page: Page, title: string): Promise<void> {
     (await fetch('api/session')).json(),
   )
   const notice = { kind: 'calendar', scope: pushScope(serverId, ANN), accountId, id, uid: content.uid }
-  const data = { ...notice, recurrenceId: null, alertId: 'r', type: 'tavro-open-calendar' }
+  const recurrenceId = content.recurrenceRule ? content.start : null
+  const data = { ...notice, recurrenceId, alertId: 'r', type: 'tavro-open-calendar' }
   await page.evaluate((message) => {
     navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: message }))
   }, data)
@@ -96,6 +97,13 @@ test('the reminder of a task leads to the task, on whatever clock the calendar i
   await clickReminder(page, 'Dentist')
   await page.getByRole('button', { name: 'Retry reminder' }).click()
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+
+  await clickReminder(page, 'Walk')
+  await expect(page.getByRole('dialog', { name: 'Walk' })).toContainText('Repeating event')
+  await dialog.getByRole('button', { name: 'Dismiss reminder' }).click()
+  await expect(dialog.getByText('Reminder dismissed for this account.')).toBeVisible()
+  await expect(dialog.getByText('No description.')).toBeVisible()
 })
 
 test('the menu of an event forwards it and changes the reminders of one date', async ({ page }) => {
