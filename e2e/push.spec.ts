@@ -4,19 +4,22 @@ import { join } from 'node:path'
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { TestPushService } from '../server/push/testing.ts'
-import { letter, signIn, test } from './page.ts'
+import { account, letter, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const anna = 'anna@tavro.test'
 let mail: MailServer
 let service: TestPushService
 let tavro: Tavro
+/** The server's clock, before that of everybody else: it sends an account's pushes two seconds apart. */
+let ahead = 0
 
 test.beforeEach(async ({ context }) => {
   mail = await startMailServer({ accounts: [{ login: anna, password: 'tavro', displayName: 'Anna' }] })
   service = new TestPushService()
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-test-'))
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory, fetcher: service.fetcher })
+  const options = { sessionDirectory, fetcher: service.fetcher, now: () => Date.now() + ahead }
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], options)
   await context.grantPermissions(['notifications'])
   await context.addInitScript(subscribeHere, service.subscription('browser'))
 })
@@ -78,6 +81,19 @@ async function settings(page: Page) {
   return dialog
 }
 
+const ON = 'Alerts while Tavro is closed are on for this browser.'
+
+async function turnOn(page: Page): Promise<void> {
+  const dialog = await settings(page)
+  await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
+  await dialog.getByRole('checkbox', { name: 'Alerts while Tavro is closed' }).check()
+  await expect(dialog.getByText(ON)).toBeVisible()
+}
+
+function asked(what: 'create' | 'destroy') {
+  return mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.[what])
+}
+
 test('new mail is told while Tavro is closed, until the push service ends it', async ({ context }) => {
   const page = await context.newPage()
   await page.goto(tavro.url)
@@ -85,14 +101,10 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   const other = await context.newPage()
   await other.goto(tavro.url)
   const sameInOther = await settings(other)
-  const dialog = await settings(page)
-  await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
-  await dialog.getByRole('checkbox', { name: 'Alerts while Tavro is closed' }).check()
-  const on = 'Alerts while Tavro is closed are on for this browser.'
-  await expect(dialog.getByText(on)).toBeVisible()
-  await expect(sameInOther.getByText(on)).toBeVisible()
+  await turnOn(page)
+  await expect(sameInOther.getByText(ON)).toBeVisible()
   // Each tab followed the choice, but the browser was subscribed once.
-  expect(mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.create)).toHaveLength(1)
+  expect(asked('create')).toHaveLength(1)
   await other.close()
 
   // Another page of this origin, that is not the app.
@@ -100,6 +112,7 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   const push = await pusher(context, page)
   const arrive = async (number: number) => {
     const { length } = service.received
+    ahead += 2000
     mail.deliver(anna, letter(number, 'A surprise'))
     await expect.poll(() => service.received.length).toBe(length + 1)
     await push(JSON.stringify(service.received.at(-1)!.payload))
@@ -124,8 +137,22 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   await expect(page.getByRole('heading', { name: 'A surprise' })).toBeVisible()
 
   service.status = 410
-  await page.waitForTimeout(2000)
+  ahead += 2000
   mail.deliver(anna, letter(3))
   await expect.poll(() => service.received.length).toBe(3)
   await expect((await settings(page)).getByRole('alert')).toContainText('have ended for this browser')
+})
+
+test('who signs out is told of nothing more', async ({ context }) => {
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await signIn(page, anna)
+  await turnOn(page)
+  await page.keyboard.press('Escape')
+  await account(page).click()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await expect(page.getByLabel('Password')).toBeVisible()
+  expect(asked('destroy')).toHaveLength(1)
+  const kept = await page.evaluate(async () => (await (await caches.open('tavro-push-prefs-%2F')).keys()).length)
+  expect(kept).toBe(0)
 })
