@@ -57,9 +57,7 @@ export function ReminderPicker({ value, current, defaultsAvailable = true, onCha
         </Field>
       )}
       {current && current.count > 0 && mode !== 'keep' && <p className="note">{replacementHint(current)}</p>}
-      <p className="note">
-        Saved to your calendar for apps that deliver reminders. Browser notification delivery is not enabled yet.
-      </p>
+      <p className="note">Saved to your calendar for apps that deliver reminders.</p>
     </section>
   )
 }
