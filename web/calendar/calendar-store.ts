@@ -4,6 +4,7 @@ import { type ClickedReminder, fetchCalendarAlertDetail } from '../api/reminder-
 import { allowsEvent, canWriteAccount, isWritable } from '../events/calendar-rights.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
+import { keepEqual } from '../lib/keep-equal.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { remembered } from '../lib/remembered.ts'
 import { Store } from '../lib/store.ts'
@@ -351,7 +352,8 @@ export class Calendar extends Store<CalendarState> {
   }
 
   #calendarsCame(items: CalendarItem[]): void {
-    const calendars = items.toSorted((a, b) => a.sortOrder - b.sortOrder || a.name.localeCompare(b.name))
+    const sorted = items.toSorted((a, b) => a.sortOrder - b.sortOrder || a.name.localeCompare(b.name))
+    const calendars = keepEqual(this.state.calendars, sorted)
     const { calendarId } = this.state.place
     const isReadable = calendars.some(({ id, myRights }) => id === calendarId && myRights.mayReadItems)
     this.together(() => {

@@ -1,5 +1,7 @@
+import type { EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { pause } from '../lib/clock.ts'
+import { keepEqual } from '../lib/keep-equal.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
 import type { Calendar } from './calendar-store.ts'
@@ -98,17 +100,25 @@ export class LoadedEvents extends Store<LoadedState> {
     const { accountId, zone: timeZone, calendarId, query } = this.#calendar.state.place
     if (!source) return
     if (query) await pause(workspace.surroundings.clock, TYPING_PAUSE, signal)
+    const pages = recognising(this.#pages(source), this.state.windows)
     const filters = { timeZone, calendarId, query }
-    const budget = this.#portions * ENTRY_BUDGET
     let read = windows
-    const progress = (more: EventWindow[]) => {
-      read = more
-      if (before) this.#showAmong(read, before)
-      else if (!instead) this.set({ windows: read })
+    const readOn = (from: EventWindow[]) => {
+      read = from
+      const progress = (more: EventWindow[]) => {
+        read = more
+        if (before) this.#showAmong(read, before)
+        else if (!instead) this.set({ windows: read })
+      }
+      return loadEventWindow(pages, accountId, from, filters, signal, progress, this.#portions * ENTRY_BUDGET)
     }
-    do {
-      await loadEventWindow(this.#pages(source), accountId, read, filters, signal, progress, budget)
-    } while (!signal.aborted && instead && !read.every((window, index) => reaches(window, instead[index]!)))
+    if (before) {
+      const known = windows.map((window) => before.find((old) => coversSame(old, window)) ?? window)
+      // What has changed since those were read is found out by reading on.
+      await readOn(known).catch(() => (signal.aborted ? undefined : readOn(windows)))
+    } else await readOn(windows)
+    while (!signal.aborted && instead && !read.every((window, index) => reaches(window, instead[index]!)))
+      await readOn(read)
     if (!signal.aborted) this.set({ windows: read })
   }
 
@@ -117,6 +127,19 @@ export class LoadedEvents extends Store<LoadedState> {
     if (!isFirstRead) return
     const known = (window: EventWindow) => before.find((old) => coversSame(old, window))
     this.set({ windows: read.map((window) => (reaches(window, known(window)) ? window : known(window)!)) })
+  }
+}
+
+/** A refresh mostly brings what was there before. */
+function recognising(source: PageSource, windows: EventWindow[]): PageSource {
+  const items = windows.flatMap(({ page }) => (page ? [...page.items, ...page.tasks] : []))
+  const known = new Map(items.map((item) => [item.id, item]))
+  const recognise = <Item extends EventSummary>(item: Item) => keepEqual(known.get(item.id) as Item | undefined, item)
+  return {
+    async list(...question) {
+      const page = await source.list(...question)
+      return { ...page, items: page.items.map(recognise), tasks: page.tasks.map(recognise) }
+    },
   }
 }
 

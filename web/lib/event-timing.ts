@@ -56,7 +56,16 @@ function timingOf(event: TimedRecord, zone: string): EventTiming | undefined {
 export function eventTimeLabel(event: TimedRecord, zone: string): string {
   const timing = eventTiming(event, zone)
   if (!timing) return 'Time unavailable'
-  return timing.allDay ? 'All day' : timing.start.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })
+  return timing.allDay ? 'All day' : timeOfDay(timing.start)
+}
+
+/** By minutes after midnight: to ask the language is slow, and a calendar has hundreds of times. */
+const timeLabels: string[] = []
+
+function timeOfDay(time: Temporal.PlainDateTime): string {
+  const minute = time.hour * 60 + time.minute
+  timeLabels[minute] ??= time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })
+  return timeLabels[minute]
 }
 
 /** One that ends at midnight ends on the day before that, too. */

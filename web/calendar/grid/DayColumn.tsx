@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useMemo } from 'react'
+import { type CSSProperties, memo } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
@@ -26,24 +26,45 @@ const LOWEST_PREVIEW = 15
 const NONE: EventSummary[] = []
 
 /** A day from midnight to midnight, a pixel for each minute. */
-export const DayColumn = memo(function DayColumn({ day, events = NONE, drag, hidden, currentMinute }: DayColumnProps) {
-  const calendar = useCalendar()
-  const zone = useStore(calendar, ({ place }) => place.zone)
-  const canCreate = useStore(calendar, () => calendar.canWriteEvents)
-  const blocks = useMemo(() => layoutDayLanes(events, day, zone), [events, day, zone])
+export function DayColumn({ day, events = NONE, drag, hidden, currentMinute }: DayColumnProps) {
   return (
     <section className="time-column" data-day={day} aria-label={formatLongDate(day)} inert={hidden}>
-      {canCreate && <SlotPicker day={day} />}
-      {blocks.map((block) => (
-        <EventBlock key={block.event.id} block={block} day={day} zone={zone} drag={drag} />
-      ))}
+      <DayEvents day={day} events={events} drag={drag} />
       <PreviewBlock day={day} drag={drag} />
       {currentMinute !== undefined && (
         <i role="img" className="time-now" aria-label="Current time" style={{ top: currentMinute }} />
       )}
     </section>
   )
-})
+}
+
+interface DayEventsProps {
+  day: string
+  events: EventSummary[]
+  drag: GridDrag
+}
+
+/** There can be hundreds in a week: they are drawn again only when there are others. */
+const DayEvents = memo(function DayEvents({ day, events, drag }: DayEventsProps) {
+  const calendar = useCalendar()
+  const zone = useStore(calendar, ({ place }) => place.zone)
+  const canCreate = useStore(calendar, () => calendar.canWriteEvents)
+  // Their colours, and what may be done with them.
+  useStore(calendar, ({ calendars }) => calendars)
+  return (
+    <div className="time-events">
+      {canCreate && <SlotPicker day={day} />}
+      {layoutDayLanes(events, day, zone).map((block) => (
+        <EventBlock key={block.event.id} block={block} day={day} zone={zone} drag={drag} />
+      ))}
+    </div>
+  )
+}, holdSame)
+
+function holdSame({ day, events }: DayEventsProps, next: DayEventsProps): boolean {
+  if (day !== next.day || events.length !== next.events.length) return false
+  return events.every((event, index) => event === next.events[index])
+}
 
 interface EventBlockProps {
   block: LaneBlock
@@ -55,8 +76,7 @@ interface EventBlockProps {
 function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag }: EventBlockProps) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
-  const color = useStore(calendar, () => calendar.colorOf(event))
-  const movable = useStore(calendar, () => drag.mayMove(event))
+  const movable = drag.mayMove(event)
   const label = eventTimeLabel(event, zone)
   const classes = [
     'time-event',
@@ -65,7 +85,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     movable && 'movable',
   ]
   const place = {
-    '--calendar-color': color,
+    '--calendar-color': calendar.colorOf(event),
     top: start,
     height: end - start - 2,
     left: `calc(${(lane / lanes) * 100}% + 2px)`,

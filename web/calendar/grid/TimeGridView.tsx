@@ -1,6 +1,7 @@
 import {
   type CSSProperties,
   type KeyboardEvent,
+  useDeferredValue,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -51,6 +52,9 @@ export function TimeGridView({ view }: { view: GridView }) {
   const span = SPAN[view]
   const columns = Array.from({ length: 3 * span }, (_, column) => addDays(first, column - span))
   const isHidden = (day: string) => !shown.includes(day)
+  // Their hundreds of events are told that they are in sight once somebody sees them.
+  const reachable = useDeferredValue(first)
+  const isOutOfReach = (day: string) => day < reachable || day >= addDays(reachable, span)
   const eventOf = (id: string) => index.allEvents.find((event) => event.id === id)
   const { scroller, drag, keyDown } = useGridScroller(view, first, eventOf)
   return (
@@ -106,7 +110,7 @@ export function TimeGridView({ view }: { view: GridView }) {
               day={day}
               events={index.events.get(day)}
               drag={drag}
-              hidden={isHidden(day)}
+              hidden={isOutOfReach(day)}
               currentMinute={day === today ? now.hour * 60 + now.minute : undefined}
             />
           ))}

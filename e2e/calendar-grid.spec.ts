@@ -1,0 +1,132 @@
+import { expect, type Page } from '@playwright/test'
+import type { JsonObject } from '../shared/json.ts'
+import { startBackend } from './backend.ts'
+import { test as base, signIn } from './page.ts'
+
+const zone = 'America/New_York'
+const today = Temporal.Now.plainDateISO(zone)
+const sunday = today.subtract({ days: today.dayOfWeek % 7 })
+const login = 'ann@tavro.test'
+const crowd = 36
+
+/** On Monday at ten in New York, kept in Berlin's time. */
+const start = sunday.add({ days: 1 }).toZonedDateTime({ timeZone: zone, plainTime: '10:00' })
+const inBerlin = (time: Temporal.ZonedDateTime) =>
+  time.withTimeZone('Europe/Berlin').toPlainDateTime().toString({ smallestUnit: 'second' })
+const event = (title: string, more: JsonObject = {}): JsonObject => {
+  const times = { start: inBerlin(start), duration: 'PT1H', timeZone: 'Europe/Berlin' }
+  return { '@type': 'Event', uid: title, title, ...times, ...more }
+}
+
+/** Somebody with one event, and a calendar with a few hundred others each week. */
+const test = base.extend({
+  samples: [
+    async ({ backend }, use) => {
+      const many = Array.from({ length: crowd }, (_, index) => {
+        const first = inBerlin(start.subtract({ weeks: 4, hours: 7 }).add({ minutes: index * 30 }))
+        return event(`Visit ${index}`, { start: first, duration: 'PT30M', recurrenceRule: { frequency: 'daily' } })
+      })
+      const calendars = [
+        { name: 'Own', events: [event('Plan')] },
+        { name: 'Visits', events: many, isVisible: false },
+      ]
+      const server = await startBackend(backend, [{ login, password: 'tavro', displayName: 'Ann', calendars }])
+      await use(server)
+      await server.close()
+    },
+    { scope: 'worker' },
+  ],
+})
+test.use({ timezoneId: zone })
+
+async function openGrid(page: Page, url: string, view: string) {
+  await page.goto(url)
+  await signIn(page, login)
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: view, exact: true }).click()
+  return page.getByRole('region', { name: /time grid/ })
+}
+
+test('an event is dragged to another day and time, and saved once', async ({ page, tavro, mail }) => {
+  const saves: object[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('calendar-event-action')) saves.push(request.postDataJSON())
+  })
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const plan = grid.getByRole('button', { name: '10:00 AM Plan' })
+  const { x, y, width } = (await plan.boundingBox())!
+  const drag = async () => {
+    await page.mouse.move(x + 40, y + 10)
+    await page.mouse.down()
+    await page.mouse.move(x + 40 + width, y + 30, { steps: 4 })
+    await expect(grid.locator('.time-preview')).toContainText('10:15 – 11:15')
+  }
+  await drag()
+  await page.keyboard.press('Escape')
+  await expect(grid.locator('.time-preview')).toHaveCount(0)
+  await page.mouse.up()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+
+  await drag()
+  await page.mouse.up()
+  await expect(grid.getByRole('button', { name: '10:15 AM Plan' })).toBeVisible()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  expect(saves).toMatchObject([{ action: { timeOnly: true } }])
+  const stored = mail.account(login).calendars.events.all()[0]!
+  expect(stored.content).toMatchObject({ start: inBerlin(start.add({ days: 1, minutes: 15 })), duration: 'PT1H' })
+})
+
+test('in a crowded week a drag draws one block, and nothing disappears while weeks are turned', async ({
+  page,
+  tavro,
+}) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  await page.getByLabel('Calendar filter').selectOption('Visits')
+  const shown = grid.locator('.time-column:not([inert]) [data-grid-event]')
+  await expect(shown).toHaveCount(7 * crowd)
+  await expect(grid.locator('[data-grid-event]')).toHaveCount(21 * crowd)
+
+  const { x, y } = (await shown.nth(12).boundingBox())!
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 5, y + 25)
+  await expect(grid.locator('.time-preview')).toBeVisible()
+  const drawn = await grid.evaluateHandle((scroller) => {
+    const drawn = { events: 0 }
+    const days = [...scroller.querySelectorAll('.time-events')]
+    const watch = new MutationObserver((records) => {
+      drawn.events += records.length
+    })
+    for (const day of days) watch.observe(day, { subtree: true, childList: true, attributes: true })
+    return drawn
+  })
+  const before = await grid.locator('.time-preview').textContent()
+  await page.mouse.move(x + 5, y + 90, { steps: 10 })
+  await expect(grid.locator('.time-preview')).not.toHaveText(before!)
+  expect(await drawn.jsonValue()).toEqual({ events: 0 })
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+
+  const fewest = await grid.evaluateHandle((scroller) => {
+    const seen = { fewest: Number.POSITIVE_INFINITY }
+    const count = () => {
+      const { left, right } = scroller.getBoundingClientRect()
+      const columns = [...scroller.querySelectorAll('.time-column')].filter((column) => {
+        const box = column.getBoundingClientRect()
+        return box.left > left && box.right < right + 2
+      })
+      const events = columns.map((column) => column.querySelectorAll('[data-grid-event]').length)
+      seen.fewest = Math.min(seen.fewest, ...events)
+      requestAnimationFrame(count)
+    }
+    count()
+    return seen
+  })
+  for (const name of ['Next week', 'Previous week', 'Refresh calendar', 'Next week']) {
+    await page.getByRole('button', { name }).click()
+    await expect(page.getByText('Loading events...')).toBeHidden()
+    await expect(shown).toHaveCount(7 * crowd)
+  }
+  expect((await fewest.jsonValue()).fewest).toBe(crowd)
+})
+
