@@ -5,7 +5,7 @@ import { type Clock, pause } from '../../lib/clock.ts'
 export type Feeds = NonNullable<CalendarSource['feeds']>
 
 /** A host that is silent for longer holds up the others no more. */
-const TURN = 1000
+const TURN = 750
 const FIRST_WAIT = 250
 const MOST_RETRIES = 6
 

@@ -49,10 +49,10 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}) {
   }
 }
 
-test('a silent host holds back the own events for two seconds at most, once, and is named', async () => {
+test('a silent host holds back the own events for a moment only, once, and is named', async () => {
   const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
   const listed = titles()
-  await clock.pass(2000)
+  await clock.pass(1500)
   expect(await listed).toEqual(['Own'])
   expect(messages()).toEqual(['Tides', 'Moon'].map((name) => expect.stringContaining(`${name}: Still loading.`)))
   expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon'])
@@ -68,7 +68,7 @@ test('a silent host holds back the own events for two seconds at most, once, and
   // What it said before stays while it is silent again.
   state.round++
   const again = titles()
-  await clock.pass(2000)
+  await clock.pass(1500)
   expect(await again).toEqual(['Own', 'Low', 'Full'])
 })
 

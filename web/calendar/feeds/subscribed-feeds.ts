@@ -60,7 +60,7 @@ interface Wanted {
 }
 
 /** So long the user's own events wait for all feeds together. */
-const PATIENCE = 2000
+const PATIENCE = 1500
 /** Several that come late are shown together. */
 const GATHERING = 250
 const NOT_LISTED = 'Subscriptions could not load.'
