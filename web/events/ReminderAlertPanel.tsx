@@ -81,7 +81,7 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
             Dismiss reminder
           </button>
           <label>
-            Snooze for{' '}
+            Snooze for
             <select
               aria-label="Snooze duration"
               value={minutes}
