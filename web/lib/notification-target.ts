@@ -11,6 +11,13 @@ const LONGEST_START = 12_000
 /** The picture of every notification. */
 export const notificationIcon = () => besidePage('brand/tavro-mark.svg').href
 
+/** For what is new: a browser changes a notification that is there already without a word. */
+export function announced(): NotificationOptions {
+  // The types do not know it yet.
+  const again = { renotify: true }
+  return { icon: notificationIcon(), ...again }
+}
+
 export function notificationsSupported(): boolean {
   return isSecureContext && 'Notification' in window && 'serviceWorker' in navigator && 'locks' in navigator
 }

@@ -17,9 +17,10 @@ let lastPlayed = -Infinity
 export async function playAlertSound(kind: AlertSound, now = Date.now()): Promise<boolean> {
   if (now - lastPlayed < SPACING) return true
   const sound = new Audio()
+  const late = AbortSignal.timeout(LONGEST_START)
   try {
-    sound.src = await addressOf(kind)
-    await unlessAborted(AbortSignal.timeout(LONGEST_START), sound.play())
+    sound.src = await unlessAborted(late, addressOf(kind))
+    await unlessAborted(late, sound.play())
     lastPlayed = now
     return true
   } catch {

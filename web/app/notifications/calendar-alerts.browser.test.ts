@@ -42,7 +42,7 @@ function listen(connectionId: string) {
     ...{ accounts: ['b'], connectionId, connectionVersion: '1' },
     ready: () => heard.push('ready'),
     error: () => heard.push('error'),
-    notice: (text) => heard.push(text),
+    notice: ({ id }) => heard.push(`${id}`),
   })
   ends.push(end)
   return { heard, end }
@@ -74,7 +74,7 @@ test('all mailboxes have one stream, and each hears its own reminders', () => {
   both!.send('sourceReady', identity('anna'))
   both!.send('sourceError', { ...identity('ben'), code: 'CALENDAR_UNAVAILABLE' })
   both!.send('calendarAlert', { ...identity('anna'), notice: { id: 'call' } })
-  expect([anna.heard, ben.heard]).toEqual([['ready', '{"id":"call"}'], ['error']])
+  expect([anna.heard, ben.heard]).toEqual([['ready', 'call'], ['error']])
 
   ben.end()
   vi.advanceTimersByTime(1000)
@@ -97,7 +97,19 @@ test('the next stream is there before the server ends the last one', () => {
   streams[0]!.send('calendarAlert', { id: 'call' })
   streams[1]!.send('ready')
   expect(open()).toEqual([streams[1]])
-  expect(heard).toEqual(['ready', '{"id":"call"}', 'ready'])
+  expect(heard).toEqual(['ready', 'call', 'ready'])
+})
+
+test('a mailbox whose mail server is away does not cost the others the next stream', () => {
+  for (const mailbox of ['anna', 'ben']) listen(mailbox)
+  vi.advanceTimersByTime(1000)
+  const [both] = streams
+  both!.send('sourceReady', { connectionId: 'anna', connectionVersion: '1' })
+  for (let seconds = 0; seconds < 270; seconds += 3) {
+    both!.send('sourceError', { connectionId: 'ben', connectionVersion: '1', code: 'CALENDAR_UNAVAILABLE' })
+    vi.advanceTimersByTime(3000)
+  }
+  expect(open()).toHaveLength(2)
 })
 
 test('a refused stream is opened again, ever later, and at once when the mail server is back', () => {

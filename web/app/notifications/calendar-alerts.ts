@@ -11,14 +11,17 @@ export interface CalendarAlertListener {
   connectionVersion?: string
   ready(): void
   error(): void
-  /** Takes a reminder, as the server wrote it. */
-  notice(text: string): void
+  /** Takes a reminder, as the server tells it. */
+  notice(notice: Record<string, unknown>): void
 }
 
 /** Several mailboxes begin to listen one after the other: they get one stream together. */
 const GATHERING = 250
-/** The server ends each stream after five minutes, and nobody repeats what falls due before there is another. */
-const RENEW_AFTER = 4 * 60_000
+/**
+ * The server ends each stream after five minutes, and nobody repeats what falls due before there is another. The timers
+ * of a page in the background run up to a minute late.
+ */
+const RENEW_AFTER = 3 * 60_000
 const FIRST_PAUSE = 30_000
 const LONGEST_PAUSE = 5 * 60_000
 const ENDED = ['SESSION_EXPIRED', 'CONNECTION_CHANGED', 'AUTH_FAILED']
@@ -120,8 +123,6 @@ interface StreamEvents {
   failed(isOver: boolean): void
 }
 
-type Identity = Pick<ReminderSource, 'connectionId' | 'connectionVersion'>
-
 class AlertStream {
   readonly #source: EventSource
   /** Those of now: who ended since is not called any more. */
@@ -155,19 +156,21 @@ class AlertStream {
       for (const listener of this.#live()) listener.ready()
     })
     this.#source.addEventListener('calendarAlert', ({ data }) => {
-      for (const listener of this.#live()) listener.notice(data)
+      for (const listener of this.#live()) listener.notice(parsed(data))
     })
   }
 
   #hearSeveral(ready: () => void): void {
-    const answered = new Set<string>()
-    const answer = ({ connectionId }: Identity) => {
-      answered.add(connectionId)
-      if (answered.size === this.#listeners.length) ready()
+    let awaited = new Set(this.#listeners)
+    // One whose mail server is away answers again and again.
+    const answer = (listener: CalendarAlertListener) => {
+      if (awaited.delete(listener) && awaited.size === 0) ready()
     }
-    this.#source.addEventListener('ready', () => answered.clear())
+    this.#source.addEventListener('ready', () => {
+      awaited = new Set(this.#listeners)
+    })
     this.#source.addEventListener('calendarAlert', ({ data }) =>
-      this.#tell(data, (listener, { notice }) => listener.notice(JSON.stringify(notice))),
+      this.#tell(data, (listener, { notice }) => object(notice) && listener.notice(notice)),
     )
     this.#source.addEventListener('sourceReady', ({ data }) => {
       this.#tell(data, (listener) => {
@@ -187,7 +190,6 @@ class AlertStream {
 
   #tell(data: string, take: (listener: CalendarAlertListener, event: Record<string, unknown>) => void): void {
     const event = parsed(data)
-    if (!object(event)) return
     const { connectionId, connectionVersion } = event
     for (const listener of this.#live())
       if (listener.connectionId === connectionId && listener.connectionVersion === connectionVersion)
@@ -208,10 +210,12 @@ function streamPath(listeners: CalendarAlertListener[]): string {
   return `calendar-alerts-connections?${new URLSearchParams(sources)}`
 }
 
-function parsed(text: string): unknown {
+/** What cannot be read says nothing. */
+function parsed(text: string): Record<string, unknown> {
   try {
-    return JSON.parse(text)
+    const event: unknown = JSON.parse(text)
+    return object(event) ? event : {}
   } catch {
-    return undefined
+    return {}
   }
 }

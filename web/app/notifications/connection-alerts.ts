@@ -2,10 +2,10 @@ import type { PublicSession } from '../../../shared/session.ts'
 import { type CalendarReminderNotice, calendarNoticeOf } from '../../api/reminder-notices.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import {
+  announced,
   closeScopeNotifications,
   ensureNotificationWorker,
   type NoticeKind,
-  notificationIcon,
   notificationsSupported,
   notificationTag,
 } from '../../lib/notification-target.ts'
@@ -148,7 +148,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
         await target.showNotification('Tavro notifications are ready', {
           body: 'New inbox mail will appear here.',
           tag: `${notificationTag(scope)}test`,
-          icon: notificationIcon(),
+          ...announced(),
           silent: !prefs.sound || played,
         })
       } catch {

@@ -1,6 +1,6 @@
 import { object, text } from '../../../shared/json.ts'
 import type { NewMailItem } from '../../../shared/notifications.ts'
-import { type NotificationTarget, notificationIcon, notificationTag } from '../../lib/notification-target.ts'
+import { announced, type NotificationTarget, notificationTag } from '../../lib/notification-target.ts'
 import { playAlertSound } from './alert-sounds.ts'
 import type { NotificationPrefs } from './preferences.ts'
 
@@ -36,7 +36,7 @@ export async function showMailNotification(
   await target.showNotification(title, {
     body,
     tag: `${notificationTag(scope)}${accountId}`,
-    icon: notificationIcon(),
+    ...announced(),
     data: { scope, accountId, id: items[0]!.id } satisfies MailNotice,
     silent: !sound || played,
   })

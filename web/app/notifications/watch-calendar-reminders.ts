@@ -8,6 +8,7 @@ import {
 import { ApiError } from '../../api/request.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import {
+  announced,
   closeScopeNotifications,
   ensureNotificationWorker,
   type NotificationTarget,
@@ -66,7 +67,7 @@ class Reminders {
       ...{ accounts, connectionId, connectionVersion },
       ready: () => ready(true),
       error: () => ready(false),
-      notice: (text) => this.#take(text),
+      notice: (told) => this.#take(told),
     })
     const ended = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
     await Promise.all([ended.then(unsubscribe), this.#target && this.#keepFresh(this.#target)])
@@ -81,9 +82,9 @@ class Reminders {
     this.#watch.report(this.#ready ? status : 'Calendar reminder connection interrupted. Reconnecting automatically.')
   }
 
-  #take(text: string): void {
+  #take(told: Record<string, unknown>): void {
     const { scope, accounts, signal } = this.#watch
-    const notice = calendarNoticeOf({ ...JSON.parse(text), kind: 'calendar', scope }, scope, accounts)
+    const notice = calendarNoticeOf({ ...told, kind: 'calendar', scope }, scope, accounts)
     if (!notice || signal.aborted || this.#waiting >= MOST_WAITING) return
     const key = reminderKey(notice)
     if (this.#seen.has(key)) return
@@ -112,7 +113,7 @@ class Reminders {
     await target.showNotification(title, {
       body,
       tag: notificationTag(scope, 'calendar') + (await sha256(key)),
-      icon: notificationIcon(),
+      ...announced(),
       data: notice,
       silent: !sound || played,
     })

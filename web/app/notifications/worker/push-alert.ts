@@ -1,6 +1,6 @@
 import { line, object, text, whole } from '../../../../shared/json.ts'
 import type { PushPayload } from '../../../../shared/push.ts'
-import { notificationIcon, notificationTag } from '../../../lib/notification-target.ts'
+import { announced, notificationTag } from '../../../lib/notification-target.ts'
 import { besidePage } from '../../../lib/page-address.ts'
 import { hasNotificationFocus } from '../focus-lock.ts'
 import { type PushDisplayPrefs, pushDisplayPrefsCacheName, pushDisplayPrefsUrl } from '../push-display-prefs.ts'
@@ -28,9 +28,8 @@ export function isScope(value: unknown): value is string {
 /** Tells of new mail. A push that cannot be read is told too: browsers want to see something for each. */
 export async function showPushAlert(data: { json(): unknown } | null): Promise<void> {
   const pushed = pushedMail(data)
-  const icon = notificationIcon()
   const show = (title: string, options: NotificationOptions) =>
-    worker.registration.showNotification(title, { icon, ...options })
+    worker.registration.showNotification(title, { ...announced(), ...options })
   if (!pushed) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
   const { scope, accountId } = pushed
   if (await focusedHere(scope)) return
