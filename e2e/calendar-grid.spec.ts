@@ -130,3 +130,42 @@ test('in a crowded week a drag draws one block, and nothing disappears while wee
   expect((await fewest.jsonValue()).fewest).toBe(crowd)
 })
 
+test.describe('with a finger', () => {
+  test.use({ hasTouch: true, viewport: { width: 390, height: 844 } })
+
+  test('what is held is dragged, and what is pushed scrolls', async ({ page, tavro }) => {
+    const grid = await openGrid(page, tavro.url, '3-day')
+    const preview = grid.locator('.time-preview')
+    const input = await page.context().newCDPSession(page)
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+      input.send('Input.dispatchTouchEvent', { type, touchPoints })
+    const { x, y, height } = (await grid.boundingBox())!
+    const from = { x: x + 100, y: y + height / 2 }
+    const push = async (way: { x: number; y: number }) => {
+      for (let step = 1; step <= 5; step++)
+        await touch('touchMove', { x: from.x + (way.x * step) / 5, y: from.y + (way.y * step) / 5 })
+    }
+    const top = () => grid.evaluate((scroller) => scroller.scrollTop)
+    const before = await top()
+
+    await touch('touchStart', from)
+    await push({ x: 0, y: -100 })
+    await touch('touchEnd')
+    await expect.poll(top).toBeGreaterThan(before + 50)
+    await expect(page.getByRole('dialog')).toHaveCount(0)
+
+    let after = 0
+    await expect(async () => {
+      const last = after
+      after = await top()
+      expect(after).toBe(last)
+    }).toPass({ intervals: [100] })
+    await touch('touchStart', from)
+    await expect(preview).toBeVisible()
+    await push({ x: 0, y: 90 })
+    await touch('touchEnd')
+    expect(await top()).toBe(after)
+    await expect(preview).toHaveCount(0)
+    await expect(page.getByRole('dialog', { name: 'New event' })).toBeVisible()
+  })
+})
