@@ -27,7 +27,7 @@ export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
   const count = new Set(allDay.flat().map(({ id }) => id)).size
   if (!count) return null
   return (
-    <section className="all-day-shelf" aria-label="All-day events">
+    <section className={expanded ? 'all-day-shelf expanded' : 'all-day-shelf'} aria-label="All-day events">
       <header>
         All day {count}
         {allDay.some(({ length }) => length > MOST) && (
@@ -51,6 +51,7 @@ export function AllDayShelf({ view, days, events }: AllDayShelfProps) {
               <strong>{event.title}</strong>
             </button>
           ))}
+          {!allDay[index]!.length && <p>No all-day events</p>}
           {!expanded && allDay[index]!.length > MOST && (
             <button type="button" className="link" onClick={() => expand(true)}>
               +{allDay[index]!.length - MOST} more

@@ -129,7 +129,7 @@ function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
     height: Math.max(LOWEST_PREVIEW, end - start),
   } as CSSProperties
   return (
-    <div className="time-event time-preview" style={place}>
+    <div className={end - start < ONE_LINE ? 'time-event time-preview short' : 'time-event time-preview'} style={place}>
       <strong>{preview.title}</strong>
       <span>
         {preview.start.slice(11, 16)} – {preview.end.slice(11, 16)}

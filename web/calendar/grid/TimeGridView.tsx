@@ -158,7 +158,7 @@ function useGridScroller(view: GridView, first: string, eventOf: (id: string) =>
     let placed = false
     const sizes = new ResizeObserver(() => {
       // What takes the focus must not lie under the dates.
-      element.style.scrollPaddingTop = `${head.offsetHeight + 8}px`
+      element.style.setProperty('--grid-header-height', `${head.offsetHeight + 8}px`)
       place()
     })
     const place = () => {

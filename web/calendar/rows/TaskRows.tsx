@@ -18,14 +18,23 @@ export function TaskRows({ tasks }: { tasks: TaskSummary[] }) {
           <button
             type="button"
             className={task.progress === 'completed' ? 'done' : ''}
+            title={task.title}
             onClick={() => calendar.openDialog({ kind: 'task', task })}
           >
             <Icon name="check" />
             <span>{task.title}</span>
-            {!task.showWithoutTime && <small>{eventTimeLabel(task, zone)}</small>}
+            <small>{noteOf(task, zone)}</small>
           </button>
         </li>
       ))}
     </ul>
   )
+}
+
+/** How it stands, or when it is to be done. */
+function noteOf(task: TaskSummary, zone: string): string {
+  if (task.progress === 'completed') return 'Completed'
+  if (task.progress === 'cancelled') return 'Cancelled'
+  if (task.showWithoutTime) return task.due ? 'Due' : 'Starts'
+  return `${task.due ? 'By' : 'Starts'} ${eventTimeLabel(task, zone)}`
 }
