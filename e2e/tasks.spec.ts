@@ -1,4 +1,5 @@
 import { expect } from '@playwright/test'
+import type { JsonObject } from '../shared/json.ts'
 import { loseAnswer, signIn, test } from './page.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -56,4 +57,23 @@ test('one date of a series is completed, and the others stay to do', async ({ pa
   await page.getByRole('button', { name: 'Complete this occurrence' }).click()
   await expect(page.getByText('Task status saved.')).toBeVisible()
   await expect(dates).toHaveCount(before - 1)
+})
+
+test('a task behind hundreds of events is found by pressing one key again', async ({ page, mail }) => {
+  const { calendars } = mail.account(MIRA)
+  const calendarIds = new Set([calendars.defaultId])
+  const add = (content: JsonObject) => calendars.addEvent({ calendarIds, content })
+  for (let index = 0; index < 250; index++)
+    add({ '@type': 'Event', uid: `dive-${index}`, title: 'Dive', start: '2020-01-05T10:00:00', duration: 'PT1H' })
+  add({ '@type': 'Task', uid: 'lamp', title: 'Return the lamp' })
+  await page.getByLabel('Calendar filter').selectOption(calendars.defaultId)
+
+  const more = page.getByRole('button', { name: 'Load more tasks' })
+  await more.focus()
+  while (await more.isVisible()) {
+    await expect(more).toBeFocused()
+    await page.keyboard.press('Enter')
+    await expect(page.getByRole('region', { name: 'Task list' })).toHaveAttribute('aria-busy', 'false')
+  }
+  await expect(page.getByRole('button', { name: /Return the lamp/ })).toBeVisible()
 })

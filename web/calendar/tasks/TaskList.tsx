@@ -5,6 +5,7 @@ import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Icon } from '../../ui/Icon.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { useCalendar, useLoadedEvents, useNow } from '../use-calendar.ts'
 import { groupTasks } from './task-groups.ts'
@@ -40,8 +41,11 @@ function Tasks() {
     loadingMore: loading,
     loadMore: events.more,
   })
+  // Whoever looks for a few tasks among many events presses "Load more tasks" again and again.
+  const list = useRef<HTMLElement>(null)
+  useKeptFocus(list, loading, () => () => list.current?.querySelector('button') ?? null)
   return (
-    <section className="task-list" aria-label="Task list" aria-busy={loading}>
+    <section ref={list} className="task-list" aria-label="Task list" aria-busy={loading}>
       {error && (
         <Alert
           action={
