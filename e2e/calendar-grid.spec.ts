@@ -72,8 +72,16 @@ test('an event is dragged to another day and time, and saved once', async ({ pag
   await expect(grid.getByRole('button', { name: '10:15 AM Plan' })).toBeVisible()
   await expect(page.getByRole('dialog')).toHaveCount(0)
   expect(saves).toMatchObject([{ action: { timeOnly: true } }])
-  const stored = mail.account(login).calendars.events.all()[0]!
-  expect(stored.content).toMatchObject({ start: inBerlin(start.add({ days: 1, minutes: 15 })), duration: 'PT1H' })
+  const stored = () => mail.account(login).calendars.events.all()[0]!.content
+  expect(stored()).toMatchObject({ start: inBerlin(start.add({ days: 1, minutes: 15 })), duration: 'PT1H' })
+
+  await grid.getByRole('button', { name: '10:15 AM Plan' }).focus()
+  for (const days of [2, 3]) {
+    await page.keyboard.press('Alt+ArrowRight')
+    await expect.poll(() => stored().start).toBe(inBerlin(start.add({ days, minutes: 15 })))
+    await expect(grid.locator('.time-preview')).toHaveCount(0)
+    await expect(grid.getByRole('button', { name: '10:15 AM Plan' })).toBeFocused()
+  }
 })
 
 test('in a crowded week a drag draws one block, and nothing disappears while weeks are turned', async ({
@@ -165,7 +173,9 @@ test.describe('with a finger', () => {
     await push({ x: 0, y: 90 })
     await touch('touchEnd')
     expect(await top()).toBe(after)
+    const dialog = page.getByRole('dialog', { name: 'New event' })
+    await dialog.getByRole('button', { name: 'Cancel' }).click()
+    await expect(dialog).toBeHidden()
     await expect(preview).toHaveCount(0)
-    await expect(page.getByRole('dialog', { name: 'New event' })).toBeVisible()
   })
 })

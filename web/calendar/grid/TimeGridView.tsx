@@ -57,6 +57,10 @@ export function TimeGridView({ view }: { view: GridView }) {
   const isOutOfReach = (day: string) => day < reachable || day >= addDays(reachable, span)
   const eventOf = (id: string) => index.allEvents.find((event) => event.id === id)
   const { scroller, drag, keyDown } = useGridScroller(view, first, eventOf)
+  const loading = useStore(events, (state) => state.loading)
+  useEffect(() => {
+    if (!loading) drag.settled()
+  }, [drag, loading])
   return (
     <>
       <LoadFailure events={events} />
@@ -147,8 +151,14 @@ function useGridScroller(view: GridView, first: string, eventOf: (id: string) =>
   const findEvent = useEffectEvent(eventOf)
   // biome-ignore lint/correctness/useExhaustiveDependencies: other days end a drag
   useLayoutEffect(() => drag.attach(scroller.current!, (id) => findEvent(id)), [drag, first])
-  // It may have been pushed aside meanwhile.
-  useEffect(() => drag.subscribe(() => drag.active || snap.center()), [drag, snap])
+  useEffect(() => {
+    let dragged = false
+    return drag.subscribe(() => {
+      // It may have been pushed aside meanwhile.
+      if (dragged && !drag.active) snap.center()
+      dragged = drag.active
+    })
+  }, [drag, snap])
 
   const memory = useNavigationMemory<GridPosition>(calendar.scope, `calendar-${view}-position`)
   useLayoutEffect(() => {

@@ -67,6 +67,10 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #pressEnd = new AbortController()
   #frame = 0
   #dropped = Number.NEGATIVE_INFINITY
+  /** How often everything was read again when the dialog of what was dropped was last seen open. */
+  #landing: number | undefined
+  /** The event that was moved by a key, to be moved on. */
+  #focused = ''
 
   constructor(calendar: Calendar) {
     super({ preview: null })
@@ -86,6 +90,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const step = key.altKey ? keys[key.key] : undefined
     if (!step || (key.shiftKey && step.days) || !this.mayMove(event)) return
     key.preventDefault()
+    if (this.#isSaving) return
+    this.#focused = event.id
     const kind = key.shiftKey ? 'resize' : 'move'
     this.#propose(computeEventMove(event, this.#zone, kind, step.days, step.minutes))
   }
@@ -114,10 +120,26 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
       { signal, passive: false },
     )
     scroller.addEventListener('click', (click) => this.#swallow(click), { signal, capture: true })
+    const unfollow = this.#calendar.subscribe(() => this.#followDialog())
     return () => {
       this.#release()
+      this.#land()
+      unfollow()
       end.abort()
     }
+  }
+
+  /** To be called when events were read: what was dropped is among them. */
+  settled(): void {
+    if (this.#landing === undefined || this.#calendar.state.dialog) return
+    this.#land()
+    if (document.activeElement === document.body) this.#blockOf(this.#focused)?.focus()
+    this.#focused = ''
+  }
+
+  /** The event before is still on its way, without a dialog in sight. */
+  get #isSaving(): boolean {
+    return this.#calendar.state.dialog !== null
   }
 
   get #zone(): string {
@@ -130,7 +152,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     eventOf: (id: string) => EventSummary | undefined,
   ): GridPress | undefined {
     const column = target instanceof Element && target.closest<HTMLElement>('.time-column')
-    if (!column) return undefined
+    if (!column || this.#isSaving) return undefined
     const press = { column, from, at: from, minute: minuteAt(column, from), active: false }
     const block = target.closest<HTMLElement>('[data-grid-event]')
     if (!block) return target.closest('.slot-picker') ? { ...press, kind: 'move' } : undefined
@@ -181,6 +203,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   /** The result is aborted when the press ends, however it does. */
   #begin(press: GridPress): AbortSignal {
     this.#release()
+    this.#land()
+    this.#focused = ''
     this.#press = press
     this.#pressEnd = new AbortController()
     const { signal } = this.#pressEnd
@@ -241,7 +265,11 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
       return { ...defaultSlot(day, minutes, duration), title: 'New event' }
     }
     const move = this.#eventMove(event)
-    return move ? { start: move.start, end: move.end, title: event.title, color: this.#calendar.colorOf(event) } : null
+    return move ? this.#previewOf(move) : null
+  }
+
+  #previewOf({ original, start, end }: EventMoveDraft): DragPreview {
+    return { start, end, title: original.title, color: this.#calendar.colorOf(original) }
   }
 
   #slot(): ReturnType<typeof slotFromDrag> {
@@ -265,18 +293,48 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
       this.#release()
       return
     }
+    const { preview } = this.state
     const slot = event ? undefined : this.#slot()
     const move = event && this.#eventMove(event)
     this.#release()
     if (slot) {
       const { day: date, minutes, duration } = slot
       this.#calendar.openDialog({ kind: 'edit-event', date, minutes, duration })
+      this.#stay(preview)
     }
     if (move && isElsewhere(move)) this.#propose(move)
   }
 
   #propose(timeChange: EventMoveDraft | undefined): void {
-    if (timeChange) this.#calendar.openDialog({ kind: 'edit-event', event: timeChange.original, timeChange })
+    if (!timeChange) return
+    const { original } = timeChange
+    this.#calendar.openDialog({ kind: 'edit-event', event: original, timeChange })
+    this.#stay(this.#previewOf(timeChange))
+    this.#blockOf(original.id)?.toggleAttribute('data-left', true)
+  }
+
+  /** What was dropped stays where it is until it is saved and read again, or given up. */
+  #stay(preview: DragPreview | null): void {
+    this.#landing = this.#calendar.state.refreshes
+    this.set({ preview })
+  }
+
+  #followDialog(): void {
+    if (this.#landing === undefined) return
+    const { dialog, refreshes } = this.#calendar.state
+    if (dialog) this.#landing = refreshes
+    else if (refreshes === this.#landing) this.#land()
+  }
+
+  #land(): void {
+    if (this.#landing === undefined) return
+    this.#landing = undefined
+    for (const block of this.#scroller!.querySelectorAll('[data-left]')) block.removeAttribute('data-left')
+    this.set({ preview: null })
+  }
+
+  #blockOf(id: string): HTMLElement | null {
+    return this.#scroller!.querySelector(`[data-grid-event="${CSS.escape(id)}"]`)
   }
 
   /** Ends the press, and a drag without any effect. */
