@@ -58,19 +58,25 @@ async function loadedBytes(page: Page): Promise<number> {
 
 /** Opens the page anew, and counts what comes over the network until it has all it wants. */
 async function sentAgain(page: Page): Promise<number> {
+  // The first time may have ended before the browser had all that it keeps.
+  await reopen(page)
   const network = await page.context().newCDPSession(page)
   let bytes = 0
   await network.send('Network.enable')
   network.on('Network.loadingFinished', ({ encodedDataLength }) => {
     bytes += encodedDataLength
   })
+  await reopen(page)
+  await network.detach()
+  return bytes
+}
+
+async function reopen(page: Page): Promise<void> {
   const address = page.url()
   await page.goto('about:blank')
   await page.goto(address)
   await page.locator('.message-row').first().waitFor()
   await page.waitForLoadState('networkidle')
-  await network.detach()
-  return bytes
 }
 
 type Step = (run: number) => Promise<() => Promise<unknown>>

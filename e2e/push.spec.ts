@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { TestPushService } from '../server/push/testing.ts'
+import type { PushPayload } from '../shared/push.ts'
 import { account, letter, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -141,6 +142,29 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   mail.deliver(anna, letter(3))
   await expect.poll(() => service.received.length).toBe(3)
   await expect((await settings(page)).getByRole('alert')).toContainText('have ended for this browser')
+})
+
+test('who looks at a mailbox is told only of the others', async ({ context }) => {
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await signIn(page, anna)
+  await turnOn(page)
+  const push = await pusher(context, page)
+  mail.deliver(anna, letter(1))
+  await expect.poll(() => service.received.length).toBe(1)
+  const payload = service.received[0]!.payload as PushPayload
+  await push(JSON.stringify(payload))
+  await push(JSON.stringify({ ...payload, scope: '0'.repeat(64) }))
+  await expect.poll(() => shown(page)).toMatchObject([{ data: { kind: 'inbox', scope: '0'.repeat(64) } }])
+})
+
+test('a page that cannot be reached says so', async ({ page }) => {
+  await page.goto(tavro.url)
+  await page.waitForFunction(() => navigator.serviceWorker.controller)
+  await tavro.close()
+  await page.reload()
+  await expect(page.getByRole('heading', { name: 'Tavro cannot be reached' })).toBeVisible()
+  expect(await page.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
 })
 
 test('who signs out is told of nothing more', async ({ context }) => {

@@ -51,7 +51,8 @@ async function subscribed({ relay, client }: Awaited<ReturnType<typeof relayFor>
   const answer = relay.subscribe(client, { ...service.subscription(name), accounts })
   await vi.waitFor(() => expect(posted).toHaveLength(1))
   const { token, body } = posted.pop()!
-  expect(await relay.receive(token, { ...body, pushSubscriptionId: 'other' })).toBe(400)
+  for (const pushSubscriptionId of ['other', undefined])
+    expect(await relay.receive(token, { ...body, pushSubscriptionId })).toBe(400)
   // The mail server's answer, which names the subscription, may still be on its way.
   await vi.waitFor(async () => expect(await relay.receive(token, body)).toBe(200))
   return { token, status: await answer }
@@ -107,6 +108,19 @@ test('a mail server that proves nothing leaves nothing behind, and ends what was
     await expect(
       relay.subscribe(client, { ...service.subscription('phone'), accounts, ...wrong }),
     ).rejects.toMatchObject({ status: 400, code })
+})
+
+test('who signs out before the mail server has confirmed is told of nothing', async () => {
+  const { relay, store, client } = await relayFor()
+  const phone = service.subscription('phone')
+  const answer = relay.subscribe(client, { ...phone, accounts: [mail.account(ada.login).id] })
+  await vi.waitFor(() => expect(posted).toHaveLength(1))
+  await relay.unsubscribe(client, phone.endpoint)
+  const { token, body } = posted.pop()!
+  await vi.waitFor(async () => expect(await relay.receive(token, body)).toBe(200))
+  expect(await answer).toMatchObject({ available: true, enabled: false })
+  expect(store.list()).toEqual([])
+  expect(mail.seen.filter(({ at, args }) => at === 'PushSubscription/set' && args?.destroy)).toHaveLength(1)
 })
 
 test('two mailboxes in one browser are told and ended apart', async () => {

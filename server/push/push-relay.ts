@@ -37,6 +37,8 @@ interface RelayOptions {
   verificationTimeout?: number
 }
 
+type WantedSubscription = Pick<PushSubscriptionRecord, 'owner' | 'endpoint' | 'keys' | 'accounts'>
+
 /** A mail server that was asked to post here, and has not proved yet that it does. */
 interface Verification {
   id?: string
@@ -52,6 +54,8 @@ export function pushScope(serverId: string, username: string): string {
 export class PushRelay {
   readonly #options: RelayOptions
   readonly #waiting = new Map<string, Verification>()
+  /** What is being set up, until somebody ends it. */
+  readonly #wanted = new Set<WantedSubscription>()
   /** When an account was last told of, by token and account. */
   readonly #recent = new Map<string, number>()
 
@@ -68,29 +72,22 @@ export class PushRelay {
   }
 
   async subscribe(client: PushClient, input: JsonObject): Promise<PushStatus> {
-    const { store, now } = this.#options
-    const { mailServer, session } = client
+    const { mailServer } = client
     const endpoint = pushEndpoint(input.endpoint)
     const keys = subscriptionKeys(input.keys)
     if (!endpoint || !keys)
       throw new Failure(400, 'INVALID_SUBSCRIPTION', 'This browser returned an alert subscription Tavro cannot use.')
-    const accounts = chosenAccounts(mailServer, input.accounts)
-    const owner = ownerOf(mailServer)
-    await this.#end(mailServer, this.#recordsOf(owner, endpoint))
-    const expires = now() + LIFETIME
-    const verified = await this.#subscribeAtMailServer(mailServer, {
-      deviceClientId: hash('sha256', `${owner}:${endpoint}`).slice(0, 32),
-      types: ['EmailDelivery'],
-      expires: new Date(expires).toISOString().replace(/\.\d+/, ''),
-    })
-    const { connectionId = 'default' } = session
-    const times = { created: now(), expires: Math.min(expires, verified.expires) }
-    store.put({ token: verified.token, owner, endpoint, keys, accounts, jmapId: verified.id, connectionId, ...times })
+    const wanted = { owner: ownerOf(mailServer), endpoint, keys, accounts: chosenAccounts(mailServer, input.accounts) }
+    this.#wanted.add(wanted)
+    await this.#begin(client, wanted).finally(() => this.#wanted.delete(wanted))
     return this.status(client, endpoint)
   }
 
   async unsubscribe(client: PushClient, endpoint: string): Promise<PushStatus> {
-    await this.#end(client.mailServer, this.#recordsOf(ownerOf(client.mailServer), endpoint))
+    const owner = ownerOf(client.mailServer)
+    for (const wanted of this.#wanted)
+      if (wanted.owner === owner && wanted.endpoint === endpoint) this.#wanted.delete(wanted)
+    await this.#end(client.mailServer, this.#recordsOf(owner, endpoint))
     return this.status(client, endpoint)
   }
 
@@ -100,7 +97,8 @@ export class PushRelay {
     const verification = this.#waiting.get(given)
     if (verification && body?.['@type'] === 'PushVerification') {
       const { pushSubscriptionId, verificationCode } = body
-      if (pushSubscriptionId !== verification.id || !text(verificationCode, LONGEST_CODE)) return 400
+      const isAwaited = text(pushSubscriptionId) && pushSubscriptionId === verification.id
+      if (!isAwaited || !text(verificationCode, LONGEST_CODE)) return 400
       verification.confirm(verificationCode)
       return 200
     }
@@ -115,10 +113,28 @@ export class PushRelay {
     return this.#options.store.list().filter((record) => record.owner === owner && record.endpoint === endpoint)
   }
 
+  async #begin({ mailServer, session }: PushClient, wanted: WantedSubscription): Promise<void> {
+    const { store, now } = this.#options
+    const { owner, endpoint } = wanted
+    await this.#end(mailServer, this.#recordsOf(owner, endpoint))
+    const expires = now() + LIFETIME
+    const verified = await this.#subscribeAtMailServer(mailServer, {
+      deviceClientId: hash('sha256', `${owner}:${endpoint}`).slice(0, 32),
+      types: ['EmailDelivery'],
+      expires: new Date(expires).toISOString().replace(/\.\d+/, ''),
+    })
+    const { token, id: jmapId } = verified
+    // Whoever signed out while the mail server took its time must be told of nothing more.
+    if (!this.#wanted.has(wanted)) return destroy(mailServer, jmapId)
+    const times = { created: now(), expires: Math.min(expires, verified.expires) }
+    store.put({ token, ...wanted, jmapId, connectionId: session.connectionId, ...times })
+  }
+
   async #end(mailServer: JmapConnection, records: PushSubscriptionRecord[]): Promise<void> {
     for (const { jmapId, token } of records) {
-      await destroy(mailServer, jmapId)
+      // At once, however long the mail server takes.
       this.#options.store.remove(token)
+      await destroy(mailServer, jmapId)
     }
   }
 

@@ -13,7 +13,6 @@ const LIFETIME = 3600
 const PUSH_SERVICES = [
   /^fcm\.googleapis\.com$/,
   /^updates\.push\.services\.mozilla\.com$/,
-  /^web\.push\.apple\.com$/,
   /^[a-z\d-]+\.push\.apple\.com$/,
   /^[a-z\d-]+\.notify\.windows\.com$/,
 ]
