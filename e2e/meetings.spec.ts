@@ -1,6 +1,9 @@
 import { expect } from '@playwright/test'
+import { startMailServer } from '../mailserver/server.ts'
 import { signIn, test } from './page.ts'
+import { startTavro, testServer } from './tavro.ts'
 
+const ANN = 'ann@tavro.test'
 const UID = 'pond-walk@fernhill.example'
 
 /** What Beatrix's calendar sends to Mira about a walk on that day. */
@@ -91,4 +94,44 @@ test('an invitation is answered once, and follows its organizer until it is canc
   await expect(card.getByText('The cancelled event was removed')).toBeVisible()
   expect(stored()).toEqual([])
   expect(sent()).toHaveLength(3)
+})
+
+test('one date of a series is answered alone, and the organizer hears of that date', async ({ page }) => {
+  const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
+  const participants = {
+    host: { '@type': 'Participant', calendarAddress: 'mailto:beatrix@fernhill.example', roles: { owner: true } },
+    ann: { '@type': 'Participant', calendarAddress: `mailto:${ANN}`, roles: { attendee: true } },
+  }
+  const series = {
+    ...{ '@type': 'Event', uid: UID, title: 'Walk', start: `${tomorrow}T10:00:00`, duration: 'PT1H' },
+    ...{ timeZone: 'Etc/UTC', recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'daily', count: 3 } },
+    ...{ organizerCalendarAddress: participants.host.calendarAddress, participants },
+  }
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events: [series] }] }
+  // The main peer takes no answer for one date.
+  const mail = await startMailServer({ accounts: [account], rateLimits: false, metadata: true })
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  await page.getByRole('button', { name: /Walk/ }).nth(1).click()
+
+  const panel = page.getByRole('region', { name: 'Your invitation response' })
+  await panel.getByRole('button', { name: 'Decline' }).click()
+  await expect(panel.getByText('Declined. Your calendar server')).toBeVisible()
+  await panel.getByLabel('Invitation response scope').selectOption('Entire series')
+  await expect(panel.getByText('Not answered')).toBeVisible()
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await expect(panel.getByText('Accepted. Your calendar server')).toBeVisible()
+  await panel.getByLabel('Invitation response scope').selectOption('Only this occurrence')
+  await expect(panel.getByRole('button', { name: 'Decline', pressed: true })).toBeVisible()
+
+  const [ofDate, ofSeries, ...more] = mail.sent().map(({ source }) => String(source))
+  const date = tomorrow.add({ days: 1 }).toString().replaceAll('-', '')
+  expect(ofDate).toMatch(new RegExp(`METHOD:REPLY.*RECURRENCE-ID;TZID=Etc/UTC:${date}T100000.*PARTSTAT=DECLINED`, 's'))
+  expect(ofSeries).toMatch(/METHOD:REPLY.*RRULE.*PARTSTAT=ACCEPTED/s)
+  expect(more).toEqual([])
+  await tavro.close()
+  await mail.close()
 })

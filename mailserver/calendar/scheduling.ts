@@ -1,4 +1,4 @@
-import { overridesOf } from '../../shared/calendar-overrides.ts'
+import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
 import type { Account } from '../store/account.ts'
@@ -120,15 +120,16 @@ export class Scheduling {
     const answers: { date?: string; guest: JsonObject }[] = []
     if (own && statusOf(before.content, this.#account) !== own[1].participationStatus) answers.push({ guest: own[1] })
     for (const [date, patch] of Object.entries(overridesOf(after.content))) {
-      const place = ownPlace(patch, this.#account)
-      const earlier = statusOf(overridesOf(before.content)[date] ?? before.content, this.#account)
+      const place = ownPlace(guestsOfDate(after.content, patch), this.#account)
+      const patched = overridesOf(before.content)[date]
+      const earlier = statusOf(patched ? guestsOfDate(before.content, patched) : before.content, this.#account)
       if (place && place[1].participationStatus !== earlier) answers.push({ date, guest: place[1] })
     }
     for (const { date, guest } of answers) {
       const word = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }[
         String(guest.participationStatus)
       ]
-      const said = date === undefined ? after.content : { ...after.content, ...overridesOf(after.content)[date] }
+      const said = date === undefined ? after.content : dateAlone(after.content, date)
       this.#mail([loginOf(after.content.organizerCalendarAddress)], said, 'REPLY', word ?? 'Reply')
       if (!organizer || !event) continue
       event.content = date === undefined ? answered(event.content, guest) : answeredDate(event.content, date, guest)
@@ -171,6 +172,16 @@ function participantsOf({ participants }: JsonObject): [string, JsonObject][] {
 
 function ownPlace(content: JsonObject, { login }: Account): [string, JsonObject] | undefined {
   return participantsOf(content).find(([, { calendarAddress }]) => loginOf(calendarAddress) === login)
+}
+
+/** Those that an exception names, also where it changes one of the series' guests by a pointer. */
+function guestsOfDate(series: JsonObject, patch: JsonObject): JsonObject {
+  return Object.keys(patch).some((pointer) => rootOf(pointer) === 'participants') ? applyOverride(series, patch) : {}
+}
+
+function dateAlone(series: JsonObject, recurrenceId: string): JsonObject {
+  const { recurrenceRule: _, recurrenceOverrides, ...shared } = series
+  return { ...applyOverride(shared, overridesOf({ recurrenceOverrides })[recurrenceId]), recurrenceId }
 }
 
 const statusOf = (content: JsonObject, user: Account) => ownPlace(content, user)?.[1].participationStatus

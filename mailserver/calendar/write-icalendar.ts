@@ -3,7 +3,7 @@ import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 
 /** An event as other servers get it by mail (RFC 5546): the series, and each changed date beside it. */
 export function icalendarOf(content: JsonObject, method: string, now: number): string {
-  const { uid, timeZone, showWithoutTime } = content
+  const { uid, timeZone, showWithoutTime, recurrenceId } = content
   const dates = Object.entries(overridesOf(content)).filter(
     ([, patch]) => !patch.excluded && Object.keys(patch).length > 0,
   )
@@ -13,7 +13,7 @@ export function icalendarOf(content: JsonObject, method: string, now: number): s
     'VERSION:2.0',
     'PRODID:-//Tavro//Mail server//EN',
     `METHOD:${method}`,
-    ...component(content, now, []),
+    ...component(content, now, recurrenceId ? [timeLine('RECURRENCE-ID', recurrenceId, content)] : []),
     ...dates.flatMap(([date, patch]) =>
       component({ start: date, ...inSeries, ...patch }, now, [timeLine('RECURRENCE-ID', date, content)]),
     ),

@@ -49,10 +49,12 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const controls = useRef<HTMLFieldSetElement>(null)
 
   const { run: read, answer: invitation, busy: loading } = reading
+  const { setError } = sending
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change by others is a reason to read again
   useEffect(() => {
+    setError('')
     read((signal) => source.invitation(account, { id, uid, recurrenceId }, scope, signal))
-  }, [read, source, account, id, uid, recurrenceId, scope, version])
+  }, [setError, read, source, account, id, uid, recurrenceId, scope, version])
 
   const error = sending.error || reading.error
   const waiting = sending.busy || loading || (invitation?.available && invitation.scope !== scope) === true
@@ -61,6 +63,8 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   if (invitation?.available === false) return null
   const participants = invitation?.participants ?? []
   const own = participants.find(({ participantId }) => participantId === chosenId) ?? participants[0]
+  // The next answer may list them in another order.
+  if (own && own.participantId !== chosenId) setChosenId(own.participantId)
 
   const respond = (status: InvitationStatus, label: string) => {
     if (!invitation || !own || waiting) return
@@ -85,7 +89,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     }, 'Your response could not be verified. Reload the invitation.')
   }
   const reload = () => {
-    sending.setError('')
+    setError('')
     reading.retry()
   }
 

@@ -288,7 +288,7 @@ function PlainBody({ paragraphs, compose }: PlainBodyProps) {
     () => paragraphs.map((text) => quotationsOf(text).map((piece, index) => drawQuoted(piece, index, compose))),
     [paragraphs, compose],
   )
-  if (!drawn.length) return <p className="plain-email">No readable body was returned for this message.</p>
+  if (!drawn.length) return <p className="note">No readable body was returned for this message.</p>
   return drawn.map((text, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the paragraphs of a message never change places
     <div key={index} className="plain-email">

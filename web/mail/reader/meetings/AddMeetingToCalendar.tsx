@@ -24,9 +24,12 @@ export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCale
   const adding = useCalendarChange()
   const [result, setResult] = useState<MailEventAddResult>()
 
+  const { setError } = adding
   useEffect(() => {
-    if (open) run(async (signal) => (await calendar.calendars(account, signal)).filter(isWritable))
-  }, [open, run, calendar, account])
+    if (!open) return
+    setError('')
+    run(async (signal) => (await calendar.calendars(account, signal)).filter(isWritable))
+  }, [open, setError, run, calendar, account])
 
   const calendars = answer ?? []
   const calendarId = calendarForNew(calendars, chosen)

@@ -30,12 +30,15 @@ const WORDS: Record<CancellationPreview['scope'], { ask: string; question: strin
 
 interface MeetingCancellationPanelProps {
   item: MailCalendarItem
+  /** Another one when the stored event was changed outside this panel. */
+  version: number
   /** Nothing of what was cancelled is left. */
   onRemoved(): void
 }
 
 /** Removes what an organizer has cancelled, after showing what that is. */
-export function MeetingCancellationPanel({ item: { sourceRevision }, onRemoved }: MeetingCancellationPanelProps) {
+export function MeetingCancellationPanel({ item, version, onRemoved }: MeetingCancellationPanelProps) {
+  const { sourceRevision } = item
   const { messageId, meetings, account } = useMeetingPlace()
   const reading = useLatestRequest<CancellationPreview>('The cancellation could not be checked.')
   const removing = useCalendarChange()
@@ -43,10 +46,14 @@ export function MeetingCancellationPanel({ item: { sourceRevision }, onRemoved }
   const [done, setDone] = useState('')
 
   const { run: read } = reading
+  const { setError } = removing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the event is a reason to read again
   useEffect(() => {
     const selection = { messageId, partId: '', sourceRevision }
+    setAsking(false)
+    setError('')
     read((signal) => meetings.calendarMailCancellation(account, selection, signal))
-  }, [read, meetings, account, messageId, sourceRevision])
+  }, [setError, read, meetings, account, messageId, sourceRevision, version])
 
   // What was read before may have changed since.
   const preview = reading.busy || reading.error ? undefined : reading.answer
@@ -75,7 +82,7 @@ export function MeetingCancellationPanel({ item: { sourceRevision }, onRemoved }
   }
   const reload = () => {
     setAsking(false)
-    removing.setError('')
+    setError('')
     reading.retry()
   }
   return (

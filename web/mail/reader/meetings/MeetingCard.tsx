@@ -30,10 +30,12 @@ interface MeetingCardProps {
   onOpen(event: EventSummary): void
   /** The stored event says now what the message does. */
   onUpdated(): void
+  /** The organizer was told whether the user comes. */
+  onAnswered(): void
 }
 
 /** One entry of a calendar file: what it says, and what the calendar can do with it. */
-export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardProps) {
+export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: MeetingCardProps) {
   const { event, method, organizer, locations, reason } = item
   const [note, setNote] = useState('')
   const updated = (note: string) => {
@@ -75,6 +77,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated }: MeetingCardPro
         }}
         onUpdated={updated}
         onAnswer={forget}
+        onAnswered={onAnswered}
       />
     </article>
   )
@@ -137,7 +140,7 @@ interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
   onAnswer(): void
 }
 
-function MeetingActions({ item, version, onOpen, onUpdated, onAnswer }: MeetingActionsProps) {
+function MeetingActions({ item, version, onOpen, onUpdated, onAnswer, onAnswered }: MeetingActionsProps) {
   const { method, sourceRevision } = item
   const { calendar, account, onBusy } = useMeetingPlace()
   const [removed, setRemoved] = useState(false)
@@ -155,18 +158,21 @@ function MeetingActions({ item, version, onOpen, onUpdated, onAnswer }: MeetingA
             if (busy) onAnswer()
             onBusy(busy)
           }}
+          onUpdated={onAnswered}
         />
       )}
       <div className="meeting-actions">
         {method === 'cancel' && mayChange && (
-          <MeetingCancellationPanel item={item} onRemoved={() => setRemoved(true)} />
+          <MeetingCancellationPanel item={item} version={version} onRemoved={() => setRemoved(true)} />
         )}
         {match && (
           <button type="button" onClick={() => onOpen(match.event)}>
             Open current calendar event
           </button>
         )}
-        {match && method === 'request' && mayChange && <MeetingUpdateReview item={item} onUpdated={onUpdated} />}
+        {match && method === 'request' && mayChange && (
+          <MeetingUpdateReview item={item} version={version} onUpdated={onUpdated} />
+        )}
         {!match && method !== 'cancel' && (
           <Unknown item={item} mayChange={mayChange} onOpen={onOpen} onAdded={onUpdated} />
         )}

@@ -15,8 +15,9 @@ export function MeetingMessageCards() {
   const preview = useLatestRequest<MailCalendarPreview>('The calendar file could not load.')
   const calendars = useLatestRequest<CalendarItem[]>('')
   const [opened, setOpened] = useState<EventSummary>()
-  /** Rises with each change that a card did not make itself. */
+  /** Rises with each change: what the cards have read before would be refused as changed elsewhere. */
   const [version, setVersion] = useState(0)
+  const changed = () => setVersion((before) => before + 1)
 
   const { run: readPreview } = preview
   const { run: readCalendars } = calendars
@@ -27,7 +28,7 @@ export function MeetingMessageCards() {
 
   const reload = () => {
     preview.retry()
-    setVersion(version + 1)
+    changed()
   }
   const close = () => {
     setOpened(undefined)
@@ -68,6 +69,7 @@ export function MeetingMessageCards() {
           version={version}
           onOpen={setOpened}
           onUpdated={reload}
+          onAnswered={changed}
         />
       ))}
       {opened && (

@@ -32,22 +32,29 @@ const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
 
 interface MeetingUpdateReviewProps {
   item: MailCalendarItem
+  /** Another one when the stored event was changed outside this review. */
+  version: number
   /** Takes what there is to say of it. */
   onUpdated(note: string): void
 }
 
 /** Shows what an organizer has changed, and takes it over. */
-export function MeetingUpdateReview({ item: { sourceRevision, match }, onUpdated }: MeetingUpdateReviewProps) {
+export function MeetingUpdateReview({ item, version, onUpdated }: MeetingUpdateReviewProps) {
+  const { sourceRevision, match } = item
   const { messageId, meetings, account } = useMeetingPlace()
   const { root, open, show } = useUnfolding<HTMLDivElement>()
   const reading = useLatestRequest<MeetingUpdatePreview>('The meeting update could not load.')
   const updating = useCalendarChange()
 
   const { run: read } = reading
+  const { setError } = updating
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the event is a reason to read again
   useEffect(() => {
+    if (!open) return
     const selection = { messageId, partId: '', sourceRevision }
-    if (open) read((signal) => meetings.calendarMailUpdatePreview(account, selection, signal))
-  }, [open, read, meetings, account, messageId, sourceRevision])
+    setError('')
+    read((signal) => meetings.calendarMailUpdatePreview(account, selection, signal))
+  }, [open, setError, read, meetings, account, messageId, sourceRevision, version])
 
   if (!open) {
     return (
@@ -74,7 +81,7 @@ export function MeetingUpdateReview({ item: { sourceRevision, match }, onUpdated
     onUpdated('Calendar updated. Your reminders were kept. No reply was sent.')
   }
   const reload = () => {
-    updating.setError('')
+    setError('')
     reading.retry()
   }
   return (
