@@ -42,7 +42,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const isOccurrence = event.recurring && recurrenceId !== null
   const [scope, setScope] = useState<EventScope>(isOccurrence ? 'occurrence' : 'series')
   const [chosenId, setChosenId] = useState('')
-  const [notice, setNotice] = useState('')
+  const [notice, setNotice] = useState<{ status: string; words: string }>()
   const reading = useLatestRequest<InvitationView>('Invitation responses could not load.')
   const sending = useTask()
   const headingId = useId()
@@ -66,21 +66,24 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   // The next answer may list them in another order.
   if (own && own.participantId !== chosenId) setChosenId(own.participantId)
 
+  // An organizer's update can have taken the answer back since.
+  const isOutdated = !waiting && !error && notice?.status !== own?.status
+
   const respond = (status: InvitationStatus, label: string) => {
     if (!invitation || !own || waiting) return
     const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
     const { participantId } = own
-    setNotice('')
+    setNotice(undefined)
     sending.run(async () => {
       onBusy(true)
       try {
         const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
         const result = await source.respond(account, action)
-        setNotice(
+        const words =
           'unchanged' in result
             ? `Your response is already ${label.toLowerCase()}.`
-            : `${label}. Your calendar server will notify the organizer.`,
-        )
+            : `${label}. Your calendar server will notify the organizer.`
+        setNotice({ status, words })
         reading.retry()
         onUpdated?.()
       } finally {
@@ -108,7 +111,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
                 aria-label="Invitation response scope"
                 value={scope}
                 onChange={({ target }) => {
-                  setNotice('')
+                  setNotice(undefined)
                   setScope(target.value as EventScope)
                 }}
               >
@@ -121,7 +124,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
             participants={participants}
             chosen={own}
             onChange={(participantId) => {
-              setNotice('')
+              setNotice(undefined)
               setChosenId(participantId)
             }}
           />
@@ -142,7 +145,9 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
           </div>
         </fieldset>
       )}
-      <StatusLine busy={sending.busy}>{sending.busy ? 'Sending your response...' : notice}</StatusLine>
+      <StatusLine busy={sending.busy}>
+        {sending.busy ? 'Sending your response...' : !isOutdated && notice?.words}
+      </StatusLine>
       {error && (
         <Alert
           action={

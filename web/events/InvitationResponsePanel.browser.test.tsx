@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import type { EventScope, EventSummary } from '../../shared/calendar.ts'
+import type { CalendarSource } from '../api/calendar-source.ts'
+import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
+
+const guest = (participantId: string) => ({ participantId, name: '', address: `mailto:${participantId}@tavro.test` })
+
+test('an answer is given as one identity, whatever order the server lists them in, and told as long as it holds', async () => {
+  const answers = { ann: 'needs-action', office: 'needs-action' }
+  let order = ['ann', 'office'] as (keyof typeof answers)[]
+  const source = {
+    invitation: async (_account: string, _event: unknown, scope: EventScope) => ({
+      available: true,
+      canRespond: true,
+      reason: '',
+      scope,
+      participants: order.map((id) => ({ ...guest(id), status: answers[id] })),
+    }),
+    respond: vi.fn(async () => {
+      answers.ann = 'accepted'
+      order = ['office', 'ann']
+      return { id: 'e', notification: 'requested' }
+    }),
+  } as unknown as CalendarSource
+  const event = { id: 'e', uid: 'u', recurrenceId: '2032-05-11T10:00:00', recurring: true } as EventSummary
+  const panel = (version: number) => (
+    <InvitationResponsePanel source={source} account="a" event={event} version={version} onBusy={() => {}} />
+  )
+  const screen = await render(panel(0))
+  const identity = screen.getByLabelText('Invitation response identity')
+  const accept = screen.getByRole('button', { name: 'Accept' })
+  await accept.click()
+  await expect.element(screen.getByText('Accepted. Your calendar server')).toBeVisible()
+  await expect.element(accept).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(identity).toHaveValue('ann')
+
+  answers.ann = 'needs-action'
+  await screen.rerender(panel(1))
+  await expect.element(screen.getByText('Accepted. Your calendar server')).not.toBeInTheDocument()
+
+  vi.mocked(source.respond).mockRejectedValueOnce(new Error('This invitation changed elsewhere.'))
+  await accept.click()
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('This invitation changed elsewhere.')
+  await expect.element(accept).toBeDisabled()
+  await screen.getByLabelText('Invitation response scope').selectOptions('series')
+  await expect.element(accept).toBeEnabled()
+})
