@@ -35,7 +35,12 @@ function useWanted(): Wanted | undefined {
   useEffect(() => {
     if (!calendar?.accounts.length) return
     const want = (wish: Wanted) => {
-      setWanted(() => wish)
+      let open = true
+      // Once: the calendar of another account may take the place of this one.
+      setWanted(() => (shown: Calendar) => {
+        if (open) wish(shown)
+        open = false
+      })
       navigation.show('calendar')
     }
     handOvers.set({

@@ -116,6 +116,15 @@ export class Calendar extends Store<CalendarState> {
       () => [],
       () => this.birthdays.start(),
     )
+    let connected = this.source
+    this.effect(
+      () => [this.source],
+      () => {
+        if (this.source !== connected) this.#signedInAgain()
+        connected = this.source
+        return undefined
+      },
+    )
     this.effect(
       () => [this.source, this.state.place.accountId, this.state.refreshes],
       () => this.#loadCalendars(),
@@ -190,8 +199,16 @@ export class Calendar extends Store<CalendarState> {
 
   /** In another account there are other calendars. */
   showAccount(accountId: string): void {
-    this.set({ calendars: [], calendarsReady: false })
+    this.set({ calendars: [], calendarsReady: false, calendarsError: '' })
     this.show({ accountId, calendarId: '' })
+  }
+
+  /** What was shown may have failed to load for want of a sign-in, and the new one may reach other accounts. */
+  #signedInAgain(): void {
+    const { source } = this
+    const { accountId } = this.state.place
+    if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(firstAccountOf(source))
+    this.#reload()
   }
 
   step(direction: 1 | -1): void {
@@ -368,7 +385,7 @@ function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | unde
   if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
   const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
   return {
-    accountId: source?.primaryAccountId ?? source?.accounts[0]?.id ?? '',
+    accountId: firstAccountOf(source),
     zone,
     date: todayInZone(zone),
     view: 'today',
@@ -376,4 +393,8 @@ function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | unde
     query: '',
     showCompleted: false,
   }
+}
+
+function firstAccountOf(source: CalendarSource | undefined): string {
+  return source?.primaryAccountId ?? source?.accounts[0]?.id ?? ''
 }

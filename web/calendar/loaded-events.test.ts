@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { EventPage, EventRange, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
+import type { LiveSource } from '../api/source.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { Calendar } from './calendar-store.ts'
 import { agendaWindow } from './event-windows.ts'
@@ -30,7 +31,14 @@ function start({ total, portions }: { total: number; portions?: number }) {
   events.start()
   const count = () => events.state.windows[0]!.page?.items.length ?? 0
   const settled = () => vi.waitFor(() => expect(events.state.loading).toBe(false))
-  return { calendar, events, server, count, settled }
+  /** The same mailbox with another source, whose calendar account has another name. */
+  const signInAgain = (id: string) => {
+    const { account } = calendar.workspace
+    const accounts = [{ id, name: 'Personal', readOnly: false }]
+    const again = { ...source, accounts, primaryAccountId: id } as CalendarSource
+    account.connect({ ...account.state.source, calendar: again } as LiveSource)
+  }
+  return { calendar, events, server, count, settled, signInAgain }
 }
 
 test('a refresh shows the old events until the new reach as far, and when it fails', async () => {
@@ -49,6 +57,18 @@ test('a refresh shows the old events until the new reach as far, and when it fai
   calendar.refresh()
   await settled()
   expect([[...seen], events.state.error]).toEqual([[200], 'The line is cut.'])
+})
+
+test('a new sign-in reads what the one before could not, in an account that it reaches', async () => {
+  const { calendar, events, server, count, settled, signInAgain } = start({ total: 20 })
+  server.failing = true
+  calendar.refresh()
+  await settled()
+  expect(events.state.error).toBe('The line is cut.')
+  server.failing = false
+  signInAgain('b')
+  await settled()
+  expect([calendar.state.place.accountId, events.state.error, count()]).toEqual(['b', '', 20])
 })
 
 test('a view whose days must be whole reads on, but not for ever', async () => {

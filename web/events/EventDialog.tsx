@@ -12,6 +12,7 @@ import { useTask } from '../ui/use-task.ts'
 import { useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
 import { CalendarExportDialog } from './CalendarExportDialog.tsx'
+import { canWriteAccount } from './calendar-rights.ts'
 import { EventContents } from './EventContents.tsx'
 import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
 import { ForwardPanel } from './ForwardPanel.tsx'
@@ -79,7 +80,6 @@ export function EventDialog(props: EventDialogProps) {
   }, [isRead])
 
   const shown = detail ?? event
-  const writable = source.writable && !source.accounts.some(({ id, readOnly }) => id === account && readOnly)
   return (
     <Dialog
       className="event-dialog"
@@ -140,7 +140,7 @@ export function EventDialog(props: EventDialogProps) {
           onUpdated={changed}
         />
       )}
-      {writable && (
+      {canWriteAccount(source, account) && (
         <div className="event-answer" inert={reminding}>
           <InvitationResponsePanel
             source={source}

@@ -11,16 +11,18 @@ export function EventRow({ event }: { event: EventSummary }) {
   const openMenu = useEventContextMenu()
   const zone = useStore(calendar, ({ place }) => place.zone)
   const isCancelled = event.status === 'cancelled'
+  const time = eventTimeLabel(event, zone)
   const notes = [event.recurring && 'Repeats', isCancelled && 'Cancelled', event.isDraft && 'Draft']
   return (
     <button
       type="button"
       className={isCancelled ? 'event-row cancelled' : 'event-row'}
+      title={`${time} · ${event.title}`}
       style={{ '--calendar-color': calendar.colorOf(event) } as CSSProperties}
       onClick={() => calendar.open(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
     >
-      <time>{eventTimeLabel(event, zone)}</time>
+      <time>{time}</time>
       <strong>{event.title}</strong>
       <small>{[...notes, ...calendar.namesOf(event)].filter(Boolean).join(' · ')}</small>
     </button>
