@@ -18,7 +18,9 @@ interface EntryDialogProps {
   }
   /** "event", for "Close event editor" and "Reload event". */
   thing: string
-  title: ReactNode
+  /** The part of the page that the dialog belongs to. */
+  area: string
+  title: string
   /** Where the place in a long form is remembered. */
   memory: { scope: string; area: string; key: string }
   words: { save: string; remove: string; removeQuestion: string; reloadQuestion?: string }
@@ -40,7 +42,7 @@ const DISCARD = { question: 'Discard unsaved changes?', discard: 'Discard edits'
 
 /** The dialog around the fields of an event or a task. Questions stand in place of its buttons. */
 export function EntryDialog(props: EntryDialogProps) {
-  const { editor, thing, title, memory, words, canEdit = true, waiting = false, done = false, children } = props
+  const { editor, thing, area, title, memory, words, canEdit = true, waiting = false, done = false, children } = props
   const { form, busy, error, isOpen, reload } = editor
   const { holdsWork = form.changed, onSave, onRemove, onClose } = props
   const [removing, setRemoving] = useState(false)
@@ -104,6 +106,7 @@ export function EntryDialog(props: EntryDialogProps) {
   }
   return (
     <Dialog
+      area={area}
       title={title}
       closeLabel={`Close ${thing} editor`}
       className="entry-dialog"
@@ -132,15 +135,5 @@ export function EntryDialog(props: EntryDialogProps) {
         </Alert>
       )}
     </Dialog>
-  )
-}
-
-/** The part of the page that the dialog belongs to, and what it is about. */
-export function EntryTitle({ area, children }: { area: string; children: string }) {
-  return (
-    <>
-      <small className="dialog-area">{area}</small>
-      {children}
-    </>
   )
 }

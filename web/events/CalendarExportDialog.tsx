@@ -58,12 +58,8 @@ export function CalendarExportDialog(props: CalendarExportDialogProps) {
   }
   return (
     <Dialog
-      title={
-        <>
-          <small className="dialog-area">TAKE YOUR CALENDAR WITH YOU</small>
-          {event ? 'Download event' : 'Export calendar'}
-        </>
-      }
+      area="TAKE YOUR CALENDAR WITH YOU"
+      title={event ? 'Download event' : 'Export calendar'}
       closeLabel="Close calendar export"
       onClose={onClose}
       footer={

@@ -83,12 +83,8 @@ export function EventDialog(props: EventDialogProps) {
   return (
     <Dialog
       className="event-dialog"
-      title={
-        <>
-          <small className="dialog-area">EVENT DETAILS</small>
-          {shown.title}
-        </>
-      }
+      area="EVENT DETAILS"
+      title={shown.title}
       closeLabel="Close event"
       bodyRef={body}
       busy={busy}

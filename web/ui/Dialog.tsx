@@ -4,6 +4,8 @@ import { Modal } from './Modal.tsx'
 import { useHeldWork } from './use-held-work.ts'
 
 interface DialogProps {
+  /** The part of the page that it belongs to, above the title. */
+  area?: string
   title: ReactNode
   /** Names the close button: "Close export". */
   closeLabel: string
@@ -23,6 +25,7 @@ interface DialogProps {
 /** A modal dialog with a title, a body that scrolls, and buttons. */
 export function Dialog(props: DialogProps) {
   const {
+    area,
     title,
     closeLabel,
     onClose,
@@ -39,7 +42,10 @@ export function Dialog(props: DialogProps) {
   return (
     <Modal className={`dialog ${className}`.trimEnd()} labelledBy={titleId} busy={busy} onClose={onClose}>
       <header className="dialog-head">
-        <h2 id={titleId}>{title}</h2>
+        <h2 id={titleId}>
+          {area && <small className="dialog-area">{area}</small>}
+          {title}
+        </h2>
         <IconButton name="x" label={closeLabel} className="dialog-close" disabled={busy} onClick={onClose} />
       </header>
       <div ref={bodyRef} className="dialog-body scroller">

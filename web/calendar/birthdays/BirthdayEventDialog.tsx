@@ -14,12 +14,8 @@ export function BirthdayEventDialog({ birthday, onClose }: BirthdayEventDialogPr
   const { name, date, dateType, accountId, contactId, uid } = birthday
   return (
     <Dialog
-      title={
-        <>
-          <small className="dialog-area">CONTACT BIRTHDAY</small>
-          {name}
-        </>
-      }
+      area="CONTACT BIRTHDAY"
+      title={name}
       closeLabel="Close birthday"
       onClose={onClose}
       footer={

@@ -34,12 +34,8 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
   return (
     <Dialog
       className="birthdays-dialog"
-      title={
-        <>
-          <small className="dialog-area">FROM YOUR CONTACTS</small>
-          Birthdays
-        </>
-      }
+      area="FROM YOUR CONTACTS"
+      title="Birthdays"
       closeLabel="Close birthdays"
       onClose={onClose}
       footer={

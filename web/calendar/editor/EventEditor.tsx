@@ -7,7 +7,6 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { EntryTitle } from '../EntryDialog.tsx'
 import type { EventMoveDraft } from '../event-move.ts'
 import { EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
@@ -35,11 +34,7 @@ export function EventEditor(props: EventEditorProps) {
   if (!event) return <NewEvent {...props} />
   if (scope) return <StoredEvent {...props} event={event} scope={scope} />
   return (
-    <Dialog
-      title={<EntryTitle area="YOUR CALENDAR">Edit event</EntryTitle>}
-      closeLabel="Close event editor"
-      onClose={onClose}
-    >
+    <Dialog area="YOUR CALENDAR" title="Edit event" closeLabel="Close event editor" onClose={onClose}>
       <ScopeQuestion
         question="This is a repeating event. What would you like to change?"
         onChoose={setScope}
@@ -84,11 +79,7 @@ function StoredEvent(props: EventEditorProps & { event: EventSummary; scope: Eve
   }
   if (timeChange && !event.recurring && !error) return <MovingBox />
   return (
-    <Dialog
-      title={<EntryTitle area="YOUR CALENDAR">Edit event</EntryTitle>}
-      closeLabel="Close event editor"
-      onClose={onClose}
-    >
+    <Dialog area="YOUR CALENDAR" title="Edit event" closeLabel="Close event editor" onClose={onClose}>
       {error ? <Alert onRetry={retry}>{error}</Alert> : <StatusLine busy>Loading event...</StatusLine>}
     </Dialog>
   )

@@ -3,7 +3,7 @@ import type { EventAction, EventEditorView, EventSummary, EventTarget } from '..
 import { type AttachableEvent, EventAttachmentsSection } from '../../events/attachments/EventAttachmentsSection.tsx'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
-import { EntryDialog, EntryTitle } from '../EntryDialog.tsx'
+import { EntryDialog } from '../EntryDialog.tsx'
 import { useEntryEditor } from '../use-entry-editor.ts'
 import { attachFiles } from './attach-files.ts'
 import { EventFields } from './EventFields.tsx'
@@ -62,7 +62,8 @@ export function EventFormDialog(props: EventFormDialogProps) {
     <EntryDialog
       editor={editor}
       thing="event"
-      title={<EntryTitle area="YOUR CALENDAR">{titleOf(view)}</EntryTitle>}
+      area="YOUR CALENDAR"
+      title={titleOf(view)}
       memory={{
         scope: navigationScope,
         area: 'calendar-event-editor-scroll',

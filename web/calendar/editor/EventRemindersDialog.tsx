@@ -10,7 +10,6 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { EntryTitle } from '../EntryDialog.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
 
 interface EventRemindersDialogProps {
@@ -21,14 +20,14 @@ interface EventRemindersDialogProps {
   onSaved(): void
 }
 
-const TITLE = <EntryTitle area="YOUR CALENDAR">Event reminders</EntryTitle>
+const TITLE = { area: 'YOUR CALENDAR', title: 'Event reminders' }
 
 /** Changes the user's own reminders of an event and nothing else of it. */
 export function EventRemindersDialog(props: EventRemindersDialogProps) {
   const [scope, setScope] = useState(() => plainScope(props.event))
   if (scope) return <ScopedReminders {...props} scope={scope} />
   return (
-    <Dialog title={TITLE} closeLabel="Close reminders" onClose={props.onClose}>
+    <Dialog {...TITLE} closeLabel="Close reminders" onClose={props.onClose}>
       <ScopeQuestion question="Change reminders for which events?" onChoose={setScope} onCancel={props.onClose} />
     </Dialog>
   )
@@ -69,7 +68,7 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
   const close = () => form.leave(onClose, { question, discard: 'Discard and close' })
   return (
     <Dialog
-      title={TITLE}
+      {...TITLE}
       closeLabel="Close reminders"
       busy={busy}
       holdsWork={form.changed}

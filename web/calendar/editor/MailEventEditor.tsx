@@ -5,7 +5,6 @@ import { isWritable } from '../../events/calendar-rights.ts'
 import { todayInZone } from '../../lib/calendar-dates.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { EntryTitle } from '../EntryDialog.tsx'
 import { EventEditor } from './EventEditor.tsx'
 
 interface MailEventEditorProps {
@@ -36,11 +35,7 @@ export function MailEventEditor({ source, account, title, onClose, onSaved, onEr
   }, [])
   if (!calendars)
     return (
-      <Dialog
-        title={<EntryTitle area="YOUR CALENDAR">New event</EntryTitle>}
-        closeLabel="Close event editor"
-        onClose={onClose}
-      >
+      <Dialog area="YOUR CALENDAR" title="New event" closeLabel="Close event editor" onClose={onClose}>
         <StatusLine busy>Loading calendars…</StatusLine>
       </Dialog>
     )

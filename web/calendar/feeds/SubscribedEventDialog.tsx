@@ -18,12 +18,8 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
   return (
     <Dialog
       className="event-dialog"
-      title={
-        <>
-          <small className="dialog-area">SUBSCRIBED CALENDAR</small>
-          {title}
-        </>
-      }
+      area="SUBSCRIBED CALENDAR"
+      title={title}
       closeLabel="Close subscribed event"
       onClose={onClose}
       footer={

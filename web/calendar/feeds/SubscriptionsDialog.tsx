@@ -99,12 +99,8 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
   return (
     <Dialog
       className="subscriptions-dialog"
-      title={
-        <>
-          <small className="dialog-area">CALENDAR</small>
-          Subscriptions
-        </>
-      }
+      area="CALENDAR"
+      title="Subscriptions"
       closeLabel="Close subscriptions"
       busy={busy}
       holdsWork={editing && form.changed}

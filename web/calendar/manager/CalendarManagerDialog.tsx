@@ -130,12 +130,8 @@ export function CalendarManagerDialog({ source, account, onClose, onChanged }: C
   return (
     <Dialog
       className="calendar-manager"
-      title={
-        <>
-          <small className="dialog-area">YOUR CALENDARS</small>
-          Manage calendars
-        </>
-      }
+      area="YOUR CALENDARS"
+      title="Manage calendars"
       closeLabel="Close calendar settings"
       busy={busy}
       holdsWork={changed}

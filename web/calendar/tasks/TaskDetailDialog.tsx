@@ -81,12 +81,8 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
   return (
     <Dialog
       className={task.recurring ? 'event-dialog task-occurrence-dialog' : 'event-dialog'}
-      title={
-        <>
-          <small className="dialog-area">TASK DETAILS</small>
-          {shown.title}
-        </>
-      }
+      area="TASK DETAILS"
+      title={shown.title}
       closeLabel="Close task"
       bodyRef={body}
       busy={busy}

@@ -6,7 +6,6 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { TaskReference } from '../calendar-dialog.ts'
-import { EntryTitle } from '../EntryDialog.tsx'
 import { type TaskEditingPlace, TaskFormDialog } from './TaskFormDialog.tsx'
 import { formOf, newTask } from './task-form.ts'
 
@@ -40,11 +39,7 @@ function StoredTask({ task, ...place }: TaskEditingPlace & { task: TaskReference
     return <TaskFormDialog {...place} opened={view} initial={formOf(view.fields)} onReload={reload} />
   }
   return (
-    <Dialog
-      title={<EntryTitle area="YOUR TASKS">Edit task</EntryTitle>}
-      closeLabel="Close task editor"
-      onClose={onClose}
-    >
+    <Dialog area="YOUR TASKS" title="Edit task" closeLabel="Close task editor" onClose={onClose}>
       {error ? <Alert onRetry={retry}>{error}</Alert> : <StatusLine busy>Loading task...</StatusLine>}
     </Dialog>
   )

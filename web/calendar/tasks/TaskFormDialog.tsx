@@ -3,7 +3,7 @@ import type { CalendarItem } from '../../../shared/calendar.ts'
 import type { TaskAction, TaskEditorView } from '../../../shared/tasks.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { randomUuid } from '../../lib/random-id.ts'
-import { EntryDialog, EntryTitle } from '../EntryDialog.tsx'
+import { EntryDialog } from '../EntryDialog.tsx'
 import { useEntryEditor } from '../use-entry-editor.ts'
 import { TaskFields } from './TaskFields.tsx'
 import { deleteAction, formOf, saveAction, type TaskForm } from './task-form.ts'
@@ -44,7 +44,8 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
     <EntryDialog
       editor={editor}
       thing="task"
-      title={<EntryTitle area="YOUR TASKS">{titleOf(view)}</EntryTitle>}
+      area="YOUR TASKS"
+      title={titleOf(view)}
       memory={{
         scope: navigationScope,
         area: 'calendar-task-editor-scroll',

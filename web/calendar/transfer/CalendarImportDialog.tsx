@@ -114,12 +114,8 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
   }
   return (
     <Dialog
-      title={
-        <>
-          <small className="dialog-area">BRING YOUR SCHEDULE TOGETHER</small>
-          Import calendar
-        </>
-      }
+      area="BRING YOUR SCHEDULE TOGETHER"
+      title="Import calendar"
       closeLabel="Close calendar import"
       className={rows.length > 0 ? 'calendar-import reviewed' : 'calendar-import'}
       busy={busy}

@@ -24,12 +24,8 @@ export function MailRulesDialog({ source, onClose }: MailRulesDialogProps) {
   const close = () => model.leave(onClose)
   return (
     <Dialog
-      title={
-        <>
-          <small className="dialog-area">INCOMING MAIL</small>
-          Mail rules
-        </>
-      }
+      area="INCOMING MAIL"
+      title="Mail rules"
       closeLabel="Close mail rules"
       className="mail-rules"
       busy={busy}

@@ -74,12 +74,8 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const verb = choice?.rights ? 'Save access' : 'Remove access'
   return (
     <Dialog
-      title={
-        <>
-          <small className="dialog-area">{kind.area}</small>
-          {kind.title}
-        </>
-      }
+      area={kind.area}
+      title={kind.title}
       closeLabel="Close sharing"
       className="sharing-dialog"
       busy={saving}
