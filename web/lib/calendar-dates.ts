@@ -81,11 +81,17 @@ export function stepMonthKeepingDay(selected: string, shown: string, steps: numb
   return month.with({ day: Temporal.PlainDate.from(selected).day }).toString()
 }
 
+/** By what they show: to make one takes longer than all that it formats for a page. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
 export function formatLongDate(
   date: string,
   options: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' },
 ): string {
-  return Temporal.PlainDate.from(date).toLocaleString(undefined, options)
+  const name = JSON.stringify(options)
+  const format = formats.get(name) ?? new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
+  formats.set(name, format)
+  return format.format(new Date(`${date}T00:00Z`))
 }
 
 function daysFrom(first: string, count: number): string[] {

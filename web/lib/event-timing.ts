@@ -56,16 +56,19 @@ function timingOf(event: TimedRecord, zone: string): EventTiming | undefined {
 export function eventTimeLabel(event: TimedRecord, zone: string): string {
   const timing = eventTiming(event, zone)
   if (!timing) return 'Time unavailable'
-  return timing.allDay ? 'All day' : timeOfDay(timing.start)
+  return timing.allDay ? 'All day' : timeOfDay(timing.start.hour * 60 + timing.start.minute)
 }
 
-/** By minutes after midnight: to ask the language is slow, and a calendar has hundreds of times. */
+/** To ask the language is slow, and a calendar has hundreds of times. */
 const timeLabels: string[] = []
 
-function timeOfDay(time: Temporal.PlainDateTime): string {
-  const minute = time.hour * 60 + time.minute
-  timeLabels[minute] ??= time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })
-  return timeLabels[minute]
+/** A time as the user's own clock shows it, given in minutes after midnight. */
+export function timeOfDay(minutes: number): string {
+  timeLabels[minutes] ??= new Temporal.PlainTime(Math.floor(minutes / 60), minutes % 60).toLocaleString(undefined, {
+    hour: 'numeric',
+    minute: '2-digit',
+  })
+  return timeLabels[minutes]
 }
 
 /** One that ends at midnight ends on the day before that, too. */

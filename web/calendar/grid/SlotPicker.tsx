@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { timeOfDay } from '../../lib/event-timing.ts'
 import { useCalendar } from '../use-calendar.ts'
 
 /** Minutes after midnight, and how many it lasts. */
@@ -19,8 +20,7 @@ export function SlotPicker({ day }: { day: string }) {
   const calendar = useCalendar()
   const [{ start, duration }, setSlot] = useState<Slot>({ start: MORNING, duration: HOUR })
   const highlight = useRef<HTMLSpanElement>(null)
-  const time = Temporal.PlainTime.from({ hour: Math.floor(start / HOUR), minute: start % HOUR })
-  const timeText = time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })
+  const time = timeOfDay(start)
   const choose = (slot: Slot) => {
     if (slot.start !== start || slot.duration !== duration) setSlot(slot)
   }
@@ -39,13 +39,13 @@ export function SlotPicker({ day }: { day: string }) {
     <button
       type="button"
       className="slot-picker"
-      aria-label={`Create event on ${formatLongDate(day)} at ${timeText}. Use Up and Down to choose a half-hour, Shift with arrows to change duration, then Enter.`}
+      aria-label={`Create event on ${formatLongDate(day)} at ${time}. Use Up and Down to choose a half-hour, Shift with arrows to change duration, then Enter.`}
       onMouseMove={(event) => event.buttons || choose({ start: startAt(event), duration: HOUR })}
       onClick={create}
       onKeyDown={keyDown}
     >
       <span ref={highlight} style={{ top: start, height: duration }}>
-        + {timeText} · {duration} min
+        + {time} · {duration} min
       </span>
     </button>
   )

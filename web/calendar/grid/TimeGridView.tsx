@@ -1,6 +1,7 @@
 import {
   type CSSProperties,
   type KeyboardEvent,
+  memo,
   useDeferredValue,
   useEffect,
   useEffectEvent,
@@ -103,11 +104,7 @@ export function TimeGridView({ view }: { view: GridView }) {
               </>
             )}
           </div>
-          <div className="time-hours" aria-hidden="true">
-            {HOURS.map((hour) => (
-              <span key={hour}>{new Temporal.PlainTime(hour).toLocaleString(undefined, { hour: 'numeric' })}</span>
-            ))}
-          </div>
+          <HourLabels />
           {columns.map((day) => (
             <DayColumn
               key={day}
@@ -124,6 +121,16 @@ export function TimeGridView({ view }: { view: GridView }) {
     </>
   )
 }
+
+const HourLabels = memo(function HourLabels() {
+  return (
+    <div className="time-hours" aria-hidden="true">
+      {HOURS.map((hour) => (
+        <span key={hour}>{new Temporal.PlainTime(hour).toLocaleString(undefined, { hour: 'numeric' })}</span>
+      ))}
+    </div>
+  )
+})
 
 /** Sideways it moves the date, up and down it is remembered, and events are dragged on it. */
 function useGridScroller(view: GridView, first: string, eventOf: (id: string) => EventSummary | undefined) {
