@@ -84,6 +84,27 @@ test('an event is dragged to another day and time, and saved once', async ({ pag
   }
 })
 
+test('an event stands where it was moved to before it is read again, and is moved on from there', async ({
+  page,
+  tavro,
+}) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const plan = grid.getByRole('button', { name: 'Plan' })
+  const before = await plan.getAttribute('aria-label')
+  const reads = Promise.withResolvers<void>()
+  await page.route('**/api/calendar-events?*', async (call) => {
+    await reads.promise
+    await call.continue()
+  })
+  await plan.press('Alt+ArrowDown')
+  await expect(plan).not.toHaveAccessibleName(before!)
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await plan.press('Alt+ArrowUp')
+  await expect(plan).toHaveAccessibleName(before!)
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  reads.resolve()
+})
+
 test('in a crowded week a drag draws one block, and nothing disappears while weeks are turned', async ({
   page,
   tavro,

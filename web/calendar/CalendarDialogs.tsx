@@ -62,7 +62,9 @@ function OpenDialog(dialog: CalendarDialog) {
           initialMinutes={dialog.minutes}
           initialDuration={dialog.duration}
           initialCalendar={calendarId}
-          onSaved={(_, deleted) => calendar.saved(deleted ? 'Event deleted.' : 'Event saved.')}
+          onSaved={(_, deleted) =>
+            deleted ? calendar.saved('Event deleted.') : calendar.saved('Event saved.', dialog.timeChange)
+          }
         />
       )
     case 'task': {

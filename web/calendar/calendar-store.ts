@@ -16,6 +16,7 @@ import { ContactBirthdays } from './birthdays/contact-birthdays.ts'
 import { withContactBirthdays } from './birthdays/with-contact-birthdays.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
 import { type ItemFilter, itemFilter } from './day-index.ts'
+import type { EventMoveDraft } from './event-move.ts'
 import { type FeedNotice, withSubscribedFeeds } from './feeds/subscribed-feeds.ts'
 
 export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda' | 'tasks'
@@ -53,6 +54,8 @@ interface CalendarState {
   wide: boolean
   /** What lies over the calendar. */
   dialog: CalendarDialog | null
+  /** The last event that was dragged, once it is saved: it is drawn there before it is read again. */
+  moved?: EventMoveDraft
   /** A clicked one, until what it is about is shown. */
   reminder: ClickedReminder | null
   /** Why that cannot be shown. */
@@ -247,9 +250,10 @@ export class Calendar extends Store<CalendarState> {
   close = (): void => this.set({ dialog: null })
 
   /** The open dialog has written something, and is done. */
-  saved(notice: string): void {
+  saved(notice: string, moved?: EventMoveDraft): void {
     this.together(() => {
       this.close()
+      this.set({ moved })
       this.refresh()
     })
     this.workspace.notices.notify(notice, 'nav')

@@ -52,6 +52,16 @@ export function computeEventMove(
   return { kind, original: event, start: toTheSecond(start), end: toTheSecond(end), zone }
 }
 
+/** The event as it will be listed when the move is saved. */
+export function movedEvent({ original, start, end, zone }: EventMoveDraft): EventSummary {
+  const [from, until] = [start, end].map((time) => Temporal.PlainDateTime.from(time).toZonedDateTime(zone)) as [
+    Temporal.ZonedDateTime,
+    Temporal.ZonedDateTime,
+  ]
+  const own = from.withTimeZone(original.timeZone ?? zone).toPlainDateTime()
+  return { ...original, start: toTheSecond(own), duration: from.until(until, { largestUnit: 'hour' }).toString() }
+}
+
 function toTheSecond(time: Temporal.PlainDateTime): string {
   return time.toString({ smallestUnit: 'second' })
 }

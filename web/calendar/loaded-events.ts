@@ -5,6 +5,7 @@ import { keepEqual } from '../lib/keep-equal.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { Store } from '../lib/store.ts'
 import type { Calendar } from './calendar-store.ts'
+import { type EventMoveDraft, movedEvent } from './event-move.ts'
 import { ENTRY_BUDGET, type EventWindow, isComplete, loadEventWindow, type PageSource } from './event-windows.ts'
 
 interface LoadedState {
@@ -46,6 +47,13 @@ export class LoadedEvents extends Store<LoadedState> {
     this.#failure = failure
     this.#portions = portions
     this.#pages = pages
+    this.effect(
+      () => [calendar.state.moved],
+      () => {
+        if (calendar.state.moved) this.#move(calendar.state.moved)
+        return undefined
+      },
+    )
     let refreshes = calendar.state.refreshes
     this.effect(
       () => [calendar.state.refreshes],
@@ -83,6 +91,16 @@ export class LoadedEvents extends Store<LoadedState> {
     if (!empty.every((window, index) => coversSame(window, windows[index]))) this.follow(empty)
     else if (windows.some(({ page }) => page)) this.set({ reading: { windows: empty, instead: windows } })
     else this.show(empty)
+  }
+
+  #move(move: EventMoveDraft): void {
+    const now = movedEvent(move)
+    const windows = this.state.windows.map((window) => {
+      const { page } = window
+      const index = page ? page.items.indexOf(move.original) : -1
+      return page && index >= 0 ? { ...window, page: { ...page, items: page.items.with(index, now) } } : window
+    })
+    this.set({ windows })
   }
 
   #read(): () => void {

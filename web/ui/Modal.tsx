@@ -69,14 +69,22 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
   )
 }
 
+/** While one dialog gives way to another. */
+let givingWay = false
+
 function useModal(element: { current: HTMLDialogElement | null }): void {
   useLayoutEffect(() => {
     const dialog = element.current!
     const back = placeOf(document.activeElement)
+    dialog.toggleAttribute('data-follows', givingWay)
     dialog.showModal()
     firstIn(dialog).focus({ preventScroll: true })
     return () => {
       dialog.close()
+      givingWay = true
+      queueMicrotask(() => {
+        givingWay = false
+      })
       back()?.focus({ preventScroll: true })
     }
   }, [element])

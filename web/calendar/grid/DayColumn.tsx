@@ -5,7 +5,7 @@ import { endsOnDay, eventTimeLabel } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
-import { type GridDrag, minutesOnDay } from './grid-drag.ts'
+import { type DragPreview, type GridDrag, minutesOnDay, previewOf } from './grid-drag.ts'
 import { SlotPicker } from './SlotPicker.tsx'
 
 interface DayColumnProps {
@@ -77,12 +77,17 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
   const movable = drag.mayMove(event)
+  const isLeaving = useStore(
+    calendar,
+    ({ dialog }) => dialog?.kind === 'edit-event' && dialog.timeChange?.original === event,
+  )
   const label = eventTimeLabel(event, zone)
   const classes = [
     'time-event',
     event.status === 'cancelled' && 'cancelled',
     end - start < ONE_LINE && 'short',
     movable && 'movable',
+    isLeaving && 'leaving',
   ]
   const place = {
     '--calendar-color': calendar.colorOf(event),
@@ -115,13 +120,16 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
   )
 }
 
-/** Where what is being dragged would land, as far as that is on this day. */
+/**
+ * Where what is being dragged would land, as far as that is on this day. What was dropped stays there while the editor
+ * is open for it.
+ */
 function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
-  const preview = useStore(drag, ({ preview }) => {
-    const [start, end] = preview ? minutesOnDay(preview, day) : [0, 0]
-    return end > start ? preview : null
-  })
-  if (!preview) return null
+  const calendar = useCalendar()
+  const dragged = useStore(drag, ({ preview }) => (preview && isOnDay(preview, day) ? preview : null))
+  const request = useStore(calendar, ({ dialog }) => (dialog?.kind === 'edit-event' ? dialog : null))
+  const preview = dragged ?? (request && previewOf(request, calendar))
+  if (!preview || !isOnDay(preview, day)) return null
   const [start, end] = minutesOnDay(preview, day)
   const place = {
     ...(preview.color && { '--calendar-color': preview.color }),
@@ -129,11 +137,16 @@ function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
     height: Math.max(LOWEST_PREVIEW, end - start),
   } as CSSProperties
   return (
-    <div className={end - start < ONE_LINE ? 'time-event time-preview short' : 'time-event time-preview'} style={place}>
+    <div className="time-event time-preview" style={place}>
       <strong>{preview.title}</strong>
       <span>
         {preview.start.slice(11, 16)} – {preview.end.slice(11, 16)}
       </span>
     </div>
   )
+}
+
+function isOnDay(preview: DragPreview, day: string): boolean {
+  const [start, end] = minutesOnDay(preview, day)
+  return end > start
 }

@@ -58,10 +58,6 @@ export function TimeGridView({ view }: { view: GridView }) {
   const isOutOfReach = (day: string) => day < reachable || day >= addDays(reachable, span)
   const eventOf = (id: string) => index.allEvents.find((event) => event.id === id)
   const { scroller, drag, keyDown } = useGridScroller(view, first, eventOf)
-  const loading = useStore(events, (state) => state.loading)
-  useEffect(() => {
-    if (!loading) drag.settled()
-  }, [drag, loading])
   return (
     <>
       <LoadFailure events={events} />
@@ -158,14 +154,13 @@ function useGridScroller(view: GridView, first: string, eventOf: (id: string) =>
   const findEvent = useEffectEvent(eventOf)
   // biome-ignore lint/correctness/useExhaustiveDependencies: other days end a drag
   useLayoutEffect(() => drag.attach(scroller.current!, (id) => findEvent(id)), [drag, first])
-  useEffect(() => {
-    let dragged = false
-    return drag.subscribe(() => {
-      // It may have been pushed aside meanwhile.
-      if (dragged && !drag.active) snap.center()
-      dragged = drag.active
-    })
-  }, [drag, snap])
+  // It may have been pushed aside meanwhile.
+  useEffect(() => drag.subscribe(() => drag.active || snap.center()), [drag, snap])
+
+  const moved = useStore(calendar, (state) => state.moved)
+  useLayoutEffect(() => {
+    if (moved) drag.keepFocus(moved)
+  }, [drag, moved])
 
   const memory = useNavigationMemory<GridPosition>(calendar.scope, `calendar-${view}-position`)
   useLayoutEffect(() => {

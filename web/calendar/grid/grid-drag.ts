@@ -2,6 +2,7 @@ import type { EventSummary } from '../../../shared/calendar.ts'
 import { defaultSlot, visibleDays } from '../../lib/calendar-dates.ts'
 import { endsOnDay, eventTiming } from '../../lib/event-timing.ts'
 import { Store } from '../../lib/store.ts'
+import type { EventEditorRequest } from '../calendar-dialog.ts'
 import type { Calendar } from '../calendar-store.ts'
 import { computeEventMove, type EventMoveDraft, slotFromDrag } from '../event-move.ts'
 
@@ -67,10 +68,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #pressEnd = new AbortController()
   #frame = 0
   #dropped = Number.NEGATIVE_INFINITY
-  /** How often everything was read again when the dialog of what was dropped was last seen open. */
-  #landing: number | undefined
-  /** The event that was moved by a key, to be moved on. */
-  #focused = ''
+  /** The event that was last moved by a key. */
+  #keyed = ''
 
   constructor(calendar: Calendar) {
     super({ preview: null })
@@ -90,10 +89,18 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const step = key.altKey ? keys[key.key] : undefined
     if (!step || (key.shiftKey && step.days) || !this.mayMove(event)) return
     key.preventDefault()
-    if (this.#isSaving) return
-    this.#focused = event.id
     const kind = key.shiftKey ? 'resize' : 'move'
-    this.#propose(computeEventMove(event, this.#zone, kind, step.days, step.minutes))
+    const timeChange = computeEventMove(event, this.#zone, kind, step.days, step.minutes)
+    if (!timeChange) return
+    this.#keyed = event.id
+    this.#calendar.openDialog({ kind: 'edit-event', event, timeChange })
+  }
+
+  /** The focus stays with what a key has moved, also to another day. */
+  keepFocus({ original }: EventMoveDraft): void {
+    if (original.id !== this.#keyed) return
+    this.#keyed = ''
+    this.#scroller!.querySelector<HTMLElement>(`[data-grid-event="${CSS.escape(original.id)}"]`)?.focus()
   }
 
   /** Until the result is called, which also ends a drag. */
@@ -120,26 +127,10 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
       { signal, passive: false },
     )
     scroller.addEventListener('click', (click) => this.#swallow(click), { signal, capture: true })
-    const unfollow = this.#calendar.subscribe(() => this.#followDialog())
     return () => {
       this.#release()
-      this.#land()
-      unfollow()
       end.abort()
     }
-  }
-
-  /** To be called when events were read: what was dropped is among them. */
-  settled(): void {
-    if (this.#landing === undefined || this.#calendar.state.dialog) return
-    this.#land()
-    if (document.activeElement === document.body) this.#blockOf(this.#focused)?.focus()
-    this.#focused = ''
-  }
-
-  /** The event before is still on its way, without a dialog in sight. */
-  get #isSaving(): boolean {
-    return this.#calendar.state.dialog !== null
   }
 
   get #zone(): string {
@@ -152,7 +143,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     eventOf: (id: string) => EventSummary | undefined,
   ): GridPress | undefined {
     const column = target instanceof Element && target.closest<HTMLElement>('.time-column')
-    if (!column || this.#isSaving) return undefined
+    if (!column) return undefined
     const press = { column, from, at: from, minute: minuteAt(column, from), active: false }
     const block = target.closest<HTMLElement>('[data-grid-event]')
     if (!block) return target.closest('.slot-picker') ? { ...press, kind: 'move' } : undefined
@@ -203,8 +194,6 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   /** The result is aborted when the press ends, however it does. */
   #begin(press: GridPress): AbortSignal {
     this.#release()
-    this.#land()
-    this.#focused = ''
     this.#press = press
     this.#pressEnd = new AbortController()
     const { signal } = this.#pressEnd
@@ -253,28 +242,17 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   }
 
   #show(): void {
-    const preview = this.#preview()
+    const preview = previewOf(this.#request(), this.#calendar)
     const { preview: shown } = this.state
     if (preview?.start !== shown?.start || preview?.end !== shown?.end) this.set({ preview })
   }
 
-  #preview(): DragPreview | null {
-    const { event } = this.#press!
-    if (!event) {
-      const { day, minutes, duration } = this.#slot()
-      return { ...defaultSlot(day, minutes, duration), title: 'New event' }
-    }
-    const move = this.#eventMove(event)
-    return move ? this.#previewOf(move) : null
-  }
-
-  #previewOf({ original, start, end }: EventMoveDraft): DragPreview {
-    return { start, end, title: original.title, color: this.#calendar.colorOf(original) }
-  }
-
-  #slot(): ReturnType<typeof slotFromDrag> {
-    const { column, minute, at } = this.#press!
-    return slotFromDrag(column.dataset.day!, minute, minuteAt(column, at))
+  /** What the editor would be asked for by a drop. */
+  #request(): EventEditorRequest {
+    const { event, column, minute, at } = this.#press!
+    if (event) return { event, timeChange: this.#eventMove(event) }
+    const { day: date, minutes, duration } = slotFromDrag(column.dataset.day!, minute, minuteAt(column, at))
+    return { date, minutes, duration }
   }
 
   #eventMove(event: EventSummary): EventMoveDraft | undefined {
@@ -288,53 +266,11 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   }
 
   #drop(): void {
-    const { active, event } = this.#press!
-    if (!active) {
-      this.#release()
-      return
-    }
-    const { preview } = this.state
-    const slot = event ? undefined : this.#slot()
-    const move = event && this.#eventMove(event)
+    const request = this.active ? this.#request() : undefined
     this.#release()
-    if (slot) {
-      const { day: date, minutes, duration } = slot
-      this.#calendar.openDialog({ kind: 'edit-event', date, minutes, duration })
-      this.#stay(preview)
-    }
-    if (move && isElsewhere(move)) this.#propose(move)
-  }
-
-  #propose(timeChange: EventMoveDraft | undefined): void {
-    if (!timeChange) return
-    const { original } = timeChange
-    this.#calendar.openDialog({ kind: 'edit-event', event: original, timeChange })
-    this.#stay(this.#previewOf(timeChange))
-    this.#blockOf(original.id)?.toggleAttribute('data-left', true)
-  }
-
-  /** What was dropped stays where it is until it is saved and read again, or given up. */
-  #stay(preview: DragPreview | null): void {
-    this.#landing = this.#calendar.state.refreshes
-    this.set({ preview })
-  }
-
-  #followDialog(): void {
-    if (this.#landing === undefined) return
-    const { dialog, refreshes } = this.#calendar.state
-    if (dialog) this.#landing = refreshes
-    else if (refreshes === this.#landing) this.#land()
-  }
-
-  #land(): void {
-    if (this.#landing === undefined) return
-    this.#landing = undefined
-    for (const block of this.#scroller!.querySelectorAll('[data-left]')) block.removeAttribute('data-left')
-    this.set({ preview: null })
-  }
-
-  #blockOf(id: string): HTMLElement | null {
-    return this.#scroller!.querySelector(`[data-grid-event="${CSS.escape(id)}"]`)
+    if (!request) return
+    const { event, timeChange } = request
+    if (!event || (timeChange && isElsewhere(timeChange))) this.#calendar.openDialog({ kind: 'edit-event', ...request })
   }
 
   /** Ends the press, and a drag without any effect. */
@@ -359,6 +295,17 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     click.stopPropagation()
     this.#dropped = Number.NEGATIVE_INFINITY
   }
+}
+
+/** Where an event would stand that the editor was asked for from a place on the grid. */
+export function previewOf(request: EventEditorRequest, calendar: Calendar): DragPreview | null {
+  const { event, timeChange, date, minutes, duration } = request
+  if (event && timeChange) {
+    const { start, end } = timeChange
+    return { start, end, title: event.title, color: calendar.colorOf(event) }
+  }
+  if (event || !date || minutes === undefined) return null
+  return { ...defaultSlot(date, minutes, duration), title: 'New event' }
 }
 
 /** The part of a day that a stretch of time covers, in minutes. */
