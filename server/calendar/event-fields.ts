@@ -1,13 +1,14 @@
 import type { EventEditorFields, EventLocation, RepeatChoice } from '../../shared/calendar.ts'
 import { overridesOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys, whole } from '../../shared/json.ts'
+import { plainLine, plainText } from '../../shared/plain-text.ts'
 import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../shared/record.ts'
 import { Failure } from '../jmap/failure.ts'
 import { reminderFields, reminderSummary, seriesDefaults } from './calendar-alerts.ts'
 import { attendeeView } from './calendar-attendees.ts'
 import { isCalendarId } from './calendars.ts'
 import { same } from './event-changes.ts'
-import { isBoundedText, isLocalTime, isZone, placed, stamp } from './local-time.ts'
+import { isLocalTime, isZone, placed, stamp } from './local-time.ts'
 import { movedRule } from './moved-rule.ts'
 
 const LONGEST_EVENT = 3660
@@ -67,8 +68,7 @@ interface BasicFields {
   calendarIds: string[]
 }
 
-export const isTitle = (value: unknown): value is string =>
-  isBoundedText(value, 1000) && value.trim() !== '' && !/[\r\n]/.test(value)
+export const isTitle = (value: unknown): value is string => plainLine(value, 1000) && value.trim() !== ''
 export const isUnique = (list: unknown[]) => new Set(list).size === list.length
 /** The calendars that an event or a task is to be in. */
 export const isCalendarList: Check<string[]> = (value): value is string[] =>
@@ -88,8 +88,8 @@ const hasStatus = record<{ privacy: string; freeBusyStatus: string; status: stri
 })
 const isPlace = record<EventLocation>({
   id: isCalendarId,
-  name: (value): value is string => isBoundedText(value, 1000) && value.trim() !== '',
-  description: (value): value is string => isBoundedText(value, 5000),
+  name: (value): value is string => plainText(value, 1000) && value.trim() !== '',
+  description: (value): value is string => plainText(value, 5000),
 })
 const isPlaceList = (value: unknown): value is EventLocation[] =>
   listOf(isPlace, MOST_LOCATIONS)(value) && isUnique(value.map(({ id }) => id))
@@ -165,7 +165,7 @@ function durationOf({ start, end, timeZone, allDay }: TimeFields, isChanged: boo
 
 function descriptionMembers({ description }: JsonObject): JsonObject {
   if (description === undefined) return {}
-  if (!isBoundedText(description, 50_000)) throw invalid('Keep the description within 50,000 bytes.')
+  if (!plainText(description, 50_000)) throw invalid('Keep the description within 50,000 bytes.')
   return { description, descriptionContentType: 'text/plain' }
 }
 

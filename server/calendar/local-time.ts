@@ -57,11 +57,3 @@ export function placed(time: unknown, zone: string, rule: 'compatible' | 'exact'
 export function inZone(time: unknown, from: string, to: string, rule?: 'compatible' | 'exact'): string {
   return stamp(placed(time, from, rule).withTimeZone(to))
 }
-
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const REFUSED = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
-
-/** Text of at most so many bytes, which may have lines and tabs but no other control characters. */
-export function isBoundedText(value: unknown, mostBytes: number): value is string {
-  return typeof value === 'string' && !REFUSED.test(value) && Buffer.byteLength(value) <= mostBytes
-}

@@ -29,6 +29,12 @@ test.each([
     '2024-05-07T11:30:00',
     { until: '2024-05-09T11:30:00' },
   ],
+  [
+    'its last date',
+    { frequency: 'weekly', byDay: [day('tu')], until: '2024-05-28T00:00:00' },
+    wednesday,
+    { byDay: [day('we')], until: '2024-05-29T00:00:00' },
+  ],
   ['an end of the day', { frequency: 'daily', until: '2024-05-09T23:59:59' }, '2024-05-07T11:30:00', {}],
 ])('a rule that names %s', (_, rule, start, changes) => {
   expect(movedRule(rule, tuesday, start)).toEqual({ ...rule, ...changes })

@@ -1,4 +1,5 @@
 import { type JsonObject, object } from '../../shared/json.ts'
+import { isLocalTime, stamp } from './local-time.ts'
 
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
 
@@ -35,13 +36,13 @@ function movedDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Temp
   return { ...month, byDay: [{ ...day, nthOfPeriod: counted }] }
 }
 
-/** A last date that ends the series to the minute would be lost when all of them are later in the day. */
+/** The end moves along: on later days, or later in the day, the last date of the series would lie beyond it. */
 function movedEnd({ until }: JsonObject, before: Temporal.PlainDateTime, after: Temporal.PlainDateTime): JsonObject {
-  if (typeof until !== 'string') return {}
-  const end = Temporal.PlainDateTime.from(until)
+  if (!isLocalTime(until)) return {}
+  const end = Temporal.PlainDateTime.from(until).add(before.toPlainDate().until(after.toPlainDate()))
   const [old, now] = [before, after].map((time) => end.withPlainTime(time.toPlainTime())) as [typeof end, typeof end]
   const isCut = Temporal.PlainDateTime.compare(old, end) <= 0 && Temporal.PlainDateTime.compare(end, now) < 0
-  return isCut ? { until: now.toString({ smallestUnit: 'second' }) } : {}
+  return { until: stamp(isCut ? now : end) }
 }
 
 /** Which of its weekday's dates in the month this one is, counted from the first and from the last. */

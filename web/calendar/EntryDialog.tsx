@@ -125,7 +125,7 @@ export function EntryDialog(props: EntryDialogProps) {
         <Alert
           action={
             reload && (
-              <button type="button" disabled={busy} onClick={askToReload}>
+              <button type="button" disabled={busy || waiting} onClick={askToReload}>
                 Reload {thing}
               </button>
             )

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EventSummary } from '../../shared/calendar.ts'
-import { computeEventMove, slotFromDrag } from './event-move.ts'
+import { eventTiming } from '../lib/event-timing.ts'
+import { computeEventMove, movedEvent, slotFromDrag } from './event-move.ts'
 
 test.each([
   [125, 200, 120, 90],
@@ -23,8 +24,10 @@ test.each([
 ] as const)('an event moves %s', (_, timeZone, start, duration, kind, days, minutes, newStart, newEnd) => {
   const zone = timeZone === 'floating' ? null : timeZone
   const event = { start: `${start}:00`, duration, timeZone: zone, showWithoutTime: false } as EventSummary
-  const move = computeEventMove(event, 'Europe/Berlin', kind, days, minutes)
+  const move = computeEventMove(event, 'Europe/Berlin', kind, days, minutes)!
   expect(move).toMatchObject({ start: `2024-${newStart}:00`, end: `2024-${newEnd}:00` })
+  const drawn = eventTiming(movedEvent(move), 'Europe/Berlin')!
+  expect([`${drawn.start}`, `${drawn.end}`]).toEqual([move.start, move.end])
 })
 
 test('an event that lasts whole days has no time to move', () => {

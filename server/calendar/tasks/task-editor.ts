@@ -1,5 +1,6 @@
 import type { EventActionResult } from '../../../shared/calendar.ts'
 import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { plainText } from '../../../shared/plain-text.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/record.ts'
 import type { TaskEditorView, TaskPage, TaskQuery } from '../../../shared/tasks.ts'
 import { foundObject, isIdList } from '../../jmap/answers.ts'
@@ -13,7 +14,6 @@ import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../cale
 import { participantsOf, repeats, taskSummary } from '../calendar-records.ts'
 import { isCalendarId } from '../calendars.ts'
 import { differences, eventFingerprint } from '../event-changes.ts'
-import { isBoundedText } from '../local-time.ts'
 import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
 import { keptSource } from './task-source.ts'
@@ -83,7 +83,7 @@ export class TaskEditor {
     const { calendarId, query, state, queryState } = options
     const position = Number(options.position || 0)
     const isFirst = position === 0 || (isCalendarId(state) && isCalendarId(queryState))
-    const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || isBoundedText(query, 500))
+    const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || plainText(query, 500))
     if (!whole(position, 0, LAST_POSITION) || !isFirst || !isKnown)
       throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
 

@@ -1,11 +1,11 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import { plainLine, plainText } from '../../../shared/plain-text.ts'
 import { type Check, isBoolean, listOf, record } from '../../../shared/record.ts'
 import type { TaskEditorFields } from '../../../shared/tasks.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { repeats } from '../calendar-records.ts'
 import { isCalendarList, isTitle, isUnique } from '../event-fields.ts'
-import { isBoundedText } from '../local-time.ts'
 import { taskRepeat, taskTimes } from './task-schedule.ts'
 
 const LONGEST_TITLE = 1000
@@ -94,12 +94,11 @@ const invalid = (message: string) => new Failure(400, 'INVALID_TASK', message)
 
 function descriptionMembers({ description }: JsonObject): JsonObject {
   if (description === undefined) return {}
-  if (!isBoundedText(description, LONGEST_DESCRIPTION)) throw invalid('Keep the description within 50,000 bytes.')
+  if (!plainText(description, LONGEST_DESCRIPTION)) throw invalid('Keep the description within 50,000 bytes.')
   return { description, descriptionContentType: 'text/plain' }
 }
 
-const isLabel = (value: unknown): value is string =>
-  isBoundedText(value, LONGEST_LABEL) && value.trim() !== '' && !/[\r\n]/.test(value)
+const isLabel = (value: unknown): value is string => plainLine(value, LONGEST_LABEL) && value.trim() !== ''
 
 function labelMembers({ labels }: JsonObject): JsonObject {
   if (labels === undefined) return {}
