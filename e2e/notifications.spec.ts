@@ -128,15 +128,14 @@ test('several mailboxes share one stream, each notice opens its own, and signing
     await dialog.getByRole('button', { name: 'Delivery settings' }).click()
     await turnOn(dialog, mailbox)
   }
-  await dialog.getByRole('button', { name: 'Close notifications' }).click()
   await page.clock.runFor(1000)
   await expect.poll(() => new URL(streams.at(-1)!).searchParams.getAll('source')).toHaveLength(3)
 
   for (const mailbox of [anna, ben, cleo]) mail.deliver(mailbox, letter(1, `For ${mailbox}`))
-  await page.clock.runFor(31_000)
-  await expect
-    .poll(async () => (await shown(page)).map(({ body }) => body).sort())
-    .toEqual([`For ${anna}`, `For ${ben}`, `For ${cleo}`])
+  await expect(async () => {
+    await page.clock.runFor(31_000)
+    expect((await shown(page)).map(({ body }) => body).sort()).toEqual([`For ${anna}`, `For ${ben}`, `For ${cleo}`])
+  }).toPass()
   await click(page, `For ${ben}`)
   await expect(account(page)).toContainText(ben)
   await expect(page.getByRole('heading', { name: `For ${ben}` })).toBeVisible()

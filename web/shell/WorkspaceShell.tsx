@@ -9,6 +9,7 @@ import { MailProvider } from '../mail/MailProvider.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
 import type { AccountSettings } from '../settings/SettingsDialog.tsx'
+import { closeDialogs } from '../ui/close-dialogs.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from '../ui/open-settings.ts'
@@ -46,9 +47,10 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
   const [searching, setSearching] = useState(false)
   const openSearch = () => setSearching(true)
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
-  const closeDialogs = () => {
+  const leaveDialogs = () => {
+    closeDialogs()
+    // On a phone they would only go one step back.
     setSettings(null)
-    setSearching(false)
   }
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
@@ -76,7 +78,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
           <ComposeWorkspace />
           <StatusToast />
           <ContextMenuHost />
-          {onFree && <WaitingNotice onFree={onFree} onShow={closeDialogs} />}
+          {onFree && <WaitingNotice onFree={onFree} onShow={leaveDialogs} />}
           {searching && <MailSearchDialog onClose={() => setSearching(false)} />}
           {settings && (
             <SettingsDialog

@@ -34,7 +34,7 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   const sharingPending = waiting.size > 0
   const entry = useMemo(() => (any ? { open: () => setOpen(true), sharingPending } : null), [any, sharingPending])
   const close = () => setOpen(false)
-  const isShown = open && any && !state.notice
+  const isShown = open && any
   if (open && !isShown) close()
   const page = {
     ...{ all, waiting },
