@@ -120,6 +120,10 @@ test("a title is kept when another device moves the event, and saved beside the 
   await edit()
   const title = dialog.getByLabel('Event title')
   await title.fill('Dig deeper')
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await page.keyboard.press('Escape')
+  await expect(dialog).toContainText('Discard unsaved changes?')
+  await dialog.getByRole('button', { name: 'Keep editing' }).click()
   const elsewhere = new TestClient(mail, ANN, 'tavro')
   elsewhere.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
   const [event] = mail.account(ANN).calendars.events.all()

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { onEventAdded } from '../events/event-added.ts'
 import { formatLongDate } from '../lib/calendar-dates.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -43,10 +44,7 @@ export function CalendarWorkspace({ wanted }: CalendarWorkspaceProps) {
   useEffect(() => {
     wanted?.(calendar)
   }, [calendar, wanted])
-  useEffect(() => {
-    window.addEventListener('tavro-calendar-event-added', calendar.refresh)
-    return () => window.removeEventListener('tavro-calendar-event-added', calendar.refresh)
-  }, [calendar])
+  useEffect(() => onEventAdded(calendar.refresh), [calendar])
   const available = useStore(calendar, () => calendar.source !== undefined)
   return <CalendarContext value={calendar}>{available ? <CalendarPage /> : <CalendarUnavailable />}</CalendarContext>
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useRef, useState } from 'react'
+import { tellEventAdded } from '../events/event-added.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Confirmation } from '../ui/Confirmation.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
@@ -50,13 +51,23 @@ export function EntryDialog(props: EntryDialogProps) {
   const body = useRef<HTMLDivElement>(null)
   useScrollMemory(body, memory.scope, memory.area, memory.key, { ready: !busy && !error })
 
-  const close = () => form.leave(onClose, DISCARD, holdsWork && !done)
+  const leave: typeof form.leave = (...way) => {
+    // One question at a time.
+    setRemoving(false)
+    form.leave(...way)
+  }
+  const goBack = () => {
+    onClose()
+    // What has failed here may have happened all the same.
+    if (error) tellEventAdded()
+  }
+  const close = () => leave(goBack, DISCARD, holdsWork && !done)
   const remove = async () => {
     await onRemove?.()
     setRemoving(false)
   }
   const askToReload = () =>
-    form.leave(() => void reload?.(), { ...DISCARD, question: words.reloadQuestion ?? DISCARD.question })
+    leave(() => void reload?.(), { ...DISCARD, question: words.reloadQuestion ?? DISCARD.question })
   const incomplete = !form.values.title.trim() || form.values.calendarIds.length === 0
   const footer = () => {
     if (done || !canEdit)

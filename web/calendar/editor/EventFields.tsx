@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventEditorView } from '../../../shared/calendar.ts'
+import type { EventEditorView, GuestEntry } from '../../../shared/calendar.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../CalendarChoice.tsx'
@@ -33,6 +33,9 @@ interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'ca
 export function EventFields({ form, view, source, account, calendars, zone, children }: EventFieldsProps) {
   const { values, change } = form
   const ofDate = view?.scope === 'occurrence'
+  const changeGuests = (attendees: GuestEntry[]) =>
+    // Nobody is left to write to, and the choice is no longer shown.
+    change(attendees.length > 0 || view?.scheduled ? { attendees } : { attendees, notifyParticipants: false })
   return (
     <>
       {view?.recurring && (
@@ -68,7 +71,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             />
           )}
           <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
-          <Guests guests={values.attendees} ofSeries={ofDate} onChange={(attendees) => change({ attendees })} />
+          <Guests guests={values.attendees} ofSeries={ofDate} onChange={changeGuests} />
           {values.attendees.length > 0 && source.availabilityAccounts.includes(account) && (
             <AvailabilityPanel key={availabilityKey(account, values)} {...{ source, account, zone }} fields={values} />
           )}

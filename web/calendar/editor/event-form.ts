@@ -43,7 +43,8 @@ export function newEvent(
 ): EventForm {
   return {
     ...slot,
-    title: cutToBytes(title, LONGEST_TITLE),
+    // The subject of a message may have more than one line.
+    title: cutToBytes(title.replace(/\s+/g, ' '), LONGEST_TITLE),
     allDay: false,
     timeZone: zone,
     calendarIds: calendarId === undefined ? [] : [calendarId],

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { tellEventAdded } from '../../events/event-added.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
@@ -29,7 +30,7 @@ export function AddToCalendar() {
   }
   const saved = () => {
     done('Event saved.')
-    window.dispatchEvent(new Event('tavro-calendar-event-added'))
+    tellEventAdded()
   }
   return (
     <MailEventEditor source={calendar} account={account} title={title} onClose={close} onSaved={saved} onError={done} />

@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MeetingMembers } from '../../../api/source.ts'
+import { tellEventAdded } from '../../../events/event-added.ts'
 import { type TaskInPage, useTask } from '../../../ui/use-task.ts'
 
 /** Which message speaks of meetings, and the calendar account that they are looked up in. */
@@ -30,7 +31,7 @@ export function useCalendarChange(): TaskInPage {
       onBusy(true)
       try {
         await work(stop, show)
-        window.dispatchEvent(new Event('tavro-calendar-event-added'))
+        tellEventAdded()
       } finally {
         onBusy(false)
       }
