@@ -30,6 +30,8 @@ interface WorkbenchShellProps {
   children: ReactNode
   onAccount?: () => void
   onSearch?: () => void
+  /** A clicked notification is about to be shown. */
+  noticeWaits: boolean
 }
 
 const GROUND = [
@@ -43,10 +45,10 @@ const GROUND = [
 ]
 
 /** The frame of the page: title bar, navigation and content. In a narrow window the navigation is a drawer. */
-export function WorkbenchShell({ children, onAccount, onSearch }: WorkbenchShellProps) {
+export function WorkbenchShell({ children, onAccount, onSearch, noticeWaits }: WorkbenchShellProps) {
   const section = useSection()
   const narrow = useNarrow()
-  const { open, show, close, closeButton, openButton } = useDrawer(narrow, section)
+  const { open, show, close, closeButton, openButton } = useDrawer(narrow, section, noticeWaits)
   const { slots, places } = useSlots(narrow, close)
   const click = useGroundClick(GROUND)
   const navigation = useRef<HTMLElement>(null)
@@ -156,14 +158,14 @@ function Brand() {
 }
 
 /** The navigation as a drawer: it takes the focus when it opens and gives it back to the button that opened it. */
-function useDrawer(narrow: boolean, section: string) {
+function useDrawer(narrow: boolean, section: string, noticeWaits: boolean) {
   const [open, setOpen] = useState(false)
   const closeButton = useRef<HTMLButtonElement>(null)
   const openButton = useRef<HTMLButtonElement>(null)
   const wasOpen = useRef(false)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another section, or a wide window, closes it
-  useEffect(() => setOpen(false), [narrow, section])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another section, a wide window or a clicked notification closes it
+  useEffect(() => setOpen(false), [narrow, section, noticeWaits])
   useLayoutEffect(() => {
     if (open) closeButton.current?.focus()
     else if (wasOpen.current) openButton.current?.focus({ preventScroll: true })

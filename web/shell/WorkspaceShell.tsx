@@ -68,7 +68,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               <ContactsSection />
             </ClassicFrame>
           ) : (
-            <WorkbenchShell onAccount={manageAccount} onSearch={openSearch}>
+            <WorkbenchShell onAccount={manageAccount} onSearch={openSearch} noticeWaits={onFree !== undefined}>
               <MailSidebar onAllInboxes={onAllInboxes} />
               <MailWorkspace />
               <CalendarSection />
