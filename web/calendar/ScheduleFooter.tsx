@@ -39,7 +39,9 @@ export function ScheduleFooter({ events, index: { allEvents, allTasks }, place =
 export function LoadFailure({ events }: { events: LoadedEvents }) {
   const error = useStore(events, (state) => state.error)
   const hasSome = useStore(events, ({ windows }) => windows.some(({ page }) => page?.items.length))
-  if (!error) return null
+  const calendarsError = useStore(useCalendar(), (state) => state.calendarsError)
+  // Whoever tells of the calendars offers to read everything again.
+  if (!error || calendarsError) return null
   return (
     <Alert onRetry={events.refresh}>
       {error}

@@ -123,7 +123,7 @@ export class Calendar extends Store<CalendarState> {
     this.effect(
       () => [this.source],
       () => {
-        if (this.source !== connected) this.#signedInAgain()
+        if (this.source !== connected) this.#sessionChanged()
         connected = this.source
         return undefined
       },
@@ -206,8 +206,8 @@ export class Calendar extends Store<CalendarState> {
     this.show({ accountId, calendarId: '' })
   }
 
-  /** What was shown may have failed to load for want of a sign-in, and the new one may reach other accounts. */
-  #signedInAgain(): void {
+  /** It may reach other accounts, and read what the one before could not. */
+  #sessionChanged(): void {
     const { source } = this
     const { accountId } = this.state.place
     if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(firstAccountOf(source))

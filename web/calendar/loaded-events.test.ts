@@ -31,14 +31,14 @@ function start({ total, portions }: { total: number; portions?: number }) {
   events.start()
   const count = () => events.state.windows[0]!.page?.items.length ?? 0
   const settled = () => vi.waitFor(() => expect(events.state.loading).toBe(false))
-  /** The same mailbox with another source, whose calendar account has another name. */
-  const signInAgain = (id: string) => {
+  /** The same mailbox, whose calendar account is another one. */
+  const changeSession = (id: string) => {
     const { account } = calendar.workspace
     const accounts = [{ id, name: 'Personal', readOnly: false }]
     const again = { ...source, accounts, primaryAccountId: id } as CalendarSource
     account.connect({ ...account.state.source, calendar: again } as LiveSource)
   }
-  return { calendar, events, server, count, settled, signInAgain }
+  return { calendar, events, server, count, settled, changeSession }
 }
 
 test('a refresh shows the old events until the new reach as far, and when it fails', async () => {
@@ -59,14 +59,14 @@ test('a refresh shows the old events until the new reach as far, and when it fai
   expect([[...seen], events.state.error]).toEqual([[200], 'The line is cut.'])
 })
 
-test('a new sign-in reads what the one before could not, in an account that it reaches', async () => {
-  const { calendar, events, server, count, settled, signInAgain } = start({ total: 20 })
+test('another session reads what the one before could not, in an account that it reaches', async () => {
+  const { calendar, events, server, count, settled, changeSession } = start({ total: 20 })
   server.failing = true
   calendar.refresh()
   await settled()
   expect(events.state.error).toBe('The line is cut.')
   server.failing = false
-  signInAgain('b')
+  changeSession('b')
   await settled()
   expect([calendar.state.place.accountId, events.state.error, count()]).toEqual(['b', '', 20])
 })

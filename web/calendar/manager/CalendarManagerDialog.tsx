@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { CalendarChange, CalendarItem, CalendarManagerView, CalendarSettings } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isWritable } from '../../events/calendar-rights.ts'
@@ -43,9 +43,10 @@ export function CalendarManagerDialog({ source, account, onClose, onChanged }: C
   const [done, setDone] = useState('')
   const [deleting, setDeleting] = useState(false)
   const formId = useId()
+  const ask = useEffectEvent((signal: AbortSignal) => source.manager(account, signal))
   useEffect(() => {
-    load((signal) => source.manager(account, signal))
-  }, [source, account, load])
+    load((signal) => ask(signal))
+  }, [load])
 
   const calendar = view?.items.find(({ id }) => id === calendarId)
   const { changed, values } = form
