@@ -9,6 +9,7 @@ import { account, letter, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const anna = 'anna@tavro.test'
+const ben = 'ben@tavro.test'
 let mail: MailServer
 let service: TestPushService
 let tavro: Tavro
@@ -16,7 +17,9 @@ let tavro: Tavro
 let ahead = 0
 
 test.beforeEach(async ({ context }) => {
-  mail = await startMailServer({ accounts: [{ login: anna, password: 'tavro', displayName: 'Anna' }] })
+  mail = await startMailServer({
+    accounts: [anna, ben].map((login) => ({ login, password: 'tavro', displayName: login })),
+  })
   service = new TestPushService()
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-test-'))
   const options = { sessionDirectory, fetcher: service.fetcher, now: () => Date.now() + ahead }
@@ -156,6 +159,25 @@ test('who looks at a mailbox is told only of the others', async ({ context }) =>
   await push(JSON.stringify(payload))
   await push(JSON.stringify({ ...payload, scope: '0'.repeat(64) }))
   await expect.poll(() => shown(page)).toMatchObject([{ data: { kind: 'inbox', scope: '0'.repeat(64) } }])
+})
+
+test('who signs in after somebody else is never shown under that name', async ({ context }) => {
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await signIn(page, anna)
+  await turnOn(page)
+  await page.getByRole('checkbox', { name: 'Show notification details' }).check()
+  await context.clearCookies()
+  await page.reload()
+  await signIn(page, ben)
+  const push = await pusher(context, page)
+  mail.deliver(anna, letter(1))
+  mail.deliver(ben, letter(2, 'A secret'))
+  await expect.poll(() => service.received.length).toBe(1)
+  // As if both had come from servers that count their accounts alike.
+  const payload = { ...(service.received[0]!.payload as PushPayload), accountId: mail.account(ben).id }
+  await push(JSON.stringify(payload))
+  await expect.poll(() => shown(page)).toMatchObject([{ title: 'New mail in Tavro', data: { kind: 'inbox' } }])
 })
 
 test('a page that cannot be reached says so', async ({ page }) => {

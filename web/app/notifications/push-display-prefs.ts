@@ -10,6 +10,8 @@ export interface PushDisplayPrefs {
   sound: boolean
   /** "default" for the connection that has no id. */
   connectionId: string
+  /** The sign-in that previews are read with: whoever signs in after it may have an account of the same id. */
+  connectionVersion?: string
 }
 
 /** Another Tavro on this origin has a cache of its own. The worker's script lies beside the page. */

@@ -65,8 +65,8 @@ function deviceOf(session: PublicSession): PushDevice {
       await (await currentPushSubscription())?.unsubscribe()
     },
     display(scope, prefs) {
-      const connectionId = session.connectionId || 'default'
-      storePushDisplayPrefs(scope, prefs && { ...prefs, connectionId })
+      const { connectionId, connectionVersion } = session
+      storePushDisplayPrefs(scope, prefs && { ...prefs, connectionId: connectionId || 'default', connectionVersion })
     },
   }
 }

@@ -33,9 +33,9 @@ export async function showPushAlert(data: { json(): unknown } | null): Promise<v
   if (!pushed) return show('Tavro', { body: 'Open Tavro to check for new mail.', tag: 'tavro:push' })
   const { scope, accountId } = pushed
   if (await focusedHere(scope)) return
-  const { previews, sound, connectionId } = await pushPrefs(scope)
-  const connection = isConnectionId(pushed.connectionId) ? pushed.connectionId : connectionId
-  const summary = previews ? await pushSummary(accountId, connection).catch(() => undefined) : undefined
+  const { previews, sound, ...signIn } = await pushPrefs(scope)
+  if (isConnectionId(pushed.connectionId)) signIn.connectionId = pushed.connectionId
+  const summary = previews ? await pushSummary(accountId, signIn).catch(() => undefined) : undefined
   const alone = summary && summary.count <= 1
   await show(alone ? summary.sender : 'New mail in Tavro', {
     body: alone ? summary.subject : 'You have new mail.',
@@ -72,9 +72,13 @@ async function pushPrefs(scope: string): Promise<PushDisplayPrefs> {
     const cache = await caches.open(pushDisplayPrefsCacheName())
     const stored: unknown = await (await cache.match(pushDisplayPrefsUrl(scope)))?.json()
     if (!object(stored)) return nothing
-    const { previews, sound, connectionId } = stored
-    const connection = isConnectionId(connectionId) ? connectionId : ''
-    return { previews: previews === true, sound: sound === true, connectionId: connection }
+    const { previews, sound, connectionId, connectionVersion } = stored
+    return {
+      previews: previews === true,
+      sound: sound === true,
+      connectionId: isConnectionId(connectionId) ? connectionId : '',
+      connectionVersion: isConnectionId(connectionVersion) ? connectionVersion : undefined,
+    }
   } catch {
     return nothing
   }
@@ -85,9 +89,13 @@ function isConnectionId(value: unknown): value is string {
 }
 
 /** The newest unread mail, as the server tells whoever has the connection's cookie. */
-async function pushSummary(accountId: string, connectionId: string): Promise<Summary | undefined> {
+async function pushSummary(
+  accountId: string,
+  { connectionId, connectionVersion }: Pick<PushDisplayPrefs, 'connectionId' | 'connectionVersion'>,
+): Promise<Summary | undefined> {
   const query = new URLSearchParams({ accountId })
   if (connectionId && connectionId !== 'default') query.set('connectionId', connectionId)
+  if (connectionVersion) query.set('connectionVersion', connectionVersion)
   const reply = await fetch(besidePage(`api/push/latest?${query}`), {
     credentials: 'same-origin',
     cache: 'no-store',
