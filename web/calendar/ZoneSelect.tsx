@@ -1,3 +1,5 @@
+import { useMemo } from 'react'
+
 interface ZoneSelectProps {
   label: string
   /** Null chooses none. */
@@ -12,7 +14,15 @@ interface ZoneSelectProps {
 
 export function ZoneSelect(props: ZoneSelectProps) {
   const { label, value, none = 'Floating local time', zone, disabled, onChange } = props
-  const known = [zone, value, 'UTC', ...Intl.supportedValuesOf('timeZone')].filter((name) => typeof name === 'string')
+  // There are hundreds, in forms that are drawn again with every key that is pressed.
+  const zones = useMemo(() => {
+    const known = [zone, value, 'UTC', ...Intl.supportedValuesOf('timeZone')].filter((name) => typeof name === 'string')
+    return [...new Set(known)].sort().map((name) => (
+      <option key={name} value={name}>
+        {name.replaceAll('_', ' ')}
+      </option>
+    ))
+  }, [zone, value])
   return (
     <select
       aria-label={label}
@@ -21,11 +31,7 @@ export function ZoneSelect(props: ZoneSelectProps) {
       onChange={(event) => onChange(event.target.value || null)}
     >
       {none && <option value="">{none}</option>}
-      {[...new Set(known)].sort().map((name) => (
-        <option key={name} value={name}>
-          {name.replaceAll('_', ' ')}
-        </option>
-      ))}
+      {zones}
     </select>
   )
 }

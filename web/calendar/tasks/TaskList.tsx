@@ -1,4 +1,4 @@
-import { type CSSProperties, useRef } from 'react'
+import { type CSSProperties, memo, useRef } from 'react'
 import type { TaskSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
@@ -99,13 +99,15 @@ function Tasks() {
   }
 }
 
-function TaskRow({ task }: { task: TaskSummary }) {
+const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
   const calendar = useCalendar()
   const zone = useStore(calendar, ({ place }) => place.zone)
+  const calendarName = useStore(calendar, () => calendar.namesOf(task)[0])
+  const color = useStore(calendar, () => calendar.colorOf(task))
   const done = task.progress === 'completed'
   const facts = [
     dateText(task, zone),
-    calendar.namesOf(task)[0],
+    calendarName,
     task.priority > 0 && `Priority ${task.priority}`,
     task.recurring && 'Repeating',
     task.progress === 'cancelled' && 'Cancelled',
@@ -114,7 +116,7 @@ function TaskRow({ task }: { task: TaskSummary }) {
     <button
       type="button"
       className={done ? 'task-row done' : 'task-row'}
-      style={{ '--calendar-color': calendar.colorOf(task) } as CSSProperties}
+      style={{ '--calendar-color': color } as CSSProperties}
       onClick={() => calendar.openDialog({ kind: 'edit-task', task })}
     >
       <Icon name="check" />
@@ -122,7 +124,7 @@ function TaskRow({ task }: { task: TaskSummary }) {
       <small>{facts.filter(Boolean).join(' · ')}</small>
     </button>
   )
-}
+})
 
 function dateText(task: TaskSummary, zone: string): string {
   const timing = eventTiming(task, zone)
