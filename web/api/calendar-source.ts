@@ -75,7 +75,7 @@ export function calendarSource(session: PublicSession) {
     export: (accountId: string, options: CalendarExportOptions, signal?: AbortSignal) =>
       post('calendar-export', { accountId, options }, signal, 0),
     prepareImport: (accountId: string, format: 'ics' | 'json', text: string, signal?: AbortSignal) =>
-      post('calendar-import-file', { accountId, format, text }, signal),
+      post('calendar-import-file', { accountId, format, text }, signal, 0),
     previewImport: (accountId: string, entries: Record<string, unknown>[], signal?: AbortSignal) =>
       post('calendar-import-preview', { accountId, entries }, signal),
     importEntry: action('calendar-import'),

@@ -15,7 +15,8 @@ export const calendarTransferRoutes: Route[] = [
     [originCheck, csrf('Reconnect before downloading a calendar.'), body(EXPORT_LIMIT), noIdleLimit],
     ({ mailServer, body }) => new CalendarExport(mailServer, body.accountId).download(body.options),
   ),
-  write('api/calendar-import-file', importing, ({ mailServer, body }) =>
+  // A large file goes on to the mail server first, perhaps on a slow line.
+  write('api/calendar-import-file', [...importing, noIdleLimit], ({ mailServer, body }) =>
     new CalendarImport(mailServer, body.accountId).prepare(body.format, body.text),
   ),
   write('api/calendar-import-preview', importing, ({ mailServer, body }) =>
