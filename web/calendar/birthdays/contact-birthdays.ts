@@ -51,7 +51,7 @@ export class ContactBirthdays extends Store<BirthdayChoice> {
   }
 
   get shown(): { accountId: string; items: ContactBirthday[] } | undefined {
-    return this.state.enabled ? { accountId: this.accountId, items: this.list.items } : undefined
+    return this.contacts && this.state.enabled ? { accountId: this.accountId, items: this.list.items } : undefined
   }
 
   show(choice: Partial<BirthdayChoice>): void {

@@ -9,20 +9,27 @@ import { type FeedNotice, withSubscribedFeeds } from './subscribed-feeds.ts'
 
 const WEEK = { after: '2031-03-03T00:00:00', before: '2031-03-10T00:00:00', timeZone: 'Europe/Berlin' }
 
+interface Asked {
+  id: string
+  force: boolean
+  answer(titles: string[], more?: object): Promise<void>
+  fail(error: Error): void
+}
+
 /** A calendar with one event of its own and these subscriptions, whose hosts answer when the test says so. */
 function start(names: string[], changes: Partial<FeedSubscription> = {}) {
   const clock = new TestClock()
   const feeds = names.map((name) => ({ ...newFeedRecord(), ...changes, id: name, name }))
-  const asked: { id: string; answer(titles: string[], more?: object): Promise<void>; fail(error: Error): void }[] = []
+  const asked: Asked[] = []
   const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[] }
-  const events = (_: string, { id }: { id: string }) =>
+  const events = (_: string, { id, force }: Asked) =>
     new Promise<FeedEvents>((resolve, fail) => {
       const answer = (titles: string[], more = {}) => {
         const found = titles.map((title) => ({ id: title, title, description: '', location: '' }))
         resolve({ events: found, skippedTasks: 0, stale: false, lastSuccessAt: 1, ...more } as unknown as FeedEvents)
         return settled()
       }
-      asked.push({ id, answer, fail })
+      asked.push({ id, force, answer, fail })
     })
   const own = { ...emptyPage('1'), items: [{ id: 'own', title: 'Own' }] } as EventPage
   const source = {
@@ -36,8 +43,8 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}) {
     tell: (_, notices) => Object.assign(state, { notices }),
     arrived: () => state.arrivals++,
   })
-  const titles = async (wanted = {}) => {
-    const { items } = await shown.list('a', { ...WEEK, ...wanted })
+  const titles = async (wanted = {}, signal?: AbortSignal) => {
+    const { items } = await shown.list('a', { ...WEEK, ...wanted }, signal)
     return items.map(({ title }) => title)
   }
   return {
@@ -83,6 +90,9 @@ test('answers are kept until the next round, busy servers are asked again, and f
   expect(await titles({ query: ' LOW ' })).toEqual(['Own', 'Low'])
   expect(await titles({ position: 50 })).toEqual(['Own'])
   expect([asked.length, messages()]).toEqual([2, ['Tides: 2 tasks in this feed are not shown as calendar events.']])
+  // Its host is left alone until it is time, also when it is the chosen one.
+  expect(await titles({ calendarId: 'tavro:feed:Tides' })).toEqual(['Low', 'High'])
+  expect(asked.map(({ force }) => force)).toEqual([false, false])
 
   state.round++
   const refreshed = titles()
@@ -92,13 +102,44 @@ test('answers are kept until the next round, busy servers are asked again, and f
   expect(messages()).toEqual(['Tides: The line is cut.'])
 })
 
+test('a host that was silent until it failed is not waited for again', async () => {
+  const { clock, asked, titles } = start(['Tides'])
+  const listed = titles()
+  await clock.pass(1500)
+  await listed
+  asked[0]!.fail(new Error('The line is cut.'))
+  await clock.pass(0)
+  expect(await titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own'])
+})
+
+test('what nobody waits for any more is not asked for, and costs nothing that was known', async () => {
+  const { clock, asked, state, titles, messages } = start(['Tides', 'Moon'])
+  const listed = titles()
+  await clock.pass(0)
+  await asked[0]!.answer(['Low'])
+  await asked[1]!.answer(['Full'])
+  expect(await listed).toEqual(['Own', 'Low', 'Full'])
+  state.round++
+  const left = new AbortController()
+  const given = titles({}, left.signal).catch((error) => error.name)
+  await clock.pass(0)
+  left.abort()
+  expect(await given).toBe('AbortError')
+  await clock.pass(750)
+  expect(asked.map(({ id }) => id)).toEqual(['Tides', 'Moon', 'Tides'])
+  const again = titles()
+  await clock.pass(1500)
+  expect([await again, messages()]).toEqual([['Own', 'Low', 'Full'], []])
+  expect(asked).toHaveLength(4)
+})
+
 test('a hidden calendar is read only when it is chosen', async () => {
   const { clock, asked, titles, messages } = start(['Tides'], { visible: false })
   expect(await titles()).toEqual(['Own'])
   const chosen = titles({ calendarId: 'tavro:feed:Tides' })
   await clock.pass(0)
   await asked[0]!.answer(['Low'])
-  expect(await chosen).toEqual(['Low'])
+  expect([await chosen, asked[0]!.force]).toEqual([['Low'], true])
   expect(await titles({ calendarId: 'tavro:feed:Moon' })).toEqual([])
   expect(messages()).toEqual(['Subscriptions: This subscription was removed.'])
 })

@@ -49,13 +49,12 @@ interface Reading {
   isMissed: boolean
   /** Of those who wait for it: nobody asks for what nobody wants any more. */
   signals: AbortSignal[]
+  isGivenUp: boolean
 }
 
 interface Wanted {
   accountId: string
   range: FeedRange
-  /** A hidden calendar is read only when it is the chosen one. */
-  force: boolean
   signal: AbortSignal
 }
 
@@ -98,7 +97,7 @@ class SubscribedFeeds {
   readonly #reader: FeedReader
   readonly #lists = new Map<string, { round: number; items: Promise<FeedSubscription[]> }>()
   readonly #readings = new Map<string, Reading>()
-  /** They had their time already: nobody waits for them again before they have answered. */
+  /** They had their time already: nobody waits for them again before they have answered well. */
   readonly #late = new Set<string>()
   #cancelNews = () => {}
 
@@ -125,10 +124,10 @@ class SubscribedFeeds {
     signal = new AbortController().signal,
   ): Promise<SubscribedEvent[]> {
     const range = { from: epochMsOfBoundary(after, timeZone), to: epochMsOfBoundary(before, timeZone), timeZone }
-    const wanted = { accountId, range, force: Boolean(calendarId), signal }
     try {
       const feeds = chosen(await this.#subscriptions(accountId), calendarId)
-      const readings = feeds.map((feed) => this.#read(feed, wanted))
+      signal.throwIfAborted()
+      const readings = feeds.map((feed) => this.#read(feed, { accountId, range, signal }))
       await this.#waitFor(readings, signal)
       this.#tell(accountId, readings.flatMap(noticesOf))
       return readings.flatMap((reading) => eventsOf(accountId, reading, query))
@@ -159,24 +158,24 @@ class SubscribedFeeds {
     return (await this.#feeds.list(accountId)).items
   }
 
-  #read(feed: FeedSubscription, { accountId, range, force, signal }: Wanted): Reading {
-    const key = JSON.stringify([accountId, feed.id, feed.revision, range, force])
+  #read(feed: FeedSubscription, { accountId, range, signal }: Wanted): Reading {
+    const key = JSON.stringify([accountId, feed.id, feed.revision, range])
     const round = this.#reader.round()
     const known = this.#readings.get(key)
-    if (known?.round === round) {
+    if (known?.round === round && !known.isGivenUp) {
       known.signals.push(signal)
       return known
     }
     const { outcome = {} } = known ?? {}
     const ended = Promise.resolve()
-    const reading: Reading = { feed, round, outcome, ended, isOver: false, isMissed: false, signals: [signal] }
+    const state = { isOver: false, isMissed: false, isGivenUp: false }
+    const reading: Reading = { feed, round, outcome, ended, ...state, signals: [signal] }
     this.#readings.set(key, reading)
-    const { id, revision } = feed
+    const { id, revision, visible } = feed
     const request = async () => {
-      if (!reading.signals.every(({ aborted }) => aborted))
-        return this.#feeds.events(accountId, { id, revision, force, range })
-      this.#readings.delete(key)
-      return undefined
+      reading.isGivenUp = reading.signals.every(({ aborted }) => aborted)
+      // The server reads a hidden calendar only when it must.
+      return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force: !visible, range })
     }
     reading.ended = this.#queue.run(request).then(
       (answer) => answer && this.#came(reading, { answer }),
@@ -192,7 +191,7 @@ class SubscribedFeeds {
     const isNews = contentOf(outcome) !== contentOf(reading.outcome)
     reading.outcome = outcome
     reading.isOver = true
-    this.#late.delete(reading.feed.id)
+    if (!outcome.failure) this.#late.delete(reading.feed.id)
     if (!reading.isMissed || !isNews) return
     this.#cancelNews()
     this.#cancelNews = this.#reader.clock.after(GATHERING, this.#reader.arrived)
