@@ -33,6 +33,32 @@ test('the row that somebody reads stands still while days come above it, and thr
   expect(await row.boundingBox()).toEqual(place)
 })
 
+test('an empty day stays in sight while it is read again, and more dates are added with one key', async ({ page }) => {
+  await page.getByLabel('Search events').fill('nothing of this name')
+  const empty = page
+    .locator('.calendar-day-page:not([inert])')
+    .getByRole('button', { name: /^Add event on/ })
+    .first()
+  await empty.focus()
+  await page.route('**/api/calendar-events?*', async (route) => {
+    await new Promise((later) => setTimeout(later, 300))
+    await route.continue()
+  })
+  await page.evaluate(() => window.dispatchEvent(new Event('tavro-calendar-event-added')))
+  await expect(page.getByText('Loading events...')).toBeVisible()
+  await expect(page.getByText('Loading events...')).toBeHidden()
+  await expect(empty).toBeFocused()
+
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  const later = page.getByRole('button', { name: 'Later dates' })
+  for (const _ of [1, 2]) {
+    await expect(later).toBeEnabled()
+    await later.press('Enter')
+    await expect(later).toBeDisabled()
+    await expect(later).toBeFocused()
+  }
+})
+
 test('days are turned and weeks are scrolled, and both come to rest on what the heading says', async ({ page }) => {
   const heading = page.locator('.calendar-header > h1')
   const today = await page.getByLabel('Calendar date').inputValue()

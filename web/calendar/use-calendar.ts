@@ -77,7 +77,9 @@ export function useSchedule(events: LoadedEvents, { after }: DateRange): Schedul
   const { windows, loading, error } = useStore(events, (state) => state)
   const failed = Boolean(error || calendarsError)
   const isThere = calendarsReady && windows[0]?.after === after && windows[0].page !== null
-  return { busy: !failed && (loading || !isThere), failed, incomplete: !events.complete }
+  const incomplete = !events.complete
+  // What is read once more stays true until then.
+  return { busy: !failed && (!isThere || (loading && incomplete)), failed, incomplete }
 }
 
 /** Milliseconds since the epoch, looked at twice a minute. */

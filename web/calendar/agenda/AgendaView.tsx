@@ -3,6 +3,7 @@ import { addDays } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { dateOf, extendAgendaWindows, initialAgendaWindows } from '../event-windows.ts'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
@@ -61,13 +62,16 @@ function Agenda({ positionKey }: { positionKey: string }) {
     scroll.place(settled)
   })
 
+  const view = useRef<HTMLDivElement>(null)
+  useKeptFocus(view, loading, () => () => view.current?.querySelector('footer button') ?? scroller.current)
+
   const goBeyond = (direction: 1 | -1) => {
     scroll.release()
     extend(direction)
   }
   const undated = index.undatedEvents.length + index.undatedTasks.length
   return (
-    <div className="agenda">
+    <div ref={view} className="agenda">
       {error && (
         <Alert
           action={
