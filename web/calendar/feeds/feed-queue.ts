@@ -9,6 +9,12 @@ const TURN = 750
 const FIRST_WAIT = 250
 const MOST_RETRIES = 6
 
+interface Turn {
+  signal?: AbortSignal
+  /** Its host is known for not answering: nobody stands behind it. */
+  isSlow?(): boolean
+}
+
 /** The server reads two feeds at once for everybody: one page asks for one at a time, and again while it is busy. */
 export class FeedQueue {
   readonly #clock: Clock
@@ -18,9 +24,12 @@ export class FeedQueue {
     this.#clock = clock
   }
 
-  run<Answer>(request: () => Promise<Answer>, signal = new AbortController().signal): Promise<Answer> {
+  run<Answer>(
+    request: () => Promise<Answer>,
+    { signal = new AbortController().signal, isSlow = () => false }: Turn = {},
+  ): Promise<Answer> {
     const answer = this.#last.then(() => this.#patiently(request, signal))
-    const turn = this.#last.then(() => new Promise<void>((end) => this.#clock.after(TURN, end)))
+    const turn = this.#last.then(() => new Promise<void>((end) => this.#clock.after(isSlow() ? 0 : TURN, end)))
     this.#last = Promise.race([turn, answer]).catch(() => {})
     return answer
   }
@@ -42,6 +51,6 @@ export class FeedQueue {
 export function withFeedQueue(feeds: Feeds, queue: FeedQueue): Feeds {
   return {
     ...feeds,
-    events: (account, wanted, signal) => queue.run(() => feeds.events(account, wanted, signal), signal),
+    events: (account, wanted, signal) => queue.run(() => feeds.events(account, wanted, signal), { signal }),
   }
 }

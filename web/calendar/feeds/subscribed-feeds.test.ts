@@ -102,14 +102,18 @@ test('answers are kept until the next round, busy servers are asked again, and f
   expect(messages()).toEqual(['Tides: The line is cut.'])
 })
 
-test('a host that was silent until it failed is not waited for again', async () => {
-  const { clock, asked, titles } = start(['Tides'])
+test('nobody waits again for a host that was silent until it failed, nor stands behind it', async () => {
+  const { clock, asked, titles } = start(['Tides', 'Moon'])
   const listed = titles()
-  await clock.pass(1500)
-  await listed
+  await clock.pass(750)
+  await asked[1]!.answer(['Full'])
+  await clock.pass(750)
+  expect(await listed).toEqual(['Own', 'Full'])
   asked[0]!.fail(new Error('The line is cut.'))
+  const longer = titles({ before: '2031-03-11T00:00:00' })
   await clock.pass(0)
-  expect(await titles({ before: '2031-03-11T00:00:00' })).toEqual(['Own'])
+  await asked[3]!.answer(['Full', 'New'])
+  expect(await longer).toEqual(['Own', 'Full', 'New'])
 })
 
 test('what nobody waits for any more is not asked for, and costs nothing that was known', async () => {

@@ -177,7 +177,7 @@ class SubscribedFeeds {
       // The server reads a hidden calendar only when it must.
       return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force: !visible, range })
     }
-    reading.ended = this.#queue.run(request).then(
+    reading.ended = this.#queue.run(request, { isSlow: () => this.#late.has(id) }).then(
       (answer) => answer && this.#came(reading, { answer }),
       (error) => {
         const failure = messageOf(error, 'This subscription could not load.')
