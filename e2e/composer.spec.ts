@@ -254,6 +254,9 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   await composer.getByLabel('Undo send').selectOption('Off')
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test (550')
+  // All of it is saved already.
+  await expect(composer.getByRole('button', { name: 'Save draft' })).toBeEnabled()
+  await expect(composer.getByRole('button', { name: 'Close without saving changes' })).toBeHidden()
   expect([(await folder(mail, MIRA, 'Drafts')).length, (await folder(mail, MIRA, 'Sent Items')).length]).toEqual([1, 0])
 
   await composer.getByLabel('Recipient').fill(JONAS)

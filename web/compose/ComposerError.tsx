@@ -1,3 +1,4 @@
+import { isSaved } from './in-tab-drafts.ts'
 import { discard, saveAsCopy } from './saving.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
@@ -7,6 +8,7 @@ export function ComposerError() {
   const error = useComposerState((state) => state.error)
   const busy = useComposerState((state) => state.busy || state.sending)
   const pending = useComposerState((state) => state.record?.draft.submissionPending === true)
+  const unsaved = useComposerState(({ error, record }) => error !== '' && record !== null && !isSaved(record))
   const canCopy = useComposerState((state) => state.canCopy)
   const filesWait = useComposerState(({ files, record }) => files.work !== null || !!record?.pendingFileNames.length)
 
@@ -22,9 +24,11 @@ export function ComposerError() {
           Keeps this text and formatting in a separate draft. Unavailable files must be attached again.
         </p>
       )}
-      <button type="button" disabled={busy} onClick={() => discard(composer)}>
-        {pending ? 'Close and check later' : 'Close without saving changes'}
-      </button>
+      {(pending || unsaved) && (
+        <button type="button" disabled={busy} onClick={() => discard(composer)}>
+          {pending ? 'Close and check later' : 'Close without saving changes'}
+        </button>
+      )}
     </div>
   )
 }

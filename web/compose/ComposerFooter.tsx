@@ -1,6 +1,7 @@
 import { Icon } from '../ui/Icon.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
+import { isSaved } from './in-tab-drafts.ts'
 import { send } from './sending.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
@@ -35,12 +36,13 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
 }
 
 function SaveButton({ primary }: { primary: boolean }) {
-  const disabled = useComposerState((state) => state.busy || isOccupied(state) || isPending(state))
+  const pending = useComposerState(isPending)
+  const disabled = useComposerState((state) => state.busy || isOccupied(state)) || pending
   const busy = useComposerState((state) => state.busy)
-  const failed = useComposerState((state) => state.error !== '' && !isPending(state))
+  const failed = useComposerState(({ error, record }) => error !== '' && record !== null && !isSaved(record))
   return (
     <button type="submit" className={primary ? 'primary' : 'button'} disabled={disabled}>
-      {busy ? 'Saving...' : failed ? 'Retry save' : 'Save draft'}
+      {busy ? 'Saving...' : failed && !pending ? 'Retry save' : 'Save draft'}
     </button>
   )
 }
