@@ -52,6 +52,17 @@ test.describe('on a phone', () => {
     await row.click()
     await page.getByRole('button', { name: 'Back to inbox' }).click()
     await expect(row).toBeVisible()
-    await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+    const atStart = () => expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+    await atStart()
+
+    // Neither does a message that was open when the page was loaded again.
+    await row.click()
+    await expect(heading).toBeVisible()
+    await page.reload()
+    await expect(row).toBeVisible()
+    await atStart()
+    await page.goForward()
+    await atStart()
+    await expect(row).toBeVisible()
   })
 })

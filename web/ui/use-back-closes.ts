@@ -10,14 +10,22 @@ export function useBackCloses(open: boolean, close: () => void): void {
   useEffect(() => {
     if (!open || !narrow.matches) return
     covering++
-    // Reloaded, the page stands on its own entry already.
     if (!history.state?.covers) history.pushState({ covers: true }, '')
     window.addEventListener('popstate', close)
     return () => {
       covering--
       window.removeEventListener('popstate', close)
       // What opens in its place, as the contact behind a message, takes the entry over.
-      setTimeout(() => covering === 0 && history.state?.covers && history.back())
+      setTimeout(leaveEmptyEntry)
     }
   }, [open, close])
 }
+
+/** The entry of something that is closed must not take one press of Back. */
+function leaveEmptyEntry(): void {
+  if (covering === 0 && history.state?.covers) history.back()
+}
+
+// A reload, or the browser's Forward, comes back to the entry, but not to what was open.
+leaveEmptyEntry()
+window.addEventListener('popstate', leaveEmptyEntry)
