@@ -1,12 +1,12 @@
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
 import { CalendarAttachments } from './attachments/calendar-attachments.ts'
-import { CalendarAvailability } from './calendar-availability.ts'
-import { CalendarManagement } from './calendar-management.ts'
-import { CalendarReminders } from './calendar-reminders.ts'
-import { CalendarsJmap } from './calendars.ts'
-import { EventEditor } from './event-editor.ts'
-import { listEvents } from './event-range.ts'
+import { CalendarManagement } from './calendars/calendar-management.ts'
+import { CalendarsJmap } from './calendars/calendars.ts'
+import { EventEditor } from './events/event-editor.ts'
+import { listEvents } from './events/event-range.ts'
+import { CalendarAvailability } from './guests/calendar-availability.ts'
+import { CalendarReminders } from './reminders/calendar-reminders.ts'
 
 /** A long description and many guests. */
 const EVENT_LIMIT = 131_072

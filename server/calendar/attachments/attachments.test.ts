@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
-import { CalendarsJmap } from '../calendars.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
 import { anna, ben, families } from '../testing.ts'
 import { attachmentFileName, CalendarAttachments } from './calendar-attachments.ts'
 import { davEntries } from './dav-answers.ts'

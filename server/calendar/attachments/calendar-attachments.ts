@@ -6,7 +6,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { fetchBytes, REQUEST_TIMEOUT, trustedUrl } from '../../jmap/protocol.ts'
-import { CalendarActions } from '../calendar-actions.ts'
+import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { CalendarDav, discard } from './calendar-dav.ts'
 
 /** What a server adds to a file on its way. */

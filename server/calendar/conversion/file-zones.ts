@@ -1,7 +1,7 @@
 import { findIana } from 'windows-iana'
 import { ruleStarts } from '../../../shared/recurrence.ts'
 import { isZone, localTime, stamp } from '../local-time.ts'
-import { recurrenceFromText } from '../recurrence-text.ts'
+import { recurrenceFromText } from '../recurrence/recurrence-text.ts'
 import { type Component, valueIn } from './icalendar-text.ts'
 
 /**

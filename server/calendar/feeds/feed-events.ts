@@ -4,11 +4,11 @@ import type { FeedEvent, FeedExpansion, FeedRange } from '../../../shared/calend
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { cut } from '../calendar-records.ts'
+import { cut } from '../calendars/calendar-records.ts'
 import { fromIcalendar } from '../conversion/from-icalendar.ts'
 import { type ICalendar, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
-import { type Occurrence, type OccurrenceWindow, occurrences } from '../occurrences.ts'
+import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'
 import { FEED_BYTES } from './feed-address.ts'
 
 const LONGEST_RANGE = 31_622_400_000

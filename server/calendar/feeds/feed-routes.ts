@@ -4,7 +4,7 @@ import { body, csrf, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import { CalendarsJmap } from '../calendars.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
 import type { OpenStreams } from '../notices/open-streams.ts'
 import type { FeedService } from './feed-service.ts'
 

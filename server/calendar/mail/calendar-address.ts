@@ -1,5 +1,5 @@
 import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
-import { participantsOf } from '../calendar-records.ts'
+import { participantsOf } from '../calendars/calendar-records.ts'
 
 const LONGEST_ADDRESS = 2048
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for

@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import type { MeetingUpdatePreview } from '../../../shared/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { CalendarsJmap } from '../calendars.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
 import { anna, families } from '../testing.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'

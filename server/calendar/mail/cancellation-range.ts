@@ -2,7 +2,7 @@ import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, whole } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isLocalTime, placed } from '../local-time.ts'
-import { occurrences } from '../occurrences.ts'
+import { occurrences } from '../recurrence/occurrences.ts'
 
 const MOST_DATES = 10_000
 

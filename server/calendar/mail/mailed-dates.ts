@@ -1,9 +1,9 @@
 import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
-import type { CalendarActions } from '../calendar-actions.ts'
+import type { CalendarActions } from '../calendars/calendar-actions.ts'
 import { inZone, isLocalTime, localTime, stamp } from '../local-time.ts'
-import { dateOfSeries } from '../series-dates.ts'
+import { dateOfSeries } from '../recurrence/series-dates.ts'
 
 export const cancellationChanged = () =>
   new Failure(

@@ -9,11 +9,11 @@ import { callMethod } from '../../jmap/method-call.ts'
 import { canonicalJson, isRevision } from '../../jmap/revision.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { cut } from '../calendar-records.ts'
-import { isCalendarId } from '../calendars.ts'
+import { cut } from '../calendars/calendar-records.ts'
+import { isCalendarId } from '../calendars/calendars.ts'
 import { hasMovedDates, withFileStarts } from '../conversion/file-starts.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
-import { eventFingerprint } from '../event-changes.ts'
+import { eventFingerprint } from '../events/event-changes.ts'
 
 const MOST_FILES = 5
 const LARGEST_FILE = 524_288

@@ -9,9 +9,9 @@ import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
 import { isRevision } from '../../jmap/revision.ts'
-import { eventChanged, memberIds, type Snapshot } from '../calendar-actions.ts'
-import { calendarContentFingerprint, eventFingerprint } from '../event-changes.ts'
-import { dateOfSeries } from '../series-dates.ts'
+import { eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
+import { calendarContentFingerprint, eventFingerprint } from '../events/event-changes.ts'
+import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, snoozedBy, summaryOf } from './notice-detail.ts'
 
 const MOST_OPERATIONS = 50

@@ -1,6 +1,6 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { exceptionWith } from '../series-exceptions.ts'
+import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { alertsCountedFrom } from './task-fields.ts'
 import { dueAt, taskOccurrence } from './task-occurrences.ts'
 

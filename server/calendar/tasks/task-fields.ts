@@ -4,8 +4,8 @@ import { plainLine, plainText } from '../../../shared/plain-text.ts'
 import { type Check, isBoolean, listOf, record } from '../../../shared/record.ts'
 import type { TaskEditorFields } from '../../../shared/tasks.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { repeats } from '../calendar-records.ts'
-import { isCalendarList, isTitle, isUnique } from '../event-fields.ts'
+import { repeats } from '../calendars/calendar-records.ts'
+import { isCalendarList, isTitle, isUnique } from '../events/event-fields.ts'
 import { taskRepeat, taskTimes } from './task-schedule.ts'
 
 const LONGEST_TITLE = 1000

@@ -1,8 +1,8 @@
 import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { repeats } from '../calendar-records.ts'
+import { repeats } from '../calendars/calendar-records.ts'
 import { inZone, localTime, placed, stamp } from '../local-time.ts'
-import { dateOfSeries } from '../series-dates.ts'
+import { dateOfSeries } from '../recurrence/series-dates.ts'
 
 const zoneOf = ({ showWithoutTime, timeZone }: JsonObject) =>
   showWithoutTime === true || !timeZone ? undefined : String(timeZone)

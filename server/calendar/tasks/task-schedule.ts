@@ -2,9 +2,9 @@ import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, whole } from '../../../shared/json.ts'
 import type { TaskRepeat } from '../../../shared/tasks.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { repeats } from '../calendar-records.ts'
-import { same } from '../event-changes.ts'
-import { FREQUENCIES } from '../event-fields.ts'
+import { repeats } from '../calendars/calendar-records.ts'
+import { same } from '../events/event-changes.ts'
+import { FREQUENCIES } from '../events/event-fields.ts'
 import { isZone, localTime, placed } from '../local-time.ts'
 
 export interface TaskTimes {

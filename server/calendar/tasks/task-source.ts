@@ -2,7 +2,7 @@ import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isZone, localTime } from '../local-time.ts'
-import { icalendarTime, recurrenceFromText, type SeriesTime } from '../recurrence-text.ts'
+import { icalendarTime, recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
 
 const MOST_ROWS = 1000
 const RULE = /^[A-Za-z0-9;=,+-]{1,8192}$/

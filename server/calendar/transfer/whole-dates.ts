@@ -1,6 +1,6 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { dateOfSeries, isOfSeries } from '../series-dates.ts'
+import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
 import { hasTooMuchInDates } from './calendar-tree.ts'
 import { LEFT_OUT } from './import-entry.ts'
 

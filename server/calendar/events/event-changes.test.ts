@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
-import type { JsonObject } from '../../shared/json.ts'
-import { canonicalJson } from '../jmap/revision.ts'
-import { normalizeAlerts, reminderFields, reminderSummary } from './calendar-alerts.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { canonicalJson } from '../../jmap/revision.ts'
+import { normalizeAlerts, reminderFields, reminderSummary } from '../reminders/calendar-alerts.ts'
 import { calendarContentFingerprint, differences, eventFingerprint } from './event-changes.ts'
 
 const timed = { start: '2025-01-01T10:00:00', duration: 'PT1H', title: 'Walk' }

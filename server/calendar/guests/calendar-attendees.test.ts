@@ -1,9 +1,9 @@
 import { afterAll, describe, expect, test } from 'vitest'
-import type { GuestEntry } from '../../shared/calendar.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { CalendarActions } from './calendar-actions.ts'
+import type { GuestEntry } from '../../../shared/calendar.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { CalendarActions } from '../calendars/calendar-actions.ts'
+import { anna, ben, families } from '../testing.ts'
 import { attendeePatch, attendeeView } from './calendar-attendees.ts'
-import { anna, ben, families } from './testing.ts'
 
 const servers = await families()
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))

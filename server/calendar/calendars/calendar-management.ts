@@ -4,12 +4,12 @@ import type {
   CalendarManagerView,
   CalendarSettings,
   EventActionResult,
-} from '../../shared/calendar.ts'
-import { object } from '../../shared/json.ts'
-import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../shared/record.ts'
-import { CALENDARS } from '../jmap/capabilities.ts'
-import type { JmapConnection } from '../jmap/connection.ts'
-import { Failure } from '../jmap/failure.ts'
+} from '../../../shared/calendar.ts'
+import { object } from '../../../shared/json.ts'
+import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../../shared/record.ts'
+import { CALENDARS } from '../../jmap/capabilities.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
 import {
   createObject,
   destroyObject,
@@ -17,10 +17,10 @@ import {
   type WriteWords,
   type Written,
   writeOptions,
-} from '../jmap/object-write.ts'
+} from '../../jmap/object-write.ts'
+import { isZone, zoneId } from '../local-time.ts'
 import { CalendarActions } from './calendar-actions.ts'
 import { type CalendarsJmap, isCalendarId } from './calendars.ts'
-import { isZone, zoneId } from './local-time.ts'
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
 const CONTROL = /[\u0000-\u001f\u007f]/

@@ -1,7 +1,7 @@
-import { applyOverride, overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { ruleStarts } from '../../shared/recurrence.ts'
-import { localTime, placed, stamp } from './local-time.ts'
+import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { ruleStarts } from '../../../shared/recurrence.ts'
+import { localTime, placed, stamp } from '../local-time.ts'
 
 /** One date of an event or task, in milliseconds. */
 export interface Occurrence {

@@ -1,6 +1,6 @@
-import type { EventAttachment } from '../../shared/calendar.ts'
-import { type JsonObject, object, text, whole } from '../../shared/json.ts'
-import type { ServerEntry } from '../config-types.ts'
+import type { EventAttachment } from '../../../shared/calendar.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import type { ServerEntry } from '../../config-types.ts'
 
 const FILE_RELATIONS = ['enclosure', 'attachment']
 const OWN_FILES = '/dav/file/'

@@ -1,5 +1,5 @@
-import { type JsonObject, object } from '../../shared/json.ts'
-import { isLocalTime, stamp } from './local-time.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { isLocalTime, stamp } from '../local-time.ts'
 
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
 

@@ -1,8 +1,8 @@
-import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../shared/calendar.ts'
-import { type JsonObject, object, text, trueKeys, whole } from '../../shared/json.ts'
-import type { ServerEntry } from '../config-types.ts'
-import { reminderSummary } from './calendar-alerts.ts'
-import { eventAttachments } from './calendar-links.ts'
+import type { CalendarItem, EventDetail, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
+import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
+import type { ServerEntry } from '../../config-types.ts'
+import { eventAttachments } from '../events/calendar-links.ts'
+import { reminderSummary } from '../reminders/calendar-alerts.ts'
 
 const COLOR = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{1,30})$/i
 const LONGEST_TEXT = 1000

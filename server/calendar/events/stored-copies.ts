@@ -1,7 +1,7 @@
-import { overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text, whole } from '../../shared/json.ts'
-import type { Failure } from '../jmap/failure.ts'
-import type { CalendarActions, Snapshot } from './calendar-actions.ts'
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import type { Failure } from '../../jmap/failure.ts'
+import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
 
 const PAGE = 50
 

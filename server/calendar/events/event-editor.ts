@@ -1,11 +1,11 @@
-import type { EventActionResult, EventEditorView, EventTarget } from '../../shared/calendar.ts'
-import { overrideAt, withoutOccurrenceReminders } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { type Check, isAnything, oneOf, optional, record } from '../../shared/record.ts'
-import type { JmapConnection } from '../jmap/connection.ts'
-import { Failure } from '../jmap/failure.ts'
-import { createObject, destroyObject, updateObject } from '../jmap/object-write.ts'
-import { isRevision } from '../jmap/revision.ts'
+import type { EventActionResult, EventEditorView, EventTarget } from '../../../shared/calendar.ts'
+import { overrideAt, withoutOccurrenceReminders } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { type Check, isAnything, oneOf, optional, record } from '../../../shared/record.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { createObject, destroyObject, updateObject } from '../../jmap/object-write.ts'
+import { isRevision } from '../../jmap/revision.ts'
 import {
   address,
   CalendarActions,
@@ -15,15 +15,15 @@ import {
   memberIds,
   participantAddress,
   type Snapshot,
-} from './calendar-actions.ts'
-import { noDefaults } from './calendar-alerts.ts'
-import { areGuestsStored, attendeePatch } from './calendar-attendees.ts'
-import { participantsOf, repeats } from './calendar-records.ts'
-import { isCalendarId } from './calendars.ts'
+} from '../calendars/calendar-actions.ts'
+import { participantsOf, repeats } from '../calendars/calendar-records.ts'
+import { isCalendarId } from '../calendars/calendars.ts'
+import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
+import { isLocalTime } from '../local-time.ts'
+import { exceptionWith } from '../recurrence/series-exceptions.ts'
+import { noDefaults } from '../reminders/calendar-alerts.ts'
 import { differences, eventFingerprint } from './event-changes.ts'
 import { editable, eventFields } from './event-fields.ts'
-import { isLocalTime } from './local-time.ts'
-import { exceptionWith } from './series-exceptions.ts'
 
 /** What says which event a change is about; the editor's fields are checked in words of their own. */
 interface Change extends Omit<EventTarget, 'notifyParticipants'> {

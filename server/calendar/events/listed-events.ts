@@ -1,12 +1,12 @@
-import { type OverridePatch, overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { ruleStarts } from '../../shared/recurrence.ts'
-import { repeats } from './calendar-records.ts'
+import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { ruleStarts } from '../../../shared/recurrence.ts'
+import { repeats } from '../calendars/calendar-records.ts'
+import { inZone, placed } from '../local-time.ts'
+import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { onClockOf } from '../recurrence/series-exceptions.ts'
+import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
 import { same } from './event-changes.ts'
-import { inZone, placed } from './local-time.ts'
-import { dateOfSeries } from './series-dates.ts'
-import { onClockOf } from './series-exceptions.ts'
-import { taskOccurrence, unverifiedOccurrence } from './tasks/task-occurrences.ts'
 
 export interface ListedDates {
   /** What the mail server lists, dates of series among it. */

@@ -1,10 +1,10 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import type { EventEditorView, EventSummary } from '../../shared/calendar.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { CalendarsJmap } from './calendars.ts'
+import type { EventEditorView, EventSummary } from '../../../shared/calendar.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
+import { anna, ben, type Family, families, zone } from '../testing.ts'
 import { EventEditor } from './event-editor.ts'
 import { listEvents } from './event-range.ts'
-import { anna, ben, type Family, families, zone } from './testing.ts'
 
 const servers = await families()
 beforeEach(() => {

@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto'
-import { overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
-import { canonicalJson } from '../jmap/revision.ts'
-import { normalizeAlerts } from './calendar-alerts.ts'
-import { zoneId } from './local-time.ts'
-import { dateOfSeries } from './series-dates.ts'
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { canonicalJson } from '../../jmap/revision.ts'
+import { zoneId } from '../local-time.ts'
+import { dateOfSeries } from '../recurrence/series-dates.ts'
+import { normalizeAlerts } from '../reminders/calendar-alerts.ts'
 
 /** Says exactly which event or task somebody was shown: a later write quotes it, and a changed object has another. */
 export function eventFingerprint(event: unknown): string {

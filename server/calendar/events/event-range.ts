@@ -1,12 +1,12 @@
-import type { EventPage, EventRange } from '../../shared/calendar.ts'
-import { type JsonObject, text, whole } from '../../shared/json.ts'
-import { invalidAnswer, isIdList } from '../jmap/answers.ts'
-import { Failure } from '../jmap/failure.ts'
-import { fromAnswer } from '../jmap/joint-reads.ts'
-import { nextPosition } from '../jmap/paged-read.ts'
-import { eventSummary, taskSummary } from './calendar-records.ts'
-import { type CalendarsJmap, stateOf } from './calendars.ts'
-import { isLocalTime, isZone, placed } from './local-time.ts'
+import type { EventPage, EventRange } from '../../../shared/calendar.ts'
+import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { nextPosition } from '../../jmap/paged-read.ts'
+import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
+import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
+import { isLocalTime, isZone, placed } from '../local-time.ts'
 
 const LONGEST_RANGE = 62
 const PAGE = 400

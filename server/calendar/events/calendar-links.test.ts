@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { EventAttachment } from '../../shared/calendar.ts'
-import type { ServerEntry } from '../config-types.ts'
+import type { EventAttachment } from '../../../shared/calendar.ts'
+import type { ServerEntry } from '../../config-types.ts'
 import { eventAttachments } from './calendar-links.ts'
 
 const server: ServerEntry = {

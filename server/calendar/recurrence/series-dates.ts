@@ -1,5 +1,5 @@
-import { applyOverride, type OverridePatch } from '../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import { applyOverride, type OverridePatch } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
 
 /** What a date of a series never has for itself. */
 const OF_SERIES = [

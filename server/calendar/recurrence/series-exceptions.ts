@@ -1,9 +1,9 @@
-import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../shared/calendar-overrides.ts'
-import { type JsonObject, object } from '../../shared/json.ts'
-import { Failure } from '../jmap/failure.ts'
-import { participantsOf } from './calendar-records.ts'
-import { same } from './event-changes.ts'
-import { inZone } from './local-time.ts'
+import { mergeOverride, type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { participantsOf } from '../calendars/calendar-records.ts'
+import { same } from '../events/event-changes.ts'
+import { inZone } from '../local-time.ts'
 import { dateOfSeries, isComplete, isOfSeries, ownMembers } from './series-dates.ts'
 
 /**

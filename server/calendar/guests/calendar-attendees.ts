@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { GuestEntry } from '../../shared/calendar.ts'
-import { type JsonObject, object, text, trueKeys } from '../../shared/json.ts'
-import { type Check, isAnything, isBoolean, record } from '../../shared/record.ts'
-import { Failure } from '../jmap/failure.ts'
-import { address, type CalendarActions } from './calendar-actions.ts'
+import type { GuestEntry } from '../../../shared/calendar.ts'
+import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type Check, isAnything, isBoolean, record } from '../../../shared/record.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { address, type CalendarActions } from '../calendars/calendar-actions.ts'
 
 const MOST_GUESTS = 200
 const LONGEST_NAME = 1000
