@@ -12,7 +12,8 @@ import { isRevision } from '../../jmap/revision.ts'
 import { eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { calendarContentFingerprint, eventFingerprint } from '../events/event-changes.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
-import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, snoozedBy, summaryOf } from './notice-detail.ts'
+import { type AlertInspection, type AskedNotice, CalendarNoticeDetail, summaryOf } from './notice-detail.ts'
+import { SNOOZED, snoozedBy } from './snoozed-date.ts'
 
 const MOST_OPERATIONS = 50
 const LONGEST_SNOOZE = 24 * 60
@@ -196,7 +197,7 @@ function alertChange(
   if (parents.length > 0) delete all[alertId]
   else all[alertId] = { ...definition, ...current, acknowledged: utc(now) }
 
-  const snoozeId = kind === 'snooze' ? `tavro-${operationId}` : null
+  const snoozeId = kind === 'snooze' ? SNOOZED + operationId : null
   if (snoozeId !== null) {
     if (Object.hasOwn(all, snoozeId)) throw changed()
     all[snoozeId] = snoozeAlert(now + Number(minutes) * 60_000, parents.length > 0 ? parents : [alertId])

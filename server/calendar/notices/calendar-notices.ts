@@ -7,6 +7,7 @@ import { followRedirects, REDIRECTS, trustedUrl, USER_AGENT } from '../../jmap/p
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { isLocalTime } from '../local-time.ts'
 import { EventDecoder } from './event-decoder.ts'
+import { SNOOZED } from './snoozed-date.ts'
 
 const MOST_ACCOUNTS = 100
 const LONGEST_ID = 2048
@@ -113,12 +114,16 @@ async function relay(
 ): Promise<void> {
   const events = new EventDecoder()
   const text = new TextDecoder('utf-8', { fatal: true })
+  const snoozed = new Set<string>()
   for await (const chunk of body) {
     if (chunk.byteLength > LARGEST_CHUNK) throw invalid('The calendar notification stream exceeded its chunk limit.')
     heard()
     for (const { event, data } of events.push(text.decode(chunk, { stream: true }))) {
       const notice = event === 'calendarAlert' && calendarNotice(parsed(data), accounts)
-      if (notice) await receive(notice)
+      if (!notice || snoozed.has(notice.alertId)) continue
+      // That of a series may be told for each of its dates, thousands at once.
+      if (notice.alertId.startsWith(SNOOZED)) snoozed.add(notice.alertId)
+      await receive(notice)
     }
   }
 }

@@ -1,6 +1,6 @@
 import type { EventSummary, TaskSummary } from '../../../shared/calendar.ts'
 import { overrideAt } from '../../../shared/calendar-overrides.ts'
-import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
 import type { AlertDetail, CalendarAlertNotice } from '../../../shared/reminders.ts'
 import { foundObjects } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -11,6 +11,7 @@ import { dateMeant } from '../events/listed-events.ts'
 import { isZone } from '../local-time.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice } from './calendar-notices.ts'
+import { alertOf, snoozedBy, snoozedDate } from './snoozed-date.ts'
 
 /** In milliseconds: clocks differ a little. */
 const EARLY = 1000
@@ -76,7 +77,8 @@ export class CalendarNoticeDetail {
     if (base?.uid !== told.uid) throw gone()
 
     const { recurrenceId: named } = told
-    const notice = named !== null && calendars.legacy ? { ...told, recurrenceId: dateMeant(base, named) } : told
+    const meant = named !== null && calendars.legacy ? dateMeant(base, named) : named
+    const notice = { ...told, recurrenceId: snoozedDate(base, told.alertId, zone) ?? meant }
     const event = notice.recurrenceId ? await this.#date(base, notice.recurrenceId, zone, state) : base
     const holders = await this.#calendars(event, state)
     const subscribed = holders.filter(
@@ -129,19 +131,6 @@ function candidates(event: JsonObject, alertId: string, calendars: JsonObject[],
     const isOfThese = snoozedBy(own).some((parent) => alertOf(defaults, parent))
     return own && isOfThese ? [{ ...own, zone: zoneOf(calendar) }] : []
   })
-}
-
-function alertOf(alerts: unknown, id: string): JsonObject | undefined {
-  const alert = object(alerts) && Object.hasOwn(alerts, id) ? alerts[id] : undefined
-  return object(alert) ? alert : undefined
-}
-
-/** The reminders that a snoozed one repeats. */
-export function snoozedBy(alert: JsonObject | undefined): string[] {
-  const related = object(alert?.relatedTo) ? Object.entries(alert.relatedTo) : []
-  return related
-    .filter(([, relation]) => object(relation) && trueKeys(relation.relation).includes('snooze'))
-    .map(([id]) => id)
 }
 
 function isDue(event: JsonObject, alert: ActiveAlert): boolean {

@@ -140,6 +140,27 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
     await streaming
   })
 
+  test('the snoozed reminder of one date of a series comes once, for that date', async () => {
+    const start = clock(3 - 2 * 24 * 60)
+    const today = Temporal.PlainDateTime.from(start).add({ days: 2 }).toString({ smallestUnit: 'second' })
+    const id = await put({ title: 'Stand-up', start, alerts: alerts('-PT5M'), recurrenceRule: { frequency: 'daily' } })
+    const { snoozeId } = await actions.save(await act(noticeOf(id, today), { kind: 'snooze', minutes: 60 }))
+    const told: CalendarAlertNotice[] = []
+    const stop = new AbortController()
+    const later = await put({ title: 'After it', start: clock(65), alerts: alerts('PT0S') })
+    await streamCalendarNotices(connection, {
+      accounts: [accountId],
+      signal: stop.signal,
+      ready: () => mail.clock.advance(70 * 60_000),
+      receive: (notice) => (notice.id === later ? stop.abort() : notice.id === id && told.push(notice)),
+    })
+    expect(told.map(({ alertId }) => alertId)).toEqual([snoozeId])
+    const alert = (stored(id).alerts as Record<string, JsonObject>)[snoozeId!]
+    const due = { '@type': 'AbsoluteTrigger', when: Temporal.Now.instant().toString({ smallestUnit: 'second' }) }
+    await change(id, { [`alerts/${snoozeId}`]: { ...alert, trigger: due } })
+    expect(await detail.resolve(told[0]!, 'notify', zone)).toMatchObject({ item: { recurrenceId: today } })
+  })
+
   test('the reminder of a moved date is found and dismissed there, and that of the series stays', async () => {
     const start = clock(-24 * 60 + 120)
     const moved = Temporal.PlainDateTime.from(start).add({ days: 1 }).toString({ smallestUnit: 'second' })

@@ -1,0 +1,46 @@
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
+import { occurrences } from '../recurrence/occurrences.ts'
+import { alertInstant } from './alert-instant.ts'
+
+/** How the ids of snoozed reminders begin. Each is due once. */
+export const SNOOZED = 'tavro-'
+
+const DAY = 86_400_000
+/** In days, one after the other: a dense series has its date in the first, a yearly one in the last. */
+const LOOKS_BACK = [2, 40, 400]
+
+export function alertOf(alerts: unknown, id: string): JsonObject | undefined {
+  const alert = object(alerts) && Object.hasOwn(alerts, id) ? alerts[id] : undefined
+  return object(alert) ? alert : undefined
+}
+
+/** The reminders that a snoozed one repeats. */
+export function snoozedBy(alert: JsonObject | undefined): string[] {
+  const related = object(alert?.relatedTo) ? Object.entries(alert.relatedTo) : []
+  return related
+    .filter(([, relation]) => object(relation) && trueKeys(relation.relation).includes('snooze'))
+    .map(([id]) => id)
+}
+
+/**
+ * The date that a snoozed reminder of a series is about: the last whose reminder was due when it was snoozed. It stands
+ * in the series, so that mail servers tell it for any date, or for all.
+ */
+export function snoozedDate(series: JsonObject, alertId: string, zone: string): string | undefined {
+  const [parent] = series.recurrenceRule ? snoozedBy(alertOf(series.alerts, alertId)) : []
+  const seen = parent === undefined ? undefined : alertOf(series.alerts, parent)
+  const acknowledged = Date.parse(String(seen?.acknowledged))
+  const ahead = seen && alertInstant(series, seen, zone)
+  const first = alertInstant(series, { trigger: { '@type': 'OffsetTrigger', offset: 'PT0S' } }, zone)
+  if (!seen || Number.isNaN(acknowledged) || ahead === undefined || first === undefined) return undefined
+  const latest = acknowledged + first - ahead
+  for (const days of LOOKS_BACK) {
+    const window = { from: latest - days * DAY, to: latest + DAY, timeZone: zone, limit: Number.POSITIVE_INFINITY }
+    const due = occurrences(series, window).findLast((date) => {
+      const instant = alertInstant(date.object, seen, zone)
+      return alertOf(date.object.alerts, alertId) && instant !== undefined && instant <= acknowledged
+    })
+    if (due) return due.recurrenceId
+  }
+  return undefined
+}
