@@ -297,6 +297,7 @@ describe('the main peer', () => {
     const timed = await list('2033-04-07T00:00:00', '2033-04-11T00:00:00')
     const allDay = { allDay: true, start: '2033-04-08T00:00:00', end: '2033-04-09T00:00:00' }
     await expect(editFirst(timed, 1, allDay)).rejects.toMatchObject(refused)
+    await expect(editFirst(timed, 1, { timeZone: null })).rejects.toMatchObject(refused)
     await editFirst(await list(...range), 1, { kind: 'delete' })
     expect((await list(...range)).map(({ start }) => start.slice(8, 10))).toEqual(['07', '09'])
     expect(mail.account(anna.login).calendars.events.get(id)?.content).toHaveProperty('recurrenceRule')

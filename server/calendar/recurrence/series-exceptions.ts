@@ -22,11 +22,15 @@ export function exceptionWith(
   if (!standsAlone) return mergeOverride(patch, fields)
   // Such a server would show this one date in place of the whole series.
   if (series.showWithoutTime === true || fields.showWithoutTime === true)
-    throw new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', 'This server does not preserve all-day event exceptions.')
+    throw unavailable('This server does not preserve all-day event exceptions.')
+  if (series.timeZone && fields.timeZone === null)
+    throw unavailable('This server keeps every date in the time zone of its series. Choose a time zone for this one.')
 
   const { start, timeZone } = { ...date, ...fields }
   return wholeException(series, { ...dateOfSeries(series, recurrenceId, patch, true), ...fields, start, timeZone })
 }
+
+const unavailable = (message: string) => new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', message)
 
 /** The exception that stands for a date alone, where the mail server takes nothing from the series. */
 export function wholeException(series: JsonObject, date: JsonObject): OverridePatch {

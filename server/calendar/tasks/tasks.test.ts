@@ -177,6 +177,13 @@ describe.each(servers)('$name', (family) => {
       '2032-09-08T10:00:00',
     ])
     expect(await dates.saveOccurrence(change)).toEqual({ id, unchanged: true })
+
+    const [, , last] = await week('2032-09-06')
+    const floating = edited(await dates.occurrenceEditor(last!.id, shown(last!)), { timeZone: null })
+    if (connection.session.legacyCalendarAlerts)
+      return expect(dates.saveOccurrence(floating)).rejects.toThrow('in the time zone of its series')
+    expect(await dates.saveOccurrence(floating)).toEqual({ id })
+    expect(stored(id)).toMatchObject({ recurrenceOverrides: { '2032-09-08T09:00:00': { timeZone: null } } })
   })
 
   test('a date to which another program gave a zone of its own is moved', async () => {
