@@ -74,6 +74,7 @@ function mergedStructure(edited: unknown, stored: JsonObject, kinds: readonly { 
     components.length === before.components.length &&
     components.every(isSame)
   if (isUntouched) return stored
+  if (components.length > MOST_COMPONENTS || !plainText(separator, 100)) throw invalidStructure()
 
   const parts = desiredParts(components, Array.isArray(stored.components) ? stored.components : [], kinds)
   checkSeparators(parts, ordered)
@@ -94,11 +95,14 @@ function mergedStructure(edited: unknown, stored: JsonObject, kinds: readonly { 
 
 function checkedStructure(edited: unknown) {
   const { components, ordered, separator } = object(edited) ? edited : {}
-  const isSound = Array.isArray(components) && components.length <= MOST_COMPONENTS
-  if (!isSound || typeof ordered !== 'boolean' || !plainText(separator, 100))
-    throw invalidDetails('Check the structured contact fields.')
+  if (!Array.isArray(components) || typeof ordered !== 'boolean' || typeof separator !== 'string')
+    throw invalidStructure()
   if (!components.every(object)) throw invalidDetails('Reload this contact before editing its fields.')
   return { components: components as JsonObject[], ordered, separator }
+}
+
+function invalidStructure() {
+  return invalidDetails('Check the structured contact fields.')
 }
 
 function desiredParts(components: JsonObject[], stored: unknown[], kinds: readonly { kind: string }[]): JsonObject[] {

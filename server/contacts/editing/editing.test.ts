@@ -103,7 +103,8 @@ describe('an edit', () => {
     expect(writes()).toBe(before)
   })
 
-  test('keeps what the editor does not show: contexts, labels of phones, birthdays without a year', async () => {
+  test('keeps what the editor does not show or take: contexts, labels of phones, an address of very many parts', async () => {
+    const lines = Array.from({ length: 51 }, (_, line) => ({ kind: 'name', value: `Line ${line}` }))
     const convertedProperties = {
       'phones/k1/label': { name: 'x-ablabel', parameters: { group: 'item1' } },
       'emails/k1/label': { name: 'x-ablabel', parameters: { group: 'item2' } },
@@ -113,6 +114,7 @@ describe('an edit', () => {
       person('Eve', {
         phones: { k1: { number: '1', label: 'Boat' }, k2: { number: '2', contexts: { work: true } } },
         emails: { k1: { address: 'eve@x.org', label: 'Club' } },
+        addresses: { k1: { components: lines } },
         anniversaries: { k1: { kind: 'birth', date: { '@type': 'PartialDate', year: 1604, month: 4, day: 1 } } },
         vCard: { convertedProperties, properties: [['x-shoe', {}, 'unknown', '39']] },
       }),
@@ -123,6 +125,7 @@ describe('an edit', () => {
     expect(content(view.id)).toMatchObject({
       phones: { k1: { number: '1', label: 'Boat' }, k2: { number: '3', contexts: { work: true } } },
       emails: { k1: { label: 'Club' } },
+      addresses: { k1: { components: lines } },
       anniversaries: { k1: { date: { year: 1604 } } },
     })
     const { 'phones/k1/label': _, ...kept } = convertedProperties
