@@ -31,6 +31,7 @@ import type { ShareAction, ShareDetail, SharePeople, ShareResult } from './shari
 export interface ContactAnswers {
   contacts: ContactPage
   contact: ContactSummary
+  'contact-by-address': { contact: ContactSummary | null }
   'contact-detail': ContactCardDetail
   'contact-photo': ContactPhotoView
   'contact-categories': ContactCategoryPage

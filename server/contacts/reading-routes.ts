@@ -4,7 +4,7 @@ import { categoryPage, contactPage } from './lists/contact-list.ts'
 import { birthdayPage } from './people/contact-birthdays.ts'
 import { ContactGroups } from './people/contact-groups.ts'
 import { contactPhoto } from './people/contact-photos.ts'
-import { contact, contactDetail } from './people/one-contact.ts'
+import { contact, contactByAddress, contactDetail } from './people/one-contact.ts'
 import { relatedEvents } from './people/related-events.ts'
 import { relatedMail } from './people/related-mail.ts'
 
@@ -27,6 +27,9 @@ export const contactReadingRoutes: Route[] = [
     const { query } = exchange
     return contact(contacts(exchange), given(query, 'id'), given(query, 'uid'))
   }),
+  read('api/contact-by-address', [], async (exchange) => ({
+    contact: await contactByAddress(contacts(exchange), given(exchange.query, 'address')),
+  })),
   read('api/contact-detail', [], (exchange) => contactDetail(contacts(exchange), given(exchange.query, 'id'))),
   read('api/contact-categories', [], (exchange) => {
     const { query } = exchange

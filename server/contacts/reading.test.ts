@@ -11,7 +11,7 @@ import { wholeList } from './lists/list-options.ts'
 import { birthdayPage } from './people/contact-birthdays.ts'
 import { ContactGroups } from './people/contact-groups.ts'
 import { contactPhoto } from './people/contact-photos.ts'
-import { contact } from './people/one-contact.ts'
+import { contact, contactByAddress } from './people/one-contact.ts'
 import { relatedEvents } from './people/related-events.ts'
 import { relatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
@@ -200,6 +200,16 @@ test('a contact opens only while it is the one that was meant', async () => {
   expect(await contact(contacts, 'a', 'Zoë Ångström')).toMatchObject({ familyName: 'Ångström' })
   await expect(contact(contacts, 'a', 'Bo 2')).rejects.toMatchObject({ code: 'CONTACT_CHANGED' })
   await expect(contact(contacts, 'gone')).rejects.toMatchObject({ code: 'CONTACT_GONE' })
+})
+
+test('a contact is found by address without reading the address book', async () => {
+  const contacts = await contactsOf('friend')
+  const before = mail.seen.length
+  expect(await contactByAddress(contacts, 'ida@x.org')).toMatchObject({ name: 'Ida' })
+  const read = mail.seen.slice(before).filter(({ at }) => at === 'ContactCard/query')
+  expect(read.every(({ args }) => JSON.stringify(args).includes('ida@x.org'))).toBe(true)
+  // The same words, but another address.
+  expect(await contactByAddress(contacts, 'x@ida.org')).toBeNull()
 })
 
 describe('a group', () => {

@@ -37,10 +37,8 @@ export async function contactByAddress(
 ): Promise<{ accountId: string; contact: ContactSummary } | undefined> {
   const accountId = contacts.primaryAccountId ?? contacts.accounts[0]?.id
   if (!accountId) return undefined
-  const wanted = address.toLowerCase()
-  const { items } = await readyPage(contacts, accountId, { query: wanted }, signal)
-  const contact = items.find(({ emails }) => emails.some((email) => email.address.toLowerCase() === wanted))
-  return contact && { accountId, contact }
+  const contact = await contacts.byAddress(accountId, address, signal)
+  return contact ? { accountId, contact } : undefined
 }
 
 /** All contacts of one prepared list, in its order: the server refuses to go on when they change meanwhile. */

@@ -47,6 +47,8 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
       get('contact-birthdays', { accountId, ...place }, signal),
     card: (accountId: string, id: string, uid?: string, signal?: AbortSignal) =>
       get('contact', { accountId, id, uid }, signal),
+    byAddress: async (accountId: string, address: string, signal?: AbortSignal) =>
+      (await get('contact-by-address', { accountId, address }, signal)).contact,
     detail: (accountId: string, id: string, signal?: AbortSignal) => get('contact-detail', { accountId, id }, signal),
     photo: (
       accountId: string,

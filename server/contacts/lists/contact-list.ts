@@ -41,7 +41,7 @@ export async function contactPage(contacts: ContactsJmap, options: ContactListOp
  * Which cards a list is about, or nothing when no address book is left to read.
  * Words are never looked for by the mail server: its index learns of a new card only after a while.
  */
-async function listFilter(
+export async function listFilter(
   contacts: ContactsJmap,
   bookId: string,
   subscribedOnly: boolean,

@@ -7,6 +7,8 @@ import { contactDetails } from '../cards/card-details.ts'
 import { entriesOf } from '../cards/card-rows.ts'
 import { contactSummary, SUMMARY_PROPERTIES, shortText } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { listFilter } from '../lists/contact-list.ts'
+import { usableAddress } from './contact-addresses.ts'
 
 const DETAIL_PROPERTIES = ['id', 'titles', 'notes', 'keywords', 'organizations', 'anniversaries', 'name', 'addresses']
 
@@ -16,6 +18,27 @@ export async function contact(contacts: ContactsJmap, id: string, uid?: string):
   if (uid && uid !== card.uid)
     throw new Failure(409, 'CONTACT_CHANGED', 'This contact has changed. Refresh the birthday before opening it.')
   return card
+}
+
+/** Whose address this is: the newest such contact of the subscribed address books. */
+export async function contactByAddress(contacts: ContactsJmap, address: string): Promise<ContactSummary | null> {
+  if (!usableAddress(address)) return null
+  const books = await listFilter(contacts, '', true)
+  if (!books) return null
+  const page = await contacts.page(
+    {
+      // The mail server looks for the words in an address, in any order.
+      filter: { operator: 'AND', conditions: [books, { email: address }] },
+      sort: [{ property: 'updated', isAscending: false }],
+      position: 0,
+      limit: contacts.connection.session.batchSize,
+      properties: SUMMARY_PROPERTIES,
+    },
+    'Contacts changed. Try again.',
+  )
+  const wanted = address.toLowerCase()
+  const isWanted = ({ emails }: ContactSummary) => emails.some((email) => email.address.toLowerCase() === wanted)
+  return page.cards.map(contactSummary).find(isWanted) ?? null
 }
 
 export async function contactDetail(contacts: ContactsJmap, id: string): Promise<ContactCardDetail> {
