@@ -15,6 +15,8 @@ interface MergeReviewFormProps {
 }
 
 const SHORT = 100
+/** What other programs wrote, which Tavro keeps and shows nowhere else. */
+const FOREIGN = /^(vCard\/|prodId$)/
 
 /** Which contact stays, and whose values where they differ. */
 export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFormProps) {
@@ -127,6 +129,11 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
           ))}
         </select>
       </Field>
+      {FOREIGN.test(key) && (
+        <p className="merge-hint">
+          Other programs stored this with the contacts. If you are not sure, use the value of the contact that you keep.
+        </p>
+      )}
       <details>
         <summary>Full values</summary>
         {options.map(({ contactId, value }) => (
@@ -140,10 +147,18 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
   )
 }
 
-/** Names are told by how they read, unless that is the same for two of them. */
+/** Names and the rows of a vCard are told by how they read, unless that is the same for two of them. */
 function shortValues(values: unknown[]): string[] {
-  const names = values.map(nameText)
-  return names.every(Boolean) && new Set(names).size === names.length ? names : values.map(displayValue)
+  const texts = values.map((value) => rowsText(value) || nameText(value))
+  return texts.every(Boolean) && new Set(texts).size === texts.length ? texts : values.map(displayValue)
+}
+
+/** "x-spouse: Bo, x-shoe: 39" */
+function rowsText(value: unknown): string {
+  const rows: unknown[] = Array.isArray(value) ? value : []
+  return rows.every((row) => Array.isArray(row) && row.length > 3)
+    ? rows.map((row) => `${(row as unknown[])[0]}: ${(row as unknown[])[3]}`).join(', ')
+    : ''
 }
 
 function nameText(value: unknown): string {
