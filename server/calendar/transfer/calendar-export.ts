@@ -1,3 +1,4 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { CalendarExportOptions, CalendarFileResult } from '../../../shared/calendar-files.ts'
 import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, trueKeys, whole } from '../../../shared/json.ts'
@@ -167,7 +168,10 @@ export class CalendarExport {
     const files = new EmbeddedFiles(this.#actions.calendars.connection, this.#actions.calendars.accountId)
     const seen = new Map<string, string>()
     const prepared: JsonObject[] = []
-    for (const entry of entries.map(portableEntry)) {
+    for (const source of entries) {
+      // There may be thousands, and nobody else is served meanwhile.
+      await othersTurn()
+      const entry = portableEntry(source)
       const identity = `${entry.uid}\n${entry.recurrenceId ?? ''}`
       const fingerprint = eventFingerprint(entry)
       const known = seen.get(identity)

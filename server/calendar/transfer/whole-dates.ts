@@ -11,9 +11,11 @@ import { LEFT_OUT } from './import-entry.ts'
 export function withWholeDates(entry: JsonObject): JsonObject {
   if (!entry.recurrenceOverrides) return entry
   const { recurrenceOverrides: _, ...series } = entry
+  // Which members a date has is asked for each date anew, and the members themselves may be large.
+  const names = Object.fromEntries(Object.keys(series).map((name) => [name, true]))
   const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => {
     if (patch.excluded === true || Object.keys(patch).length === 0) return [date, patch]
-    const whole = dateOfSeries(series, date, patch, true)
+    const whole = dateOfSeries(names, date, patch, true)
     const lacking = Object.keys(series).filter(
       (name) => !isOfSeries(name) && !LEFT_OUT.includes(name) && !(name in whole),
     )
