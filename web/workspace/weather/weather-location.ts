@@ -20,6 +20,15 @@ export function storeWeatherLocation(key: string, location: WeatherLocation | nu
   return store(key, location && JSON.stringify(location))
 }
 
+/** Tells when another tab has chosen a place, or none; the result ends it. */
+export function onLocationStored(key: string, run: () => void): () => void {
+  const stored = (notice: StorageEvent) => {
+    if (notice.key === null || notice.key === key) run()
+  }
+  window.addEventListener('storage', stored)
+  return () => window.removeEventListener('storage', stored)
+}
+
 /** Where the device is. Fails with what to tell the user. */
 export async function locateDevice(): Promise<WeatherPlace> {
   if (!isSecureContext || !navigator.geolocation)

@@ -12,6 +12,7 @@ const stored = new Map<string, string>()
 
 beforeEach(() => {
   stored.clear()
+  vi.stubGlobal('window', new EventTarget())
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),
@@ -69,6 +70,11 @@ test('a place is kept only when the device tells one and nobody has changed thei
   await settled()
   expect(JSON.parse(stored.get(KEY)!)).toEqual({ latitude: 1, longitude: 2, unit: 'C' })
   expect(service.asked).toHaveLength(1)
+
+  // Turned off in another tab.
+  stored.clear()
+  window.dispatchEvent(Object.assign(new Event('storage'), { key: KEY }))
+  expect([store.enabled, store.state.data]).toEqual([false, null])
 })
 
 test.each([

@@ -6,6 +6,7 @@ import type { Surroundings } from '../../lib/surroundings.ts'
 import type { Account } from '../account.ts'
 import {
   locateDevice,
+  onLocationStored,
   storeWeatherLocation,
   type TemperatureUnit,
   validateWeatherLocation,
@@ -43,11 +44,7 @@ export class Weather extends Store<WeatherState> {
     this.#locate = locate
     this.effect(
       () => [this.#key],
-      () => {
-        this.#request++
-        this.set({ ...NOTHING, location: this.#key ? validateWeatherLocation(this.#key) : null })
-        return undefined
-      },
+      () => this.#followStored(this.#key),
     )
     this.effect(
       () => [],
@@ -117,11 +114,22 @@ export class Weather extends Store<WeatherState> {
     return this.#source ? `tavro-calendar-weather-v1:${this.#source.weatherScope}` : ''
   }
 
-  #save(location: WeatherLocation | null): void {
+  /** Who turns weather off in one tab wants it off in all. */
+  #followStored(key: string): (() => void) | undefined {
+    this.#request++
+    this.set({ ...NOTHING, location: key ? validateWeatherLocation(key) : null })
+    return key ? onLocationStored(key, () => this.#choose(validateWeatherLocation(key))) : undefined
+  }
+
+  #choose(location: WeatherLocation | null): void {
     const { location: before, data } = this.state
     const isSamePlace = location?.latitude === before?.latitude && location?.longitude === before?.longitude
-    const error = 'This browser could not save the weather preference. It will apply only until you close this page.'
     this.set({ location, data: isSamePlace ? data : null })
+  }
+
+  #save(location: WeatherLocation | null): void {
+    const error = 'This browser could not save the weather preference. It will apply only until you close this page.'
+    this.#choose(location)
     if (!storeWeatherLocation(this.#key, location)) this.set({ error })
   }
 
