@@ -110,10 +110,21 @@ test('nobody waits again for a host that was silent until it failed, nor stands 
   await clock.pass(750)
   expect(await listed).toEqual(['Own', 'Full'])
   asked[0]!.fail(new Error('The line is cut.'))
+  await settled()
   const longer = titles({ before: '2031-03-11T00:00:00' })
   await clock.pass(0)
   await asked[3]!.answer(['Full', 'New'])
   expect(await longer).toEqual(['Own', 'Full', 'New'])
+})
+
+test('a slow host is asked for other days as soon as it has answered', async () => {
+  const { clock, asked, titles } = start(['Tides'])
+  const listed = Promise.all([titles(), titles({ before: '2031-03-11T00:00:00' })])
+  await clock.pass(1500)
+  await listed
+  expect(asked).toHaveLength(1)
+  await asked[0]!.answer(['Low'])
+  expect(asked).toHaveLength(2)
 })
 
 test('what nobody waits for any more is not asked for, and costs nothing that was known', async () => {

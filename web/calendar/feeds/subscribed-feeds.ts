@@ -99,6 +99,8 @@ class SubscribedFeeds {
   readonly #readings = new Map<string, Reading>()
   /** They had their time already: nobody waits for them again before they have answered well. */
   readonly #late = new Set<string>()
+  /** The last reading of each: the server refuses to read one feed twice at once. */
+  readonly #last = new Map<string, Promise<void>>()
   #cancelNews = () => {}
 
   constructor(source: CalendarSource, feeds: Feeds, queue: FeedQueue, reader: FeedReader) {
@@ -158,7 +160,8 @@ class SubscribedFeeds {
     return (await this.#feeds.list(accountId)).items
   }
 
-  #read(feed: FeedSubscription, { accountId, range, signal }: Wanted): Reading {
+  #read(feed: FeedSubscription, wanted: Wanted): Reading {
+    const { accountId, range, signal } = wanted
     const key = JSON.stringify([accountId, feed.id, feed.revision, range])
     const round = this.#reader.round()
     const known = this.#readings.get(key)
@@ -167,24 +170,29 @@ class SubscribedFeeds {
       return known
     }
     const { outcome = {} } = known ?? {}
-    const ended = Promise.resolve()
-    const state = { isOver: false, isMissed: false, isGivenUp: false }
-    const reading: Reading = { feed, round, outcome, ended, ...state, signals: [signal] }
+    const state = { ended: Promise.resolve(), isOver: false, isMissed: false, isGivenUp: false }
+    const reading: Reading = { feed, round, outcome, signals: [signal], ...state }
     this.#readings.set(key, reading)
-    const { id, revision, visible } = feed
+    reading.ended = this.#ask(reading, wanted)
+    this.#last.set(feed.id, reading.ended)
+    return reading
+  }
+
+  async #ask(reading: Reading, { accountId, range }: Wanted): Promise<void> {
+    const { id, revision, visible } = reading.feed
     const request = async () => {
       reading.isGivenUp = reading.signals.every(({ aborted }) => aborted)
       // The server reads a hidden calendar only when it must.
       return reading.isGivenUp ? undefined : this.#feeds.events(accountId, { id, revision, force: !visible, range })
     }
-    reading.ended = this.#queue.run(request, { isSlow: () => this.#late.has(id) }).then(
-      (answer) => answer && this.#came(reading, { answer }),
-      (error) => {
-        const failure = messageOf(error, 'This subscription could not load.')
-        this.#came(reading, { answer: reading.outcome.answer, failure })
-      },
-    )
-    return reading
+    try {
+      await this.#last.get(id)
+      const answer = await this.#queue.run(request, { isSlow: () => this.#late.has(id) })
+      if (answer) this.#came(reading, { answer })
+    } catch (error) {
+      const failure = messageOf(error, 'This subscription could not load.')
+      this.#came(reading, { answer: reading.outcome.answer, failure })
+    }
   }
 
   #came(reading: Reading, outcome: Outcome): void {
