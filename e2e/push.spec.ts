@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type BrowserContext, expect, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { TestPushService } from '../server/push/testing.ts'
+import type { JsonObject } from '../shared/json.ts'
 import type { PushPayload } from '../shared/push.ts'
 import { account, letter, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
@@ -50,7 +51,10 @@ function subscribeHere(given: object) {
   })
 }
 
-/** Hands what the push service got to the notification worker, as the browser does. */
+/**
+ * Hands what the push service got to the notification worker, as the browser does, until the notification is there: a
+ * browser forgets one that just appears when it is asked for all of them at that moment.
+ */
 async function pusher(context: BrowserContext, page: Page) {
   const devTools = await context.newCDPSession(page)
   const registered = new Promise<string>((resolve) => {
@@ -60,8 +64,14 @@ async function pusher(context: BrowserContext, page: Page) {
   })
   await devTools.send('ServiceWorker.enable')
   const registrationId = await registered
-  return (data: string) =>
-    devTools.send('ServiceWorker.deliverPushMessage', { origin: new URL(tavro.url).origin, registrationId, data })
+  const { origin } = new URL(tavro.url)
+  return (notice: JsonObject, ...pushes: string[]) =>
+    expect(async () => {
+      for (const data of pushes)
+        await devTools.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data })
+      await page.waitForTimeout(200)
+      expect(await shown(page)).toContainEqual(expect.objectContaining(notice))
+    }).toPass()
 }
 
 function shown(page: Page) {
@@ -85,6 +95,7 @@ async function settings(page: Page) {
   return dialog
 }
 
+const WITHOUT_DETAILS = { title: 'New mail in Tavro', data: expect.objectContaining({ kind: 'inbox' }) }
 const ON = 'Alerts while Tavro is closed are on for this browser.'
 
 async function turnOn(page: Page): Promise<void> {
@@ -92,6 +103,14 @@ async function turnOn(page: Page): Promise<void> {
   await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
   await dialog.getByRole('checkbox', { name: 'Alerts while Tavro is closed' }).check()
   await expect(dialog.getByText(ON)).toBeVisible()
+}
+
+async function openWithAlerts(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await signIn(page, anna)
+  await turnOn(page)
+  return page
 }
 
 function asked(what: 'create' | 'destroy') {
@@ -114,26 +133,21 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
   // Another page of this origin, that is not the app.
   await page.goto(`${tavro.url}offline.html`)
   const push = await pusher(context, page)
-  const arrive = async (number: number) => {
+  const arrive = async (number: number, notice: JsonObject) => {
     const { length } = service.received
     ahead += 2000
     mail.deliver(anna, letter(number, 'A surprise'))
     await expect.poll(() => service.received.length).toBe(length + 1)
-    await push(JSON.stringify(service.received.at(-1)!.payload))
+    await push(notice, JSON.stringify(service.received.at(-1)!.payload))
   }
-  await arrive(1)
-  await expect
-    .poll(() => shown(page))
-    .toMatchObject([{ title: 'New mail in Tavro', body: 'You have new mail.', data: { kind: 'inbox' } }])
-  await push('nonsense')
-  await expect.poll(() => shown(page)).toContainEqual(expect.objectContaining({ title: 'Tavro' }))
+  await arrive(1, { ...WITHOUT_DETAILS, body: 'You have new mail.' })
+  await push({ title: 'Tavro' }, 'nonsense')
 
   await page.goto(tavro.url)
   await (await settings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
   await page.goto(`${tavro.url}offline.html`)
   mail.account(anna).messages.remove(mail.account(anna).messages.inOrder()[0]!)
-  await arrive(2)
-  await expect.poll(() => shown(page)).toContainEqual(expect.objectContaining({ title: 'Cy', body: 'A surprise' }))
+  await arrive(2, { title: 'Cy', body: 'A surprise' })
 
   await page.goto(tavro.url)
   await expect(page.getByRole('button', { name: 'Notifications' })).toBeVisible()
@@ -148,24 +162,18 @@ test('new mail is told while Tavro is closed, until the push service ends it', a
 })
 
 test('who looks at a mailbox is told only of the others', async ({ context }) => {
-  const page = await context.newPage()
-  await page.goto(tavro.url)
-  await signIn(page, anna)
-  await turnOn(page)
+  const page = await openWithAlerts(context)
   const push = await pusher(context, page)
   mail.deliver(anna, letter(1))
   await expect.poll(() => service.received.length).toBe(1)
   const payload = service.received[0]!.payload as PushPayload
-  await push(JSON.stringify(payload))
-  await push(JSON.stringify({ ...payload, scope: '0'.repeat(64) }))
-  await expect.poll(() => shown(page)).toMatchObject([{ data: { kind: 'inbox', scope: '0'.repeat(64) } }])
+  const other = { ...payload, scope: '0'.repeat(64) }
+  await push(WITHOUT_DETAILS, JSON.stringify(payload), JSON.stringify(other))
+  expect(await shown(page)).toMatchObject([{ data: { scope: other.scope } }])
 })
 
 test('who signs in after somebody else is never shown under that name', async ({ context }) => {
-  const page = await context.newPage()
-  await page.goto(tavro.url)
-  await signIn(page, anna)
-  await turnOn(page)
+  const page = await openWithAlerts(context)
   await page.getByRole('checkbox', { name: 'Show notification details' }).check()
   await context.clearCookies()
   await page.reload()
@@ -176,8 +184,7 @@ test('who signs in after somebody else is never shown under that name', async ({
   await expect.poll(() => service.received.length).toBe(1)
   // As if both had come from servers that count their accounts alike.
   const payload = { ...(service.received[0]!.payload as PushPayload), accountId: mail.account(ben).id }
-  await push(JSON.stringify(payload))
-  await expect.poll(() => shown(page)).toMatchObject([{ title: 'New mail in Tavro', data: { kind: 'inbox' } }])
+  await push(WITHOUT_DETAILS, JSON.stringify(payload))
 })
 
 test('a page that cannot be reached says so', async ({ page }) => {
@@ -190,10 +197,7 @@ test('a page that cannot be reached says so', async ({ page }) => {
 })
 
 test('who signs out is told of nothing more', async ({ context }) => {
-  const page = await context.newPage()
-  await page.goto(tavro.url)
-  await signIn(page, anna)
-  await turnOn(page)
+  const page = await openWithAlerts(context)
   await page.keyboard.press('Escape')
   await account(page).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
