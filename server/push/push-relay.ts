@@ -176,7 +176,8 @@ export class PushRelay {
     const { token, owner: scope, connectionId } = record
     for (const accountId of withMail.filter((id) => record.accounts.includes(id))) {
       if (!this.#isDue(`${token}:${accountId}`)) continue
-      const topic = hash('sha256', accountId, 'base64url').slice(0, 32)
+      // Mail servers number their accounts alike: without its owner, one mailbox's alert would push out another's.
+      const topic = hash('sha256', JSON.stringify([scope, accountId]), 'base64url').slice(0, 32)
       const payload = { v: 1, kind: 'mail', scope, accountId, connectionId } as const
       const result = await sendPush(record, payload, { vapid: store.vapid, subject, fetcher, now: now(), topic })
       if (result === 'gone') return store.remove(token)
