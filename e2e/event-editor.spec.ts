@@ -143,6 +143,26 @@ test("a title is kept when another device moves the event, and saved beside the 
   expect(stored('Dig deeper')).toMatchObject({ start: '2033-06-08T17:00:00', links: expect.anything() })
 })
 
+test('a new event that the mail server keeps otherwise is looked at and put right', async ({ page }) => {
+  await openMailbox(page, [])
+  await openDays(page, '2033-06-08')
+  await page.getByRole('button', { name: 'New event' }).click()
+  const title = dialog.getByLabel('Event title')
+  await title.fill('Walk')
+  mail.faults.switches.altersTitles = true
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog.getByRole('alert')).toContainText('did not preserve all event fields')
+  mail.faults.switches.altersTitles = false
+  await dialog.getByRole('button', { name: 'Reload event' }).click()
+  await dialog.getByRole('button', { name: 'Discard edits' }).click()
+  await expect(title).toHaveValue('Walk (kept)')
+  await title.fill('Long walk')
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await expect(dialog).toBeHidden()
+  await expect(block(page, 'Long walk')).toBeVisible()
+  expect(mail.account(ANN).calendars.events.all()).toHaveLength(1)
+})
+
 test('a message becomes an event of today, which stays when its file could not be attached', async ({ page }) => {
   await openMailbox(page, [])
   await page.locator('.message-row').click({ button: 'right' })

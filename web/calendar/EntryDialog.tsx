@@ -108,7 +108,7 @@ export function EntryDialog(props: EntryDialogProps) {
           form={formId}
           className="primary"
           aria-busy={busy}
-          disabled={busy || waiting || incomplete || (reload !== undefined && !form.changed)}
+          disabled={busy || waiting || incomplete || (reload !== undefined && !holdsWork)}
         >
           {busy ? 'Saving...' : words.save}
         </button>

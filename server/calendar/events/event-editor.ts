@@ -72,12 +72,16 @@ export class EventEditor {
     this.#actions = new CalendarActions(connection, accountId)
   }
 
+  /** A new event is known by its uid alone until somebody has seen it in the calendar: then `wantedId` is empty. */
   async editor(
-    selectionId: unknown,
+    wantedId: unknown,
     expected: { uid: string; recurrenceId: string; scope: string },
   ): Promise<EventEditorView> {
     const { uid, recurrenceId, scope: wanted } = expected
     const isScope = wanted === 'series' || wanted === 'occurrence'
+    const selectionId = wantedId === '' && NEW_UID.test(uid) ? await this.#idOf(uid) : wantedId
+    if (selectionId === undefined)
+      throw new Failure(404, 'EVENT_MISSING', 'This event is not in the calendar yet. Save it again.')
     if (!isCalendarId(selectionId) || !isCalendarId(uid) || !isScope || (recurrenceId && !isLocalTime(recurrenceId)))
       throw new Failure(400, 'INVALID_EVENT', 'Choose an event to edit.')
     const { calendars } = this.#actions

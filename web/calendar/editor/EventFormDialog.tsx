@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { EventAction, EventEditorView, EventSummary, EventTarget } from '../../../shared/calendar.ts'
+import { ApiError } from '../../api/request.ts'
 import { type AttachableEvent, EventAttachmentsSection } from '../../events/attachments/EventAttachmentsSection.tsx'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
@@ -22,16 +23,25 @@ interface EventFormDialogProps extends EditingPlace {
   opened?: EventEditorView
 }
 
+/** After one of these a new event is there, or may be. */
+const STORED = ['EVENT_UNVERIFIED', 'EVENT_UNCERTAIN']
+
 export function EventFormDialog(props: EventFormDialogProps) {
   const { navigationScope = '', source, account, event, opened, initial, moved, refusal, onClose, onSaved } = props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
-  const read = event && opened && (() => source.editor(account, event, opened.scope))
+  const [isStored, setStored] = useState(false)
+  const known = event ?? (isStored ? { id: '', uid, recurrenceId: null } : undefined)
+  const read = known && (() => source.editor(account, known, opened?.scope ?? 'series'))
   const editor = useEntryEditor<EventEditorView, EventForm, EventAction>({
     ...{ opened, initial, refusal, formOf, read },
     changes: moved,
     uncertain: 'EVENT_UNCERTAIN',
     failures: { load: 'Event could not load.', save: 'The event could not be saved.' },
-    write: (action) => source.save(account, action),
+    write: (action) =>
+      source.save(account, action).catch((failure: unknown) => {
+        if (failure instanceof ApiError && STORED.includes(failure.code)) setStored(true)
+        throw failure
+      }),
   })
   const { view, setView, form, busy, save, remove } = editor
   const { values, shown } = form
@@ -40,6 +50,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
   const [attaching, setAttaching] = useState(false)
   /** The event is there, without some of its files. */
   const [savedId, setSavedId] = useState<string>()
+  const newId = savedId ?? (event ? undefined : view?.id)
 
   const submit = () =>
     save(saveAction(target, values, shown, view?.fields.isDraft ?? false), async (id) => {
@@ -80,7 +91,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
       done={savedId !== undefined}
       onSave={submit}
       onRemove={view && deleteEvent}
-      onClose={() => (savedId ? onSaved(savedId, false) : onClose())}
+      onClose={() => (newId ? onSaved(newId, false) : onClose())}
     >
       <EventFields {...props} form={form} view={view}>
         {event ? (
