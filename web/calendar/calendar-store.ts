@@ -6,6 +6,7 @@ import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '
 import { eventTiming } from '../lib/event-timing.ts'
 import { keepEqual } from '../lib/keep-equal.ts'
 import { messageOf } from '../lib/message-of.ts'
+import { nowAndThen } from '../lib/now-and-then.ts'
 import { remembered } from '../lib/remembered.ts'
 import { Store } from '../lib/store.ts'
 import { openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -134,7 +135,11 @@ export class Calendar extends Store<CalendarState> {
     )
     this.effect(
       () => [this.source?.feeds !== undefined && !this.state.dialog],
-      () => (this.source?.feeds && !this.state.dialog ? this.#refreshNowAndThen() : undefined),
+      // Nobody tells when a subscribed calendar has changed.
+      () =>
+        this.source?.feeds && !this.state.dialog
+          ? nowAndThen(workspace.surroundings, FEEDS_INTERVAL, this.refresh)
+          : undefined,
     )
     this.effect(
       () => [this.state.reminder, this.source?.connectionVersion, this.state.dialog === null],
@@ -341,24 +346,6 @@ export class Calendar extends Store<CalendarState> {
         this.#reveal(accountId, 'tasks', about.item, { kind: 'task', task: about.item, reminder })
       else this.#reveal(accountId, 'today', about.item, { kind: 'event', event: about.item, reminder })
     })
-  }
-
-  /** Nobody tells when a subscribed calendar has changed. */
-  #refreshNowAndThen(): () => void {
-    const { clock, visible, onReturn } = this.workspace.surroundings
-    let cancel = () => {}
-    const wait = () => {
-      cancel = clock.after(FEEDS_INTERVAL, () => {
-        if (visible()) this.refresh()
-        wait()
-      })
-    }
-    wait()
-    const stopListening = onReturn(this.refresh)
-    return () => {
-      cancel()
-      stopListening()
-    }
   }
 
   #loadCalendars(): (() => void) | undefined {

@@ -1,6 +1,7 @@
 import type { WeatherDay, WeatherPlace, WeatherReport } from '../../../shared/weather.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
+import { nowAndThen } from '../../lib/now-and-then.ts'
 import { Store } from '../../lib/store.ts'
 import type { Surroundings } from '../../lib/surroundings.ts'
 import type { Account } from '../account.ts'
@@ -32,7 +33,6 @@ const NOTHING = { data: null, locating: false, busy: false, error: '' }
 /** The weather at a place that the user chose, for the calendar and for the reader's sky. */
 export class Weather extends Store<WeatherState> {
   readonly #account: Account
-  readonly #surroundings: Surroundings
   readonly #locate: () => Promise<WeatherPlace>
   /** Of the device's position that is waited for; another one ends the wait. */
   #request = 0
@@ -40,7 +40,6 @@ export class Weather extends Store<WeatherState> {
   constructor(account: Account, surroundings: Surroundings, locate = locateDevice) {
     super({ ...NOTHING, location: null, looks: 0 }, account)
     this.#account = account
-    this.#surroundings = surroundings
     this.#locate = locate
     this.effect(
       () => [this.#key],
@@ -48,7 +47,7 @@ export class Weather extends Store<WeatherState> {
     )
     this.effect(
       () => [],
-      () => this.#lookNowAndThen(),
+      () => nowAndThen(surroundings, LOOK_INTERVAL, () => this.set({ looks: this.state.looks + 1 })),
     )
     this.effect(
       () => [this.#source, this.state.location?.latitude, this.state.location?.longitude, this.state.looks],
@@ -131,26 +130,6 @@ export class Weather extends Store<WeatherState> {
     const error = 'This browser could not save the weather preference. It will apply only until you close this page.'
     this.#choose(location)
     if (!storeWeatherLocation(this.#key, location)) this.set({ error })
-  }
-
-  #lookNowAndThen(): () => void {
-    const { clock, visible, onReturn } = this.#surroundings
-    let cancel = () => {}
-    const look = () => {
-      if (visible()) this.set({ looks: this.state.looks + 1 })
-    }
-    const wait = () => {
-      cancel = clock.after(LOOK_INTERVAL, () => {
-        look()
-        wait()
-      })
-    }
-    wait()
-    const stopListening = onReturn(look)
-    return () => {
-      cancel()
-      stopListening()
-    }
   }
 
   #look(): (() => void) | undefined {
