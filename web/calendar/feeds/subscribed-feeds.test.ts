@@ -21,7 +21,11 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}) {
   const clock = new TestClock()
   const feeds = names.map((name) => ({ ...newFeedRecord(), ...changes, id: name, name }))
   const asked: Asked[] = []
-  const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[] }
+  const state = { round: 0, arrivals: 0, notices: [] as FeedNotice[], isDown: false }
+  const list = async () => {
+    if (state.isDown) throw new Error('The line is cut.')
+    return { items: feeds }
+  }
   const events = (_: string, { id, force }: Asked) =>
     new Promise<FeedEvents>((resolve, fail) => {
       const answer = (titles: string[], more = {}) => {
@@ -35,7 +39,7 @@ function start(names: string[], changes: Partial<FeedSubscription> = {}) {
   const source = {
     accounts: [{ id: 'a' }],
     list: async () => own,
-    feeds: { list: async () => ({ items: feeds }), events },
+    feeds: { list, events },
   }
   const shown = withSubscribedFeeds(source as unknown as CalendarSource, {
     clock,
@@ -100,6 +104,14 @@ test('answers are kept until the next round, busy servers are asked again, and f
   asked[2]!.fail(new Error('The line is cut.'))
   expect(await refreshed).toEqual(['Own', 'Low', 'High'])
   expect(messages()).toEqual(['Tides: The line is cut.'])
+
+  state.round++
+  state.isDown = true
+  const unlisted = titles()
+  await clock.pass(0)
+  await asked[3]!.answer(['Low'])
+  expect(await unlisted).toEqual(['Own', 'Low'])
+  expect(messages()).toEqual(['Subscriptions: The line is cut.'])
 })
 
 test('nobody waits again for a host that was silent until it failed, nor stands behind it', async () => {

@@ -52,6 +52,12 @@ interface Reading {
   isGivenUp: boolean
 }
 
+interface Subscriptions {
+  /** With a failure, those before. */
+  items: FeedSubscription[]
+  failure?: string
+}
+
 interface Wanted {
   accountId: string
   range: FeedRange
@@ -95,7 +101,7 @@ class SubscribedFeeds {
   readonly #feeds: Feeds
   readonly #queue: FeedQueue
   readonly #reader: FeedReader
-  readonly #lists = new Map<string, { round: number; items: Promise<FeedSubscription[]> }>()
+  readonly #lists = new Map<string, { round: number; list: Promise<Subscriptions> }>()
   readonly #readings = new Map<string, Reading>()
   /** They had their time already: nobody waits for them again before they have answered well. */
   readonly #late = new Set<string>()
@@ -111,13 +117,11 @@ class SubscribedFeeds {
   }
 
   async calendars(accountId: string, signal?: AbortSignal): Promise<CalendarItem[]> {
-    try {
-      return (await this.#subscriptions(accountId)).map(feedCalendarRecord)
-    } catch {
-      signal?.throwIfAborted()
-      this.#tell(accountId, [subscriptionsNotice(`${NOT_LISTED} Your other calendars are still available.`)])
-      return []
-    }
+    const { items, failure } = await this.#subscriptions(accountId)
+    signal?.throwIfAborted()
+    if (failure)
+      this.#reader.tell(accountId, [subscriptionsNotice(`${NOT_LISTED} Your other calendars are still available.`)])
+    return items.map(feedCalendarRecord)
   }
 
   async events(
@@ -126,38 +130,35 @@ class SubscribedFeeds {
     signal = new AbortController().signal,
   ): Promise<SubscribedEvent[]> {
     const range = { from: epochMsOfBoundary(after, timeZone), to: epochMsOfBoundary(before, timeZone), timeZone }
-    try {
-      const feeds = chosen(await this.#subscriptions(accountId), calendarId)
-      signal.throwIfAborted()
-      const readings = feeds.map((feed) => this.#read(feed, { accountId, range, signal }))
-      await this.#waitFor(readings, signal)
-      this.#tell(accountId, readings.flatMap(noticesOf))
-      return readings.flatMap((reading) => eventsOf(accountId, reading, query))
-    } catch (error) {
-      signal.throwIfAborted()
-      this.#tell(accountId, [subscriptionsNotice(messageOf(error, NOT_LISTED))])
-      return []
-    }
+    const { items, failure } = await this.#subscriptions(accountId)
+    signal.throwIfAborted()
+    const feeds = items.filter(({ id, visible }) => (calendarId ? FEED_CALENDAR_PREFIX + id === calendarId : visible))
+    const readings = feeds.map((feed) => this.#read(feed, { accountId, range, signal }))
+    await this.#waitFor(readings, signal)
+    const trouble = failure ?? (calendarId && !feeds.length && 'This subscription was removed.')
+    const notices = trouble ? [subscriptionsNotice(trouble)] : []
+    this.#reader.tell(accountId, [...notices, ...readings.flatMap(noticesOf)])
+    return readings.flatMap((reading) => eventsOf(accountId, reading, query))
   }
 
-  #tell(accountId: string, notices: FeedNotice[]): void {
-    this.#reader.tell(accountId, notices)
-  }
-
-  #subscriptions(accountId: string): Promise<FeedSubscription[]> {
+  #subscriptions(accountId: string): Promise<Subscriptions> {
     const round = this.#reader.round()
     const known = this.#lists.get(accountId)
-    if (known?.round === round) return known.items
-    const items = this.#list(accountId)
-    this.#lists.set(accountId, { round, items })
+    if (known?.round === round) return known.list
+    const list = this.#list(accountId, known?.list)
+    this.#lists.set(accountId, { round, list })
     for (const [key, reading] of this.#readings) if (reading.round < round - 1) this.#readings.delete(key)
-    return items
+    return list
   }
 
-  async #list(accountId: string): Promise<FeedSubscription[]> {
+  async #list(accountId: string, before?: Promise<Subscriptions>): Promise<Subscriptions> {
     if (!this.#source.accounts.some(({ id }) => id === accountId))
-      throw new Error('This calendar account is unavailable.')
-    return (await this.#feeds.list(accountId)).items
+      return { items: [], failure: 'This calendar account is unavailable.' }
+    try {
+      return { items: (await this.#feeds.list(accountId)).items }
+    } catch (error) {
+      return { items: (await before)?.items ?? [], failure: messageOf(error, NOT_LISTED) }
+    }
   }
 
   #read(feed: FeedSubscription, wanted: Wanted): Reading {
@@ -218,13 +219,6 @@ class SubscribedFeeds {
   }
 }
 
-function chosen(feeds: FeedSubscription[], calendarId: string | undefined): FeedSubscription[] {
-  if (!calendarId) return feeds.filter(({ visible }) => visible)
-  const feed = feeds.find(({ id }) => FEED_CALENDAR_PREFIX + id === calendarId)
-  if (!feed) throw new Error('This subscription was removed.')
-  return [feed]
-}
-
 function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading): FeedNotice[] {
   const notice = (message: string, about = id) => ({ id: about, name, message })
   if (failure) return [notice(failure)]
@@ -264,7 +258,7 @@ function subscriptionsNotice(message: string): FeedNotice {
 }
 
 /** A time on the clock of the zone, or an instant where it names its offset. */
-export function epochMsOfBoundary(time: string, timeZone: string): number {
+function epochMsOfBoundary(time: string, timeZone: string): number {
   if (/(Z|[+-]\d\d:\d\d)$/.test(time)) return Date.parse(time)
   return Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone).epochMilliseconds
 }
