@@ -77,6 +77,15 @@ describe('a series with a moved date', () => {
   })
 })
 
+test('a series whose rule never fits has its first date, and keeps no other event back', async () => {
+  const one = client()
+  const never = { frequency: 'monthly', byMonth: ['2'], byMonthDay: [30] }
+  await create(one, { title: 'Never', start: '2032-09-01T10:00:00', recurrenceRule: never })
+  await create(one, { title: 'Once', start: '2032-09-02T10:00:00' })
+  const rows = await shown(one, '2032-09-01T00:00:00', '2032-09-04T00:00:00')
+  expect(rows.map(({ title }) => title)).toEqual(['Never', 'Once'])
+})
+
 test('a guest on the same server is invited, answers and hears of a change', async () => {
   const [host, guest] = [client(), client(peer!, ben)]
   const participants = {

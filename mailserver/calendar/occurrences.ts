@@ -1,5 +1,5 @@
 import { applyOverride, overridesOf } from '../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../shared/json.ts'
+import { type JsonObject, object } from '../../shared/json.ts'
 import { ruleStarts } from '../../shared/recurrence.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 
@@ -60,9 +60,7 @@ function expanded(content: JsonObject, standard: boolean): Occurrence[] {
 
 function seriesDates(content: JsonObject, series: Occurrence, standard: boolean): Occurrence[] {
   const overrides = overridesOf(content)
-  const dates = content.recurrenceRule
-    ? ruleStarts(content.recurrenceRule as JsonObject, series.start, { limit: mostDates })
-    : [series.start]
+  const dates = startsOf(content.recurrenceRule, series.start)
   const regular = dates
     .filter((date) => !Object.hasOwn(overrides, date))
     .filter((date) => standard || !isSkipped(date, series.zone))
@@ -76,6 +74,16 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
     return (patch.sequence ?? 0) === (content.sequence ?? 0) ? [exception] : [exception, regularDate(series, date)]
   })
   return [...regular, ...changed]
+}
+
+/** A rule that nobody can follow, or that never fits, such as each 30 February, leaves the first date. */
+function startsOf(rule: unknown, start: string): string[] {
+  if (!object(rule)) return [start]
+  try {
+    return ruleStarts(rule, start, { limit: mostDates })
+  } catch {
+    return [start]
+  }
 }
 
 /** The date of a task that is only due is told by its start alone. */
