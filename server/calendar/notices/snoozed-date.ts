@@ -34,13 +34,17 @@ export function snoozedDate(series: JsonObject, alertId: string, zone: string): 
   const first = alertInstant(series, { trigger: { '@type': 'OffsetTrigger', offset: 'PT0S' } }, zone)
   if (!seen || Number.isNaN(acknowledged) || ahead === undefined || first === undefined) return undefined
   const latest = acknowledged + first - ahead
-  for (const days of LOOKS_BACK) {
-    const window = { from: latest - days * DAY, to: latest + DAY, timeZone: zone, limit: Number.POSITIVE_INFINITY }
-    const due = occurrences(series, window).findLast((date) => {
-      const instant = alertInstant(date.object, seen, zone)
-      return alertOf(date.object.alerts, alertId) && instant !== undefined && instant <= acknowledged
-    })
-    if (due) return due.recurrenceId
+  try {
+    for (const days of LOOKS_BACK) {
+      const window = { from: latest - days * DAY, to: latest + DAY, timeZone: zone, limit: Number.POSITIVE_INFINITY }
+      const due = occurrences(series, window).findLast((date) => {
+        const instant = alertInstant(date.object, seen, zone)
+        return alertOf(date.object.alerts, alertId) && instant !== undefined && instant <= acknowledged
+      })
+      if (due) return due.recurrenceId
+    }
+  } catch {
+    // The rule cannot be followed here: the date that the mail server has told must do.
   }
   return undefined
 }
