@@ -1,6 +1,6 @@
 import type { PublicSession } from '../../shared/session.ts'
 import { apiGetJson, connectionApi, isSignInOver, withConnection } from '../api/request.ts'
-import { signOutPush } from './notifications/push-calls.ts'
+import { signOutPush } from './notifications/push/push-calls.ts'
 
 /** The session of a connection, as the mail server describes it now; without an id, of the one that the server prefers. */
 export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {

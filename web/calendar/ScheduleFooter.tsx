@@ -1,7 +1,7 @@
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
-import type { DayIndex } from './day-index.ts'
-import type { LoadedEvents } from './loaded-events.ts'
+import type { DayIndex } from './loading/day-index.ts'
+import type { LoadedEvents } from './loading/loaded-events.ts'
 import { useCalendar } from './use-calendar.ts'
 import '../ui/list-footer.css'
 

@@ -16,9 +16,9 @@ import { isAddedCalendarId } from './added-calendars.ts'
 import { ContactBirthdays } from './birthdays/contact-birthdays.ts'
 import { withContactBirthdays } from './birthdays/with-contact-birthdays.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
-import { type ItemFilter, itemFilter } from './day-index.ts'
 import type { EventMoveDraft } from './event-move.ts'
 import { type FeedNotice, withSubscribedFeeds } from './feeds/subscribed-feeds.ts'
+import { type ItemFilter, itemFilter } from './loading/day-index.ts'
 
 export type CalendarView = 'today' | 'month' | 'three-day' | 'week' | 'agenda' | 'tasks'
 

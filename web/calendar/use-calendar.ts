@@ -6,9 +6,9 @@ import { useStore } from '../lib/use-store.ts'
 import { openContextMenu } from '../ui/context-menu.ts'
 import { eventMenu } from './calendar-actions.ts'
 import type { Calendar } from './calendar-store.ts'
-import { type DayIndex, indexDays } from './day-index.ts'
-import type { EventWindow, PageSource } from './event-windows.ts'
-import { LoadedEvents } from './loaded-events.ts'
+import { type DayIndex, indexDays } from './loading/day-index.ts'
+import type { EventWindow, PageSource } from './loading/event-windows.ts'
+import { LoadedEvents } from './loading/loaded-events.ts'
 
 export const CalendarContext = createContext<Calendar | null>(null)
 

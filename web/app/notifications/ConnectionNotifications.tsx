@@ -8,8 +8,8 @@ import { everySession, isExpired } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
 import { AlertsContext } from './alerts-context.ts'
 import { ConnectionAlerts } from './connection-alerts.ts'
-import { usePushSubscription } from './push-subscription.ts'
-import { watchSharingUpdates } from './sharing-updates.ts'
+import { usePushSubscription } from './push/push-subscription.ts'
+import { watchSharingUpdates } from './sharing/sharing-updates.ts'
 
 const NotificationDialog = lazyPart(
   () => import('./NotificationDialog.tsx').then((part) => part.NotificationDialog),

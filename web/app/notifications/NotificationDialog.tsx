@@ -8,7 +8,7 @@ import { ConnectionPicker } from './ConnectionPicker.tsx'
 import type { ConnectionAlerts } from './connection-alerts.ts'
 import { DeliverySettings } from './DeliverySettings.tsx'
 import { LapsedAlert } from './LapsedAlert.tsx'
-import { SharingUpdatesSection } from './SharingUpdatesSection.tsx'
+import { SharingUpdatesSection } from './sharing/SharingUpdatesSection.tsx'
 import './notification-dialog.css'
 
 /** What the mailboxes have to tell, and what they may tell of. */

@@ -23,7 +23,7 @@ import {
   readNotificationPrefs,
   writeNotificationPrefs,
 } from './preferences.ts'
-import type { ClosedAlerts } from './push-subscription.ts'
+import type { ClosedAlerts } from './push/push-subscription.ts'
 import { watchCalendarReminders } from './watch-calendar-reminders.ts'
 import { type Watch, watchNewMail } from './watch-new-mail.ts'
 

@@ -1,6 +1,6 @@
 import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
-import type { DayIndex } from '../day-index.ts'
+import type { DayIndex } from '../loading/day-index.ts'
 import { EmptyDay } from '../rows/EmptyDay.tsx'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'

@@ -8,7 +8,7 @@ import {
   birthdayEvent,
   emptyPage,
 } from '../added-calendars.ts'
-import { dateOf } from '../event-windows.ts'
+import { dateOf } from '../loading/event-windows.ts'
 
 interface ShownBirthdays {
   /** Of the contacts. */

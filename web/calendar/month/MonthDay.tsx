@@ -1,5 +1,5 @@
 import { formatLongDate } from '../../lib/calendar-dates.ts'
-import type { DayIndex } from '../day-index.ts'
+import type { DayIndex } from '../loading/day-index.ts'
 import { useCalendar } from '../use-calendar.ts'
 
 interface MonthDayProps {

@@ -1,5 +1,5 @@
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { type EventWindow, type PageSource, standsStill } from '../event-windows.ts'
+import { type EventWindow, type PageSource, standsStill } from '../loading/event-windows.ts'
 
 /** All tasks, whenever they are due: a window without an end. */
 export const ALL_TASKS: EventWindow = { after: '', before: '', page: null }

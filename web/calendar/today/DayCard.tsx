@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { EventSummary } from '../../../shared/calendar.ts'
 import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
-import type { DayIndex } from '../day-index.ts'
+import type { DayIndex } from '../loading/day-index.ts'
 import { EmptyDay } from '../rows/EmptyDay.tsx'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'

@@ -3,9 +3,9 @@ import type { EventSummary } from '../../../shared/calendar.ts'
 import { addDays, agendaRange, formatLongDate, todayInZone } from '../../lib/calendar-dates.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
-import type { DayIndex } from '../day-index.ts'
+import type { DayIndex } from '../loading/day-index.ts'
+import { Undated } from '../rows/Undated.tsx'
 import { LoadFailure, ScheduleFooter } from '../ScheduleFooter.tsx'
-import { Undated } from '../Undated.tsx'
 import {
   type Schedule,
   useCalendar,

@@ -3,7 +3,7 @@ import type { PushPayload } from '../../../../shared/push.ts'
 import { announced, notificationTag } from '../../../lib/notification-target.ts'
 import { besidePage } from '../../../lib/page-address.ts'
 import { hasNotificationFocus } from '../focus-lock.ts'
-import { type PushDisplayPrefs, pushDisplayPrefsCacheName, pushDisplayPrefsUrl } from '../push-display-prefs.ts'
+import { type PushDisplayPrefs, pushDisplayPrefsCacheName, pushDisplayPrefsUrl } from '../push/push-display-prefs.ts'
 import { isApp, worker } from './service-worker.ts'
 
 const SUMMARY_TIMEOUT = 8000

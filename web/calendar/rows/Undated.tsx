@@ -1,6 +1,6 @@
-import type { DayIndex } from './day-index.ts'
-import { EventRow } from './rows/EventRow.tsx'
-import { TaskRows } from './rows/TaskRows.tsx'
+import type { DayIndex } from '../loading/day-index.ts'
+import { EventRow } from './EventRow.tsx'
+import { TaskRows } from './TaskRows.tsx'
 
 /** What no day can show. */
 export function Undated({ index: { undatedEvents, undatedTasks } }: { index: DayIndex }) {

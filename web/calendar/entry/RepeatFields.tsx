@@ -1,5 +1,5 @@
-import type { RepeatChoice, RepeatFrequency } from '../../shared/calendar.ts'
-import { Field } from '../ui/Field.tsx'
+import type { RepeatChoice, RepeatFrequency } from '../../../shared/calendar.ts'
+import { Field } from '../../ui/Field.tsx'
 
 /** Events and tasks say it in their own words, and have limits of their own. */
 export interface RepeatWords {

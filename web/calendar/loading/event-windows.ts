@@ -1,6 +1,6 @@
-import type { EventPage, EventRange, EventSummary } from '../../shared/calendar.ts'
-import type { CalendarSource } from '../api/calendar-source.ts'
-import { addDays, type DateRange, shiftDateByView, viewRange } from '../lib/calendar-dates.ts'
+import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
+import { addDays, type DateRange, shiftDateByView, viewRange } from '../../lib/calendar-dates.ts'
 
 /** A stretch of days, and what was read of it. */
 export interface EventWindow extends DateRange {

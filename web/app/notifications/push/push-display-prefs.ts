@@ -1,4 +1,4 @@
-import { besidePage } from '../../lib/page-address.ts'
+import { besidePage } from '../../../lib/page-address.ts'
 
 /**
  * How the notification worker shows what comes while Tavro is closed. It cannot read the page's own storage: each

@@ -1,5 +1,5 @@
-import type { CalendarItem, EventSummary, TaskSummary } from '../../shared/calendar.ts'
-import { daysCoveredByEvent, eventTiming } from '../lib/event-timing.ts'
+import type { CalendarItem, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
+import { daysCoveredByEvent, eventTiming } from '../../lib/event-timing.ts'
 import { dateOf, type EventWindow } from './event-windows.ts'
 
 export interface ItemFilter {

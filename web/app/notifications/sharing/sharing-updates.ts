@@ -1,7 +1,7 @@
-import type { PublicSession } from '../../../shared/session.ts'
-import type { ShareNotice } from '../../../shared/share-notices.ts'
-import type { ShareRights } from '../../../shared/sharing.ts'
-import { ApiError, connectionApi, isSignInOver, withParameters } from '../../api/request.ts'
+import type { PublicSession } from '../../../../shared/session.ts'
+import type { ShareNotice } from '../../../../shared/share-notices.ts'
+import type { ShareRights } from '../../../../shared/sharing.ts'
+import { ApiError, connectionApi, isSignInOver, withParameters } from '../../../api/request.ts'
 
 const CHANGED = 'tavro-sharing-updates-changed'
 const CHECK_AGAIN = 60_000

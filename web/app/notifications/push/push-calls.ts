@@ -1,13 +1,13 @@
-import type { BrowserSubscription, PushStatus } from '../../../shared/push.ts'
-import type { PublicSession } from '../../../shared/session.ts'
-import { connectionApi, withParameters } from '../../api/request.ts'
-import { isDesktopShell } from '../../lib/desktop-shell.ts'
+import type { BrowserSubscription, PushStatus } from '../../../../shared/push.ts'
+import type { PublicSession } from '../../../../shared/session.ts'
+import { connectionApi, withParameters } from '../../../api/request.ts'
+import { isDesktopShell } from '../../../lib/desktop-shell.ts'
 import {
   ensureNotificationWorker,
   getNotificationTarget,
   notificationsSupported,
-} from '../../lib/notification-target.ts'
-import { pushScope } from './preferences.ts'
+} from '../../../lib/notification-target.ts'
+import { pushScope } from '../preferences.ts'
 import { storePushDisplayPrefs } from './push-display-prefs.ts'
 
 const SUBSCRIBE_TIMEOUT = 30_000

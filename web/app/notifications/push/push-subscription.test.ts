@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import type { PushStatus } from '../../../shared/push.ts'
-import { ApiError } from '../../api/request.ts'
-import { settled, TestClock } from '../../lib/test-clock.ts'
+import type { PushStatus } from '../../../../shared/push.ts'
+import { ApiError } from '../../../api/request.ts'
+import { settled, TestClock } from '../../../lib/test-clock.ts'
 import { type PushDevice, PushSubscriptionStore, type PushWish, pushAction } from './push-subscription-store.ts'
 
 const DAY = 86_400_000

@@ -1,8 +1,8 @@
 import { useState } from 'react'
-import type { EventActionResult } from '../../shared/calendar.ts'
-import { OpenWrite, settledUnless } from '../api/open-write.ts'
-import { type FormState, useForm } from '../ui/use-form.ts'
-import { useTask } from '../ui/use-task.ts'
+import type { EventActionResult } from '../../../shared/calendar.ts'
+import { OpenWrite, settledUnless } from '../../api/open-write.ts'
+import { type FormState, useForm } from '../../ui/use-form.ts'
+import { useTask } from '../../ui/use-task.ts'
 
 interface EntryEditorOptions<View, Values, Action> {
   /** The stored entry as the form was filled from it; absent for a new one. */

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
-import type { PublicSession } from '../../../shared/session.ts'
-import { AccountSelect } from '../../ui/AccountSelect.tsx'
+import type { PublicSession } from '../../../../shared/session.ts'
+import { AccountSelect } from '../../../ui/AccountSelect.tsx'
 import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'
 
 interface SharingUpdatesSectionProps {

@@ -1,5 +1,5 @@
-import type { CalendarItem } from '../../shared/calendar.ts'
-import { isWritable } from '../events/calendar-rights.ts'
+import type { CalendarItem } from '../../../shared/calendar.ts'
+import { isWritable } from '../../events/calendar-rights.ts'
 import './calendar-choice.css'
 
 interface CalendarChoiceProps {

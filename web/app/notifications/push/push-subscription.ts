@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { PublicSession } from '../../../shared/session.ts'
-import { useStore } from '../../lib/use-store.ts'
+import type { PublicSession } from '../../../../shared/session.ts'
+import { useStore } from '../../../lib/use-store.ts'
 import { currentPushSubscription, disablePush, enablePush, fetchPushStatus, pushSupported } from './push-calls.ts'
 import { storePushDisplayPrefs } from './push-display-prefs.ts'
 import { type PushDevice, PushSubscriptionStore, type PushWish } from './push-subscription-store.ts'

@@ -1,7 +1,7 @@
-import type { PushStatus } from '../../../shared/push.ts'
-import { ApiError } from '../../api/request.ts'
-import { type Clock, pageClock } from '../../lib/clock.ts'
-import { Store } from '../../lib/store.ts'
+import type { PushStatus } from '../../../../shared/push.ts'
+import { ApiError } from '../../../api/request.ts'
+import { type Clock, pageClock } from '../../../lib/clock.ts'
+import { Store } from '../../../lib/store.ts'
 import type { PushDisplayPrefs } from './push-display-prefs.ts'
 
 const DAY = 86_400_000
