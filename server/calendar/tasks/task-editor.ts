@@ -110,7 +110,11 @@ export class TaskEditor {
     }
   }
 
-  async taskEditor(id: unknown, uid: unknown): Promise<TaskEditorView> {
+  /** A new task is known by its uid alone until somebody has seen it in the calendar: then `wantedId` is empty. */
+  async taskEditor(wantedId: unknown, uid: unknown): Promise<TaskEditorView> {
+    const isNew = wantedId === '' && typeof uid === 'string' && NEW_UID.test(uid)
+    const id = isNew ? await this.#idOf(uid) : wantedId
+    if (id === undefined) throw new Failure(404, 'TASK_MISSING', 'This task is not in the calendar yet. Save it again.')
     if (!isCalendarId(id) || !isCalendarId(uid)) throw new Failure(400, 'INVALID_TASK', 'Choose a task.')
     const { list } = await this.#actions.snapshot(id)
     const task = list.find((each) => each.id === id)

@@ -51,8 +51,10 @@ describe.each(servers)('$name', (family) => {
 
   test('a task without a date is created, listed, changed, completed and deleted, each of it once', async () => {
     const create = draft(family, { labels: ['home'], description: 'x'.repeat(40_000) })
+    await expect(editor.taskEditor('', create.uid)).rejects.toMatchObject({ code: 'TASK_MISSING' })
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
     await expect(editor.saveTask(create)).rejects.toMatchObject({ code: 'TASK_UNVERIFIED' })
+    expect(await editor.taskEditor('', create.uid)).toMatchObject({ uid: create.uid, fields: { title: 'Pay' } })
     const { id, unchanged } = await editor.saveTask(create)
     expect(unchanged).toBe(true)
     await expect(editor.saveTask({ ...create, title: 'Other' })).rejects.toMatchObject({ code: 'TASK_CHANGED' })

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { EventAction, EventEditorView, EventSummary, EventTarget } from '../../../shared/calendar.ts'
-import { ApiError } from '../../api/request.ts'
 import { type AttachableEvent, EventAttachmentsSection } from '../../events/attachments/EventAttachmentsSection.tsx'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { randomUuid } from '../../lib/random-id.ts'
@@ -23,25 +22,17 @@ interface EventFormDialogProps extends EditingPlace {
   opened?: EventEditorView
 }
 
-/** After one of these a new event is there, or may be. */
-const STORED = ['EVENT_UNVERIFIED', 'EVENT_UNCERTAIN']
-
 export function EventFormDialog(props: EventFormDialogProps) {
   const { navigationScope = '', source, account, event, opened, initial, moved, refusal, onClose, onSaved } = props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
-  const [isStored, setStored] = useState(false)
-  const known = event ?? (isStored ? { id: '', uid, recurrenceId: null } : undefined)
-  const read = known && (() => source.editor(account, known, opened?.scope ?? 'series'))
+  const read = () => source.editor(account, event ?? { id: '', uid, recurrenceId: null }, opened?.scope ?? 'series')
   const editor = useEntryEditor<EventEditorView, EventForm, EventAction>({
     ...{ opened, initial, refusal, formOf, read },
     changes: moved,
     uncertain: 'EVENT_UNCERTAIN',
+    altered: 'EVENT_UNVERIFIED',
     failures: { load: 'Event could not load.', save: 'The event could not be saved.' },
-    write: (action) =>
-      source.save(account, action).catch((failure: unknown) => {
-        if (failure instanceof ApiError && STORED.includes(failure.code)) setStored(true)
-        throw failure
-      }),
+    write: (action) => source.save(account, action),
   })
   const { view, setView, form, busy, save, remove } = editor
   const { values, shown } = form
@@ -66,7 +57,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
   }
   /** A new file makes the event another one for the server. The form still fits it while nobody else changed anything. */
   const filesChanged = async () => {
-    const next = await read?.().catch(() => undefined)
+    const next = await read().catch(() => undefined)
     if (next && JSON.stringify(next.fields) === JSON.stringify(view?.fields)) setView(next)
   }
   return (

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { EventActionResult } from '../../../shared/calendar.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
+import { ApiError } from '../../api/request.ts'
 import { type FormState, useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 
@@ -14,10 +15,13 @@ interface EntryEditorOptions<View, Values, Action> {
   refusal?: string
   /** Says by its code that nobody knows whether a write has happened. */
   uncertain: string
+  /** Says by its code that the entry was saved, but not as it was sent. */
+  altered?: string
   /** What to tell when the server gives no reason. */
   failures: { load: string; save: string }
   formOf(view: View): Values
-  read?(): Promise<View>
+  /** A new entry is read only once it is stored, or may be. */
+  read(): Promise<View>
   write(action: Action): Promise<EventActionResult>
 }
 
@@ -32,7 +36,7 @@ export interface EntryEditor<View, Values, Action> {
   isOpen: boolean
   save(action: Action, saved: (id: string) => void | Promise<void>): Promise<unknown>
   remove(action: Action, removed: (id: string) => void): Promise<unknown>
-  /** Fills the form anew from what is stored now. Absent for a new entry. */
+  /** Fills the form anew from what is stored now. Absent for a new entry of which nothing is. */
   reload?(): Promise<unknown>
 }
 
@@ -40,11 +44,17 @@ export interface EntryEditor<View, Values, Action> {
 export function useEntryEditor<View, Values extends object, Action>(
   options: EntryEditorOptions<View, Values, Action>,
 ): EntryEditor<View, Values, Action> {
-  const { opened, initial, changes, refusal, uncertain, failures, formOf, read, write } = options
+  const { opened, initial, changes, refusal, uncertain, altered, failures, formOf, read, write } = options
   const [view, setView] = useState(opened)
+  const [isStored, setStored] = useState(opened !== undefined)
   const form = useForm(initial, changes)
   const { busy, error, run } = useTask(refusal)
   const [attempt] = useState(() => new OpenWrite<Action, EventActionResult>(settledUnless(uncertain)))
+  const send = (action: Action) =>
+    write(action).catch((failure: unknown) => {
+      if (failure instanceof ApiError && [uncertain, altered].includes(failure.code)) setStored(true)
+      throw failure
+    })
   return {
     view,
     setView,
@@ -52,17 +62,17 @@ export function useEntryEditor<View, Values extends object, Action>(
     busy,
     error,
     isOpen: attempt.request !== undefined,
-    save: (action, saved) => run(async () => saved((await attempt.send(action, write)).id), failures.save),
+    save: (action, saved) => run(async () => saved((await attempt.send(action, send)).id), failures.save),
     // Never sent again in place of something else.
     remove: (action, removed) => run(async () => removed((await write(action)).id), failures.save),
-    reload:
-      read &&
-      (() =>
-        run(async () => {
-          const next = await read()
-          attempt.forget()
-          setView(next)
-          form.show(formOf(next))
-        }, failures.load)),
+    reload: isStored
+      ? () =>
+          run(async () => {
+            const next = await read()
+            attempt.forget()
+            setView(next)
+            form.show(formOf(next))
+          }, failures.load)
+      : undefined,
   }
 }

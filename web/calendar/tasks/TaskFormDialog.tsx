@@ -32,7 +32,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
   const { navigationScope, source, account, calendars, date, zone, initial, opened, onReload, onClose, onSaved } = props
   const [uid] = useState(() => `urn:uuid:${randomUuid()}`)
   const editor = useEntryEditor<TaskEditorView, TaskForm, TaskAction>({
-    ...{ opened, initial, read: onReload },
+    ...{ opened, initial, read: onReload ?? (() => source.taskEditor(account, '', uid)) },
     uncertain: 'TASK_UNVERIFIED',
     failures: { load: 'Task could not load.', save: 'Task could not be saved.' },
     formOf: ({ fields }) => formOf(fields),
@@ -55,7 +55,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
       canEdit={view?.canEdit !== false}
       onSave={() => save(saveAction(view ?? uid, form.values, form.shown), () => onSaved(false))}
       onRemove={view && (() => remove(deleteAction(view), () => onSaved(true)))}
-      onClose={onClose}
+      onClose={() => (view && !opened ? onSaved(false) : onClose())}
     >
       <TaskFields form={form} view={view} calendars={calendars} shown={{ date, zone }} />
     </EntryDialog>
