@@ -7,7 +7,7 @@ export interface ImapMessage {
   source: Buffer
 }
 
-export interface ImapAppend {
+interface ImapAppend {
   source: Buffer
   flags?: string[]
   receivedAt?: Date

@@ -8,7 +8,7 @@ export interface ReceivedMessage {
   source: string
 }
 
-export interface SmtpListener {
+interface SmtpListener {
   port: number
   received: ReceivedMessage[]
   close(): Promise<void>

@@ -32,7 +32,7 @@ export interface SeedCalendar extends Partial<CalendarView> {
   shareWith?: Record<string, Rights<CalendarRight>>
 }
 
-export interface SeedMailbox {
+interface SeedMailbox {
   /** Names from the top, joined by "/": "Projects/Boat house". */
   path: string
   role?: string

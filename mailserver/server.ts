@@ -10,7 +10,7 @@ import type { Message } from './store/messages.ts'
 import type { SentMail } from './store/outbox.ts'
 import { Store } from './store/store.ts'
 
-export interface MailServerOptions {
+interface MailServerOptions {
   /** Any free port unless given. */
   port?: number
   accounts: readonly SeedAccount[]

@@ -59,7 +59,7 @@ export interface FeedExpansion {
   skippedTasks: number
 }
 
-export interface FeedStatus {
+interface FeedStatus {
   /** The last attempt to read the feed failed: these are the events of an earlier one. */
   stale: boolean
   errorCode: string | null

@@ -4,7 +4,7 @@ import type { ContactPostalAddress, ContactStructure } from './contact-structure
 import type { MailAddress } from './mail.ts'
 
 /** Tells a later page of a list which list it goes on with. */
-export interface ListPlace {
+interface ListPlace {
   /** Where the next page begins, or null at the end. */
   nextPosition: number | null
   queryState: string
@@ -57,7 +57,7 @@ export interface AddressBookItem {
   myRights: { mayRead: boolean; mayWrite: boolean; mayDelete: boolean }
 }
 
-export interface ContactTitle {
+interface ContactTitle {
   id: string
   name: string
   /** "title" or "role". */
@@ -104,13 +104,13 @@ export interface ContactEditorFields extends ContactDetails {
 export const contactKinds = ['individual', 'org', 'group'] as const
 export type ContactKind = (typeof contactKinds)[number]
 
-export interface ContactEmailRow {
+interface ContactEmailRow {
   id: string
   address: string
   label: string
 }
 
-export interface ContactPhoneRow {
+interface ContactPhoneRow {
   id: string
   number: string
   label: string

@@ -35,7 +35,7 @@ export interface MessageActionResult {
 /** What became of one message of a change to many. */
 export type MessageActionOutcome = MessageActionResult | MessageActionRefusal
 
-export interface MessageActionRefusal extends ErrorReply {
+interface MessageActionRefusal extends ErrorReply {
   id: string
   status: number
 }

@@ -29,7 +29,7 @@ export interface PushPayload {
 }
 
 /** Subscribes a browser to new mail in the accounts, or ends that. */
-export interface PushRequest extends Partial<BrowserSubscription> {
+interface PushRequest extends Partial<BrowserSubscription> {
   enabled?: false
   accounts?: string[]
 }

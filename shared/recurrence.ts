@@ -2,7 +2,7 @@ import { RRuleTemporal } from 'rrule-temporal'
 import { type JsonObject, object, whole } from './json.ts'
 
 /** Which of a rule's dates are wanted; all but `limit` are times on the clock, "2031-03-05T08:00:00". */
-export interface RuleWindow {
+interface RuleWindow {
   /** From this time on; the first date unless given. */
   from?: string
   /** Up to this time, and that too. */

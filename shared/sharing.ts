@@ -10,7 +10,7 @@ export interface SharePerson {
 /** Right name to whether it is granted. */
 export type ShareRights = Record<string, boolean>
 
-export interface ShareEntry {
+interface ShareEntry {
   /** The principal. */
   id: string
   rights: ShareRights

@@ -5,7 +5,7 @@ export interface Address {
   email: string
 }
 
-export interface AddressGroup {
+interface AddressGroup {
   name: string | null
   addresses: Address[]
 }

@@ -11,7 +11,7 @@ const silentTypes = ['VacationResponse', 'Quota', 'Principal', 'CalendarEventNot
 const shortestPing = 30
 const lookEvery = 250
 
-export interface EventSubscription {
+interface EventSubscription {
   types: string[]
   closesAfterState: boolean
   /** In milliseconds; 0 for none. */

@@ -1,6 +1,6 @@
 import { decodeId, encodeId } from './ids.ts'
 
-export type ChangeKind = 'created' | 'updated' | 'destroyed'
+type ChangeKind = 'created' | 'updated' | 'destroyed'
 
 interface Change {
   type: string

@@ -1,6 +1,6 @@
 import type { Account } from './account.ts'
 
-export interface MailboxCounts {
+interface MailboxCounts {
   totalEmails: number
   unreadEmails: number
   totalThreads: number

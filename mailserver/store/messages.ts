@@ -6,7 +6,7 @@ import type { Blobs, Origin } from './blobs.ts'
 import { decodeId, encodeId } from './ids.ts'
 import type { Journal } from './journal.ts'
 
-export interface NewMessage {
+interface NewMessage {
   origin: Origin & { threading?: Threading }
   mailboxIds: Iterable<string>
   keywords: Iterable<string>

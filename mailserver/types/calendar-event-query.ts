@@ -9,7 +9,7 @@ import type { CalendarEvent } from '../store/calendars.ts'
 import { hasWords, wantedIn } from '../store/words.ts'
 
 /** An event that a query finds, or one date of it. */
-export interface Hit {
+interface Hit {
   event: CalendarEvent
   /** Which of the event's dates; nothing in a query for whole events. */
   index?: number

@@ -6,7 +6,7 @@ import { MethodError } from '../protocol/errors.ts'
 import { partBlobId } from '../store/blobs.ts'
 
 /** What Email/get and Email/parse say of a message's bytes. The rest of an Email is what the store knows. */
-export interface Presented {
+interface Presented {
   parsed: ParsedMessage
   /** The blob of the message; its parts' blobs begin with the same text. */
   blobId: string

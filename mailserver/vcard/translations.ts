@@ -5,7 +5,7 @@ const altIdOf = ({ parameters }: VcardLine) => (parameters.get('altid') ?? param
 const languageOf = ({ parameters }: VcardLine) => parameters.get('language')?.[0]?.toLowerCase()
 
 /** A vCard in its own language, and again in each of the others that some of its lines have. */
-export interface Versions {
+interface Versions {
   language: string | undefined
   lines: VcardLine[]
   others: Map<string, VcardLine[]>

@@ -21,7 +21,7 @@ export function isBridged(server: unknown): boolean {
 }
 
 /** The origin under which the bridge answers for an entry; saved sign-ins rely on it staying the same. */
-export function bridgeOrigin(id: string): string {
+function bridgeOrigin(id: string): string {
   return `https://${id.replaceAll('_', '-x-')}${BRIDGE_SUFFIX}`
 }
 

@@ -30,7 +30,7 @@ export class CustomError extends Error {
 }
 
 /** The checked settings of an "Other mail provider". */
-export interface ProviderDefinition {
+interface ProviderDefinition {
   imap: ChosenEndpoint
   smtp: ChosenEndpoint
   /** Absent for the public internet. */
@@ -106,7 +106,7 @@ export function customRecord({ imap, smtp, network }: ServerEntry): ProviderSett
 }
 
 /** The domain of an e-mail address in lower case. */
-export function addressDomain(email: unknown): string | undefined {
+function addressDomain(email: unknown): string | undefined {
   const domain = typeof email === 'string' ? ADDRESS.exec(email.trim())?.[1]?.toLowerCase() : undefined
   return isDomainName(domain) && /\.[a-z][^.]*$/.test(domain) ? domain : undefined
 }

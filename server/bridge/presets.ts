@@ -8,7 +8,7 @@ interface PresetEndpoint {
 }
 
 /** A public mail provider with the settings that it publishes for mail apps. */
-export interface Preset {
+interface Preset {
   readonly id: string
   readonly label: string
   readonly guide: string
@@ -134,7 +134,7 @@ export const GUIDES: readonly string[] = [
 ]
 
 /** A provider that is recognised only to explain why it cannot be used. */
-export interface UnsupportedProvider {
+interface UnsupportedProvider {
   readonly id: string
   readonly label: string
   readonly domains: readonly string[]

@@ -15,7 +15,7 @@ export interface ProviderPolicy {
 }
 
 /** What "Other mail provider" allows. */
-export interface OtherProviders {
+interface OtherProviders {
   enabled: boolean
   allowDomains: string[]
   denyDomains: string[]

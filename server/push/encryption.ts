@@ -4,7 +4,7 @@ import type { BrowserSubscription } from '../../shared/push.ts'
 
 /** Encryption of what a push service carries for a browser (RFC 8291), which it cannot read. */
 
-export type SubscriptionKeys = BrowserSubscription['keys']
+type SubscriptionKeys = BrowserSubscription['keys']
 
 export const CURVE = 'prime256v1'
 const POINT_BYTES = 65

@@ -22,7 +22,7 @@ const SET = 'PushSubscription/set'
 const OFF: PushStatus = { available: false, enabled: false }
 
 /** A signed-in connection, as the routes know it. */
-export interface PushClient {
+interface PushClient {
   mailServer: JmapConnection
   session: { connectionId: string }
 }

@@ -46,7 +46,7 @@ export interface ConnectionState {
   startupError: string
 }
 
-export interface PendingNotice {
+interface PendingNotice {
   session: PublicSession
   target: ClickedNotice
 }

@@ -35,7 +35,7 @@ interface ContactsState {
   revision: number
 }
 
-export type ContactDialog =
+type ContactDialog =
   | { name: 'options' }
   | { name: 'books' }
   | { name: 'transfer'; selection?: ContactSummary[] }

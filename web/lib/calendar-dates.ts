@@ -1,5 +1,5 @@
 /** The calendar's views by days; each other name shows the agenda. */
-export type DayView = 'month' | 'week' | 'three-day' | 'day' | 'agenda'
+type DayView = 'month' | 'week' | 'three-day' | 'day' | 'agenda'
 
 /** Times on the clock of the zone that is shown, from `after` until before `before`. */
 export interface DateRange {

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 
 /** The way to what others tell the user beside mail. */
-export interface NotificationsEntry {
+interface NotificationsEntry {
   open(): void
   /** Somebody shared something, or changed or ended that, and the user has not dismissed the news. */
   sharingPending: boolean

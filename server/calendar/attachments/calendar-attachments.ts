@@ -17,7 +17,7 @@ const LONGEST_NAME = 120
 /** Which mail servers keep files for events, as far as they were asked since the sign-in. */
 const keepers = new WeakMap<JmapDiscovery, boolean>()
 
-export interface SentFile {
+interface SentFile {
   name: string
   type: string
   bytes: Buffer<ArrayBuffer>

@@ -64,7 +64,7 @@ const EVENT_PROPERTIES = [
 const DETAILS = ['links', 'description', 'descriptionContentType', 'alerts']
 
 /** Events, tasks and dates of series, as one state of the account has them. */
-export interface EventRead {
+interface EventRead {
   state: string
   list: JsonObject[]
   /** Rows that the mail server lists beside the exception that replaces them. */

@@ -8,7 +8,7 @@ import { onClockOf } from '../recurrence/series-exceptions.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../tasks/task-occurrences.ts'
 import { same } from './event-changes.ts'
 
-export interface ListedDates {
+interface ListedDates {
   /** What the mail server lists, dates of series among it. */
   rows: JsonObject[]
   /** The events and series that the rows are dates of, by id. */

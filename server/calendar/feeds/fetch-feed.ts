@@ -11,13 +11,13 @@ const MOST_REQUESTS = 5
 const LONGEST_VALIDATOR = 1024
 
 /** What the host said of an earlier download, to ask whether it still holds. */
-export interface EarlierDownload {
+interface EarlierDownload {
   url: string
   etag: string | null
   modified: string | null
 }
 
-export type FeedDownload = (EarlierDownload & { text: string }) | { url: string; notModified: true }
+type FeedDownload = (EarlierDownload & { text: string }) | { url: string; notModified: true }
 
 export interface FeedFetchOptions extends Partial<OutsideTransport> {
   previous?: EarlierDownload

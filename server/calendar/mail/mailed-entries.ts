@@ -19,7 +19,7 @@ const MOST_FILES = 5
 const LARGEST_FILE = 524_288
 const MOST_ENTRIES = 20
 
-export interface MailedEntries {
+interface MailedEntries {
   parts: CalendarPart[]
   /** As the mail server reads them, each once. */
   entries: JsonObject[]

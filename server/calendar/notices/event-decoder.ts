@@ -3,7 +3,7 @@ import { Failure } from '../../jmap/failure.ts'
 const LONGEST = 32_768
 const MOST_EVENTS = 1000
 
-export interface StreamEvent {
+interface StreamEvent {
   event: string
   data: string
 }

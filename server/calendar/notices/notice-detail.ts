@@ -22,7 +22,7 @@ const DEFAULTS = ['defaultAlertsWithTime', 'defaultAlertsWithoutTime']
 export type AskedNotice = { [Field in 'id' | 'uid' | 'recurrenceId' | 'alertId']?: unknown }
 
 /** A reminder that is due, with the zone in which it counts. */
-export type ActiveAlert = JsonObject & { zone: string }
+type ActiveAlert = JsonObject & { zone: string }
 
 export interface AlertInspection {
   /** The event or the whole series. */

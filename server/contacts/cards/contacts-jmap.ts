@@ -29,7 +29,7 @@ const AREA: ReadArea = {
 const INDEX_DELAY = 50
 const MOST_TRIES = 3
 
-export interface CardQuery {
+interface CardQuery {
   filter: JsonObject
   sort?: JsonObject[]
   position: number
@@ -38,7 +38,7 @@ export interface CardQuery {
 }
 
 /** A part of a card list, read in one state of the account's contacts. */
-export interface CardPage {
+interface CardPage {
   cards: StoredCard[]
   state: string
   queryState: string

@@ -3,7 +3,7 @@ import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { ContactsJmap, StoredCard } from './contacts-jmap.ts'
 
-export interface ContactSnapshot {
+interface ContactSnapshot {
   state: string
   list: StoredCard[]
   /** The ids of which the mail server says that nothing has them. */

@@ -24,7 +24,7 @@ const MAPS = new Set([
   ...['members', 'relatedTo', 'keywords', 'addressBookIds'],
 ])
 
-export interface CardsAtOnce {
+interface CardsAtOnce {
   state: string
   cards: Card[]
   notFound: Set<string>

@@ -13,7 +13,7 @@ import { CONTACT_PHOTO_LIMIT, invalidPhoto, photoData, photoUri, storedPhotoData
 const LONGEST_LABEL = 120
 const LONGEST_KEY = 1024
 
-export interface PhotoChoice {
+interface PhotoChoice {
   /** Undefined for the first that can be shown. */
   photoId: string | undefined
   metadataOnly: boolean

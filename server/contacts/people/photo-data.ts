@@ -6,7 +6,7 @@ export const CONTACT_PHOTO_LIMIT = 1_048_576
 const LONGEST_URI = Math.ceil(CONTACT_PHOTO_LIMIT / 3) * 4 + 100
 const DATA_URI = /^data:([a-z/]+);base64,([A-Za-z0-9+/]+={0,2})$/
 
-export interface PhotoData {
+interface PhotoData {
   type: string
   bytes: Buffer
 }

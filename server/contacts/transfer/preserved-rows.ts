@@ -4,7 +4,7 @@ import { type JsonObject, object } from '../../../shared/json.ts'
 export const MARKER = 'x-tavro-import-operation'
 
 /** A property that JSContact has no place for, as a card keeps it. */
-export type PreservedRow = [name: string, parameters: JsonObject, type: unknown, value: unknown, ...more: unknown[]]
+type PreservedRow = [name: string, parameters: JsonObject, type: unknown, value: unknown, ...more: unknown[]]
 
 const NAME = /^[A-Za-z0-9.-]{1,128}$/
 const PARAMETER = /^[A-Za-z0-9-]{1,128}$/

@@ -15,7 +15,7 @@ const LONGEST_NAME = 200
 const LONGEST_VALUE = 1000
 const LONGEST_ID = 1024
 
-export interface CompiledRules {
+interface CompiledRules {
   model: RuleModel
   source: string
   /** The Sieve extensions that the script requires. */

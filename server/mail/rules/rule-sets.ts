@@ -38,7 +38,7 @@ const isItem = record<RuleSetItem>({
 export const isRuleSetItems = listOf(isItem)
 const isIdList = listOf(isId)
 
-export interface Program {
+interface Program {
   source: string
   /** Null for Sieve that was written by hand. */
   model: RuleModel | null

@@ -11,7 +11,7 @@ import type { MessageFile, TransferMail } from './transfer-mail.ts'
 const PORTION_FILES = 250
 const PORTION_BYTES = 2_097_152
 
-export interface OpenArchive {
+interface OpenArchive {
   stream: Readable
   size: number
 }

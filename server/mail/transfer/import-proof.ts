@@ -10,7 +10,7 @@ const PROPERTIES = [...MESSAGE_FILE_PROPERTIES, 'mailboxIds', 'keywords', 'recei
 const OWN_MARKS = ['$hasattachment', '$hasnoattachment']
 
 /** What is known of a message that holds exactly the bytes of a plan. */
-export interface ImportProof {
+interface ImportProof {
   /** Mail servers keep only so many different keywords and drop others without a word. */
   lostKeywords: string[]
 }

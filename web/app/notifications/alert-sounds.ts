@@ -1,9 +1,9 @@
 import { unlessAborted } from '../../../shared/unless-aborted.ts'
 import { besidePage } from '../../lib/page-address.ts'
 
-export const ALERT_SOUNDS = { mail: 'sounds/amber.ogg', calendar: 'sounds/evensong.ogg' }
+const ALERT_SOUNDS = { mail: 'sounds/amber.ogg', calendar: 'sounds/evensong.ogg' }
 
-export type AlertSound = keyof typeof ALERT_SOUNDS
+type AlertSound = keyof typeof ALERT_SOUNDS
 
 /** Several alerts at once make one sound. */
 const SPACING = 1500

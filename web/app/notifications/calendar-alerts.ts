@@ -5,7 +5,7 @@ import { tellExpired, withConnection } from '../../api/request.ts'
 import { besidePage } from '../../lib/page-address.ts'
 
 /** Who wants to hear of the reminders of one sign-in. */
-export interface CalendarAlertListener {
+interface CalendarAlertListener {
   accounts: string[]
   connectionId: string
   connectionVersion?: string

@@ -16,7 +16,7 @@ export interface NoticeText {
   body: string
 }
 
-export function mailNotificationText(items: NewMailItem[], previews: boolean): NoticeText {
+function mailNotificationText(items: NewMailItem[], previews: boolean): NoticeText {
   const [item] = items
   if (previews && item && items.length === 1) return { title: item.sender, body: item.subject }
   const count = `${items.length} new unread ${items.length === 1 ? 'message' : 'messages'}`

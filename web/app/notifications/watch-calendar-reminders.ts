@@ -137,7 +137,7 @@ class Reminders {
   }
 }
 
-export function calendarReminderText(detail: AlertDetail, previews: boolean): NoticeText {
+function calendarReminderText(detail: AlertDetail, previews: boolean): NoticeText {
   if (!previews || !detail.item) return { title: 'Calendar reminder', body: 'Open Tavro to view your schedule.' }
   const title = detail.item.title.slice(0, LONGEST_TEXT)
   if (detail.kind === 'task') return { title, body: 'Task reminder' }
@@ -145,7 +145,7 @@ export function calendarReminderText(detail: AlertDetail, previews: boolean): No
 }
 
 /** Looks at some of the reminders that are shown; the cursor tells where the next look begins. */
-export async function refreshShownReminders(
+async function refreshShownReminders(
   target: NotificationTarget,
   watch: Pick<Watch, 'scope' | 'accounts' | 'connection' | 'prefs' | 'signal'>,
   cursor: number,

@@ -1,8 +1,7 @@
 import type { EventForm } from './event-form.ts'
 import { dayOf, midnight } from './event-times.ts'
 
-export type AvailabilityWindow =
-  { utcStart: string; utcEnd: string; zone: string; error?: undefined } | { error: string }
+type AvailabilityWindow = { utcStart: string; utcEnd: string; zone: string; error?: undefined } | { error: string }
 
 /** The mail server tells of a week at most. */
 const LONGEST = 604_800_000

@@ -20,7 +20,7 @@ export interface FeedNotice {
   message: string
 }
 
-export interface FeedReader {
+interface FeedReader {
   clock: Clock
   /** Rises when every calendar is to be asked for again; until then the answers are kept. */
   round(): number

@@ -13,7 +13,7 @@ export const BULK_LABELS = {
 
 export type BulkKind = keyof typeof BULK_LABELS
 
-export interface BulkRow {
+interface BulkRow {
   id: string
   name: string
   /** "blocked" was left out by the review and is never written. */

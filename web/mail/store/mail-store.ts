@@ -20,7 +20,7 @@ import * as replying from './replying.ts'
 import { canRoleMove, canTag, membershipsOf, organizationEnabled, ownerSource, permittedFlag } from './rights.ts'
 import { isSearching, viewKey } from './view.ts'
 
-export interface MailStore extends ReadableMailStore {
+interface MailStore extends ReadableMailStore {
   /** Begins to load and to follow the mail; the result ends it. */
   start(): () => void
 }

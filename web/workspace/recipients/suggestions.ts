@@ -1,7 +1,7 @@
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts.ts'
 
 /** The address that is being typed at the end of a field. */
-export interface RecipientQuery {
+interface RecipientQuery {
   /** All before it, with the comma. */
   prefix: string
   query: string

@@ -67,14 +67,14 @@ async function forgetPush(connection: PublicSession): Promise<void> {
 }
 
 /** Whether a subscription was made with the server's key of today; it brings nothing otherwise. */
-export function sameServerKey({ options }: PushSubscription, publicKey: string): boolean {
+function sameServerKey({ options }: PushSubscription, publicKey: string): boolean {
   if (!options.applicationServerKey) return false
   const known = new Uint8Array(options.applicationServerKey)
   const wanted = base64UrlToBytes(publicKey)
   return known.length === wanted.length && known.every((byte, index) => byte === wanted[index])
 }
 
-export function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
+function base64UrlToBytes(text: string): Uint8Array<ArrayBuffer> {
   const base64 = text.replaceAll('-', '+').replaceAll('_', '/')
   const padded = base64.padEnd(Math.ceil(base64.length / 4) * 4, '=')
   return Uint8Array.from(atob(padded), (character) => character.charCodeAt(0))

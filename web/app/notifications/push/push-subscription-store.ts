@@ -65,7 +65,7 @@ export function pushAction(status: PushStatus, wish: Pick<PushWish, 'wanted' | '
   return status.enabled && sameAccounts && !pushNeedsRenewal(status, now) ? undefined : 'enable'
 }
 
-export function pushNeedsRenewal({ enabled, expires }: PushStatus, now: number): boolean {
+function pushNeedsRenewal({ enabled, expires }: PushStatus, now: number): boolean {
   return enabled && expires !== undefined && Date.parse(expires) - now < PUSH_RENEW_WINDOW_MS
 }
 

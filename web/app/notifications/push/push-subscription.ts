@@ -9,7 +9,7 @@ const UPDATING = 'Updating alerts while Tavro is closed...'
 const ON = 'Alerts while Tavro is closed are on for this browser.'
 
 /** What the user has chosen about a mailbox, as far as it concerns these alerts. */
-export interface PushChoice {
+interface PushChoice {
   /** The `pushScope` of the mailbox; empty until it is known. */
   scope: string
   prefs: { enabled: boolean; accounts: string[]; previews: boolean; sound: boolean; closed?: boolean }

@@ -10,7 +10,7 @@ interface ServiceWorkerScope {
   addEventListener<Type extends keyof WorkerEvents>(type: Type, listener: (event: WorkerEvents[Type]) => void): void
 }
 
-export interface WindowClient {
+interface WindowClient {
   url: string
   focused: boolean
   visibilityState: DocumentVisibilityState

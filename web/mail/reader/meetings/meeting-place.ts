@@ -5,7 +5,7 @@ import { tellEventAdded } from '../../../events/event-added.ts'
 import { type TaskInPage, useTask } from '../../../ui/use-task.ts'
 
 /** Which message speaks of meetings, and the calendar account that they are looked up in. */
-export interface MeetingPlace {
+interface MeetingPlace {
   messageId: string
   meetings: MeetingMembers
   calendar: CalendarSource
