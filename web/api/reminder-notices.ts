@@ -1,6 +1,7 @@
 import { line } from '../../shared/json.ts'
 import { nullable, oneOf, record } from '../../shared/record.ts'
 import type { AlertDetail, CalendarAlertNotice } from '../../shared/reminders.ts'
+import { ownTimeZone } from '../lib/local-date-time.ts'
 import { notificationTag, shownNotifications } from '../lib/notification-target.ts'
 import { connectionApi, withParameters } from './request.ts'
 
@@ -50,7 +51,7 @@ export function fetchCalendarAlertDetail(
   connectionId: string,
   connectionVersion?: string,
   /** On whose clock the date of a series is told. */
-  timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+  timeZone = ownTimeZone(),
 ): Promise<AlertDetail> {
   const asked = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
   return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', asked), { signal })

@@ -5,6 +5,7 @@ import { allowsEvent, canWriteAccount, isWritable } from '../events/calendar-rig
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
 import { keepEqual } from '../lib/keep-equal.ts'
+import { ownTimeZone } from '../lib/local-date-time.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { nowAndThen } from '../lib/now-and-then.ts'
 import { remembered } from '../lib/remembered.ts'
@@ -374,7 +375,7 @@ export class Calendar extends Store<CalendarState> {
 /** Where the user was, unless that account has gone. */
 function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | undefined): CalendarPlace {
   if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
-  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+  const zone = ownTimeZone()
   return {
     accountId: firstAccountOf(source),
     zone,

@@ -30,7 +30,7 @@ export function EventFacts({ event, calendars, zone, reminder }: EventFactsProps
     ['Starts', startText(event, zone)],
     [event.showWithoutTime ? 'Ends before' : 'Ends', timeText(timing?.end, event)],
     ['Time zone', zoneText(event, zone)],
-    ['Calendar', event.calendarIds.map((id) => calendars.find((one) => one.id === id)?.name ?? 'Calendar').join(', ')],
+    ['Calendar', calendarNames(event, calendars)],
     ...(reminder ? [['Reminder', reminder]] : []),
   ]
   return <FactList facts={facts} />
@@ -49,11 +49,15 @@ export function FactList({ facts }: { facts: string[][] }) {
   )
 }
 
+export function calendarNames({ calendarIds }: EventSummary, calendars: CalendarItem[]): string {
+  return calendarIds.map((id) => calendars.find((calendar) => calendar.id === id)?.name ?? 'Calendar').join(', ')
+}
+
 export function startText(event: EventSummary, zone: string): string {
   return timeText(eventTiming(event, zone)?.start, event)
 }
 
-function timeText(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
+export function timeText(time: Temporal.PlainDateTime | undefined, { showWithoutTime }: EventSummary): string {
   if (!time) return 'Time unavailable'
   const date = formatLongDate(time.toPlainDate().toString())
   return showWithoutTime ? date : `${date} · ${time.toLocaleString(undefined, { hour: 'numeric', minute: '2-digit' })}`

@@ -21,7 +21,7 @@ export function ForwardPanel({ event, start, busy, error, onCancel, onForward }:
   const forward = useRef<HTMLButtonElement>(null)
   useEffect(() => forward.current?.focus(), [])
   return (
-    <section className="event-forward" aria-label="Forward appointment">
+    <section className="card event-forward" aria-label="Forward appointment">
       <header>
         <h3>Forward appointment</h3>
         <small>Share a calendar file by email</small>

@@ -8,7 +8,7 @@ import { Field } from '../ui/Field.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useKeptFocus } from '../ui/use-kept-focus.ts'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { useTask } from '../ui/use-task.ts'
+import { useAwaitedTask } from '../ui/use-task.ts'
 import './invitation-response-panel.css'
 
 interface InvitationResponsePanelProps {
@@ -44,7 +44,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const [chosenId, setChosenId] = useState('')
   const [notice, setNotice] = useState<{ status: string; words: string }>()
   const reading = useLatestRequest<InvitationView>('Invitation responses could not load.')
-  const sending = useTask()
+  const sending = useAwaitedTask(onBusy)
   const headingId = useId()
   const controls = useRef<HTMLFieldSetElement>(null)
 
@@ -75,20 +75,15 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     const { participantId } = own
     setNotice(undefined)
     sending.run(async () => {
-      onBusy(true)
-      try {
-        const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
-        const result = await source.respond(account, action)
-        const words =
-          'unchanged' in result
-            ? `Your response is already ${label.toLowerCase()}.`
-            : `${label}. Your calendar server will notify the organizer.`
-        setNotice({ status, words })
-        reading.retry()
-        onUpdated?.()
-      } finally {
-        onBusy(false)
-      }
+      const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
+      const result = await source.respond(account, action)
+      const words =
+        'unchanged' in result
+          ? `Your response is already ${label.toLowerCase()}.`
+          : `${label}. Your calendar server will notify the organizer.`
+      setNotice({ status, words })
+      reading.retry()
+      onUpdated?.()
     }, 'Your response could not be verified. Reload the invitation.')
   }
   const reload = () => {
@@ -97,7 +92,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   }
 
   return (
-    <section className="invitation-response" aria-label="Your invitation response">
+    <section className="card invitation-response" aria-label="Your invitation response">
       <header>
         <h3 id={headingId}>Your response</h3>
         {own && <ResponseBadge status={own.status} />}

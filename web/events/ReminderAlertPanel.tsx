@@ -7,7 +7,7 @@ import { randomUuid } from '../lib/random-id.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
-import { useTask } from '../ui/use-task.ts'
+import { useAwaitedTask } from '../ui/use-task.ts'
 import './reminder-alert-panel.css'
 
 interface ReminderAlertPanelProps {
@@ -32,7 +32,7 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
   const { source, target, zone, version, disabled = false, onBusy, onUpdated } = props
   const { accountId, id, uid, recurrenceId, alertId } = target
   const reading = useLatestRequest<AlertOptions>('Reminder controls could not load.')
-  const sending = useTask()
+  const sending = useAwaitedTask(onBusy)
   const [attempt] = useState(() => new OpenWrite<AlertAction, AlertActionResult>(settledBy(REFUSALS)))
   const [minutes, setMinutes] = useState(5)
   const [done, setDone] = useState('')
@@ -49,15 +49,10 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
 
   const act = (action: AlertAction) =>
     sending.run(async () => {
-      onBusy(true)
-      try {
-        await attempt.send(action, (request) => source.alertAction(accountId, request))
-        await closeCalendarReminderNotification(target)
-        setDone(doneText(action))
-        onUpdated?.()
-      } finally {
-        onBusy(false)
-      }
+      await attempt.send(action, (request) => source.alertAction(accountId, request))
+      await closeCalendarReminderNotification(target)
+      setDone(doneText(action))
+      onUpdated?.()
     }, 'The reminder change could not be confirmed.')
   const begin = (choice: { kind: 'dismiss' } | { kind: 'snooze'; minutes: number }) => {
     const { revision } = options!
@@ -102,7 +97,7 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
     )
   }
   return (
-    <section className="reminder-alert" aria-label="This reminder">
+    <section className="card reminder-alert" aria-label="This reminder">
       <h3>This reminder</h3>
       {content()}
       {sending.busy && <StatusLine busy>Saving reminder...</StatusLine>}

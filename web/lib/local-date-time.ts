@@ -1,3 +1,8 @@
+/** The time zone that this device is set to. */
+export function ownTimeZone(): string {
+  return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+}
+
 /**
  * What a date-and-time field shows for an instant; an absent one gives the empty text. Like everything that reads
  * `Temporal`, call it after `loadTemporal`.

@@ -34,7 +34,7 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
     last?.querySelector<HTMLElement>('input, textarea, select')?.focus()
   }
   return (
-    <section ref={element} className="editable-rows" aria-label={title}>
+    <section ref={element} className="card" aria-label={title}>
       <h3>
         <Icon name={icon} />
         {title}

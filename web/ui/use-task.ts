@@ -12,3 +12,21 @@ export function useTask(error?: string): TaskInPage {
   const { run, pause, cancel, setError } = task
   return { ...state, run, pause, cancel, setError }
 }
+
+/** The same for a part of the page on which others wait: it tells when work begins and ends. */
+export function useAwaitedTask(onBusy: (busy: boolean) => void): TaskInPage {
+  const task = useTask()
+  const run: TaskInPage['run'] = (work, ...words) =>
+    task.run(
+      async (...steps) => {
+        onBusy(true)
+        try {
+          await work(...steps)
+        } finally {
+          onBusy(false)
+        }
+      },
+      ...words,
+    )
+  return { ...task, run }
+}

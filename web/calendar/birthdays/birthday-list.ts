@@ -2,6 +2,7 @@ import type { BirthdayPage, ContactBirthday } from '../../../shared/birthdays.ts
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { Store } from '../../lib/store.ts'
+import { standsStill } from '../loading/event-windows.ts'
 
 /** The pages so far as one. */
 interface BirthdayLoad extends BirthdayPage {
@@ -71,7 +72,7 @@ export class BirthdayList extends Store<BirthdayState> {
         const next = await page(load ? placeAfter(load) : {}, signal)
         if (signal.aborted) return
         if (!load && before && isSame(next, before)) return this.set({ busy: false })
-        if (standsStill(next, load)) throw new Error(this.#repeated)
+        if (standsStill(next, load?.nextPosition ?? 0)) throw new Error(this.#repeated)
         load = joined(load, next)
         if (from || !before) this.set({ load })
       } while (load.nextPosition !== null && load.scanned < enough)
@@ -90,10 +91,6 @@ function placeAfter({ nextPosition, state, queryState }: BirthdayLoad) {
 /** No contact has changed since. */
 function isSame(first: BirthdayPage, { state, queryState }: BirthdayLoad): boolean {
   return first.state === state && first.queryState === queryState
-}
-
-function standsStill({ nextPosition, scanned }: BirthdayPage, load: BirthdayLoad | null): boolean {
-  return nextPosition !== null && (scanned <= 0 || nextPosition <= (load?.nextPosition ?? 0))
 }
 
 function joined(load: BirthdayLoad | null, page: BirthdayPage): BirthdayLoad {

@@ -56,7 +56,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
       }
     }, '')
   return (
-    <section className="availability-panel" aria-label="Attendee availability">
+    <section className="card availability-panel" aria-label="Attendee availability">
       <header>
         <h3>Availability</h3>
         {busy && (

@@ -3,6 +3,7 @@ import type { CalendarItem } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isWritable } from '../../events/calendar-rights.ts'
 import { todayInZone } from '../../lib/calendar-dates.ts'
+import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { EventEditor } from './EventEditor.tsx'
@@ -39,7 +40,7 @@ export function MailEventEditor({ source, account, title, onClose, onSaved, onEr
         <StatusLine busy>Loading calendars…</StatusLine>
       </Dialog>
     )
-  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+  const zone = ownTimeZone()
   return (
     <EventEditor
       {...{ source, account, calendars, zone, onClose, onSaved }}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar.ts'
 import { Field } from '../../ui/Field.tsx'
+import { NumberInput } from '../entry/NumberInput.tsx'
 
 interface ReminderPickerProps {
   value: ReminderChoice
@@ -44,15 +45,11 @@ export function ReminderPicker({ value, current, defaultsAvailable = true, onCha
       </Field>
       {chosen === 'custom' && (
         <Field label="Minutes before the start">
-          <input
-            type="number"
-            aria-label="Reminder minutes before start"
-            required
-            min={0}
+          <NumberInput
+            label="Reminder minutes before start"
             max={LONGEST}
-            step={1}
-            value={Number.isNaN(minutes) ? '' : (minutes ?? USUAL_MINUTES)}
-            onChange={({ target }) => onChange({ mode: 'before', minutes: target.valueAsNumber })}
+            value={minutes ?? USUAL_MINUTES}
+            onChange={(next) => onChange({ mode: 'before', minutes: next })}
           />
         </Field>
       )}

@@ -1,5 +1,6 @@
 import type { RepeatChoice, RepeatFrequency } from '../../../shared/calendar.ts'
 import { Field } from '../../ui/Field.tsx'
+import { NumberInput } from './NumberInput.tsx'
 
 /** Events and tasks say it in their own words, and have limits of their own. */
 export interface RepeatWords {
@@ -68,14 +69,12 @@ function PatternFields({ words: { every, ...words }, value, onChange }: PatternF
   return (
     <div className="field-pair event-pattern">
       <Field label={every(FREQUENCIES.find(([one]) => one === mode)![2])}>
-        <input
-          type="number"
-          aria-label={words.interval.name}
-          required
+        <NumberInput
+          label={words.interval.name}
           min={1}
           max={words.interval.most}
-          value={Number.isNaN(interval) ? '' : interval}
-          onChange={({ target }) => onChange({ ...value, interval: target.valueAsNumber })}
+          value={interval}
+          onChange={(next) => onChange({ ...value, interval: next })}
         />
       </Field>
       <Field label={words.ends.label}>
@@ -90,14 +89,12 @@ function PatternFields({ words: { every, ...words }, value, onChange }: PatternF
       </Field>
       {count !== null && (
         <Field label="Occurrences">
-          <input
-            type="number"
-            aria-label={words.count.name}
-            required
+          <NumberInput
+            label={words.count.name}
             min={1}
             max={words.count.most}
-            value={Number.isNaN(count) ? '' : count}
-            onChange={({ target }) => onChange({ ...value, count: target.valueAsNumber })}
+            value={count}
+            onChange={(next) => onChange({ ...value, count: next })}
           />
         </Field>
       )}

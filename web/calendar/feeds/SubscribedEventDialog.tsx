@@ -1,4 +1,4 @@
-import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { FactList, timeText } from '../../events/EventFacts.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -29,14 +29,7 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
       }
     >
       <p>{subscription.name} · Read-only</p>
-      <dl className="event-facts">
-        {factsOf(event, zone).map(([name, value]) => (
-          <div key={name}>
-            <dt>{name}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <FactList facts={factsOf(event, zone)} />
       {subscription.stale && <StatusLine>The last refresh failed. This is the last saved version.</StatusLine>}
       {subscription.description && <p className="event-description">{subscription.description}</p>}
       <p className="note">Changes come from the calendar's publisher.</p>
@@ -45,14 +38,12 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
 }
 
 /** A whole day ends before the next one begins. */
-function factsOf(event: SubscribedEvent, zone: string): [string, string][] {
-  const place: [string, string][] = event.location ? [['Location', event.location]] : []
+function factsOf(event: SubscribedEvent, zone: string): string[][] {
+  const place = event.location ? [['Location', event.location]] : []
   const timing = eventTiming(event, zone)
   if (!timing) return place
-  const [start, end] = [timing.start, timing.end].map((time) => {
-    const date = formatLongDate(time.toPlainDate().toString())
-    return timing.allDay ? date : `${date} · ${time.toLocaleString(undefined, { timeStyle: 'short' })}`
-  }) as [string, string]
+  const start = timeText(timing.start, event)
+  const end = timeText(timing.end, event)
   if (timing.allDay) return [['Date', `${start} · All day`], ['Ends before', end], ...place]
   return [['Starts', start], ['Ends', end], ['Time zone', zone.replaceAll('_', ' ')], ...place]
 }

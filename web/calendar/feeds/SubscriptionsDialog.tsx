@@ -1,5 +1,6 @@
 import { type CSSProperties, useEffect, useId, useState } from 'react'
 import type { FeedAction, FeedSubscription, FeedSubscriptionList } from '../../../shared/calendar-feeds.ts'
+import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -79,7 +80,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
     setStatus('')
     const refreshed = await run(
       async () => {
-        const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+        const timeZone = ownTimeZone()
         const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone }
         const events = await api.events(account, { id, revision, force: true, range })
         onChanged()

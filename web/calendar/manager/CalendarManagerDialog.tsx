@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { CalendarChange, CalendarItem, CalendarManagerView, CalendarSettings } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isWritable } from '../../events/calendar-rights.ts'
+import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -231,7 +232,7 @@ function DefaultCalendar({ calendar, disabled, onChoose }: DefaultCalendarProps)
 /** What the form shows of a calendar, or begins a new one with. */
 function formOf(calendar?: CalendarItem): CalendarForm {
   if (!calendar) {
-    const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+    const timeZone = ownTimeZone()
     return { name: '', color: NEW_CALENDAR_COLOR, timeZone, isSubscribed: true, isVisible: true }
   }
   const { name, color, timeZone, isSubscribed, isVisible } = calendar

@@ -4,7 +4,7 @@ import type { TaskView } from '../../../shared/tasks.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../../api/reminder-notices.ts'
 import { CalendarExportDialog } from '../../events/CalendarExportDialog.tsx'
-import { FactList, startText } from '../../events/EventFacts.tsx'
+import { calendarNames, FactList, startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
@@ -162,10 +162,9 @@ function badges({ progress, recurring, priority }: TaskSummary): string {
 }
 
 function factsOf(task: TaskSummary, calendars: CalendarItem[], zone: string): string[][] {
-  const names = task.calendarIds.map((id) => calendars.find((calendar) => calendar.id === id)?.name ?? 'Calendar')
   return [
     [task.due ? 'Due' : 'Starts', eventTiming(task, zone) ? startText(task, zone) : 'Date unavailable'],
-    ['Calendar', names.join(', ')],
+    ['Calendar', calendarNames(task, calendars)],
     ...(task.showWithoutTime ? [] : [['Time zone', task.timeZone ? zone : `${zone} · Floating local time`]]),
   ]
 }

@@ -2,6 +2,7 @@ import type { TaskEditorFields, TaskReminderChoice } from '../../../shared/tasks
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
+import { NumberInput } from '../entry/NumberInput.tsx'
 import { type ReminderTime, reminderAt, type TaskForm } from './task-form.ts'
 
 interface TaskRemindersProps {
@@ -50,14 +51,11 @@ export function TaskReminders({ form: { values, change }, fields }: TaskReminder
           {(time, set, number) => (
             <>
               <Field label="Minutes">
-                <input
-                  type="number"
-                  aria-label={`Reminder ${number} minutes`}
-                  required
-                  min={0}
+                <NumberInput
+                  label={`Reminder ${number} minutes`}
                   max={WEEK}
-                  value={Number.isNaN(time.minutes) ? '' : time.minutes}
-                  onChange={({ target }) => set({ minutes: target.valueAsNumber })}
+                  value={time.minutes}
+                  onChange={(minutes) => set({ minutes })}
                 />
               </Field>
               <Field label="When">

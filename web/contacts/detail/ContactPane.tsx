@@ -177,7 +177,7 @@ function Reachable({ contact: { emails, phones } }: { contact: ContactSummary })
     })),
   ]
   return (
-    <section className="contact-card" aria-label="Contact information">
+    <section className="card" aria-label="Contact information">
       {rows.map(({ icon, label, value }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: some cards have the same number twice
         <DetailRow key={index} icon={icon} label={label}>

@@ -16,7 +16,7 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
   return (
     <>
       {addresses.length > 0 && (
-        <section className="contact-card" aria-label="Addresses">
+        <section className="card" aria-label="Addresses">
           {addresses.map((address) => (
             <PostalAddress key={address.id} address={address} />
           ))}
@@ -24,7 +24,7 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
       )}
       <PersonalDetails detail={detail} />
       {notes.length > 0 && (
-        <details className="contact-card" open>
+        <details className="card" open>
           <summary>
             <Icon name="notebook-pen" /> Notes ({notes.length})
           </summary>
@@ -36,7 +36,7 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
         </details>
       )}
       {nameParts.length > 0 && (
-        <details className="contact-card">
+        <details className="card">
           <summary>Name details</summary>
           <dl className="contact-name-parts">
             {nameParts.map(({ key, kind, value }) => (
@@ -85,7 +85,7 @@ function PersonalDetails({
   if (others.length + anniversaries.length + categories.length === 0) return null
   const organizationOf = (id: string) => organizations.find((one) => one.id === id)?.name || 'Unavailable organization'
   return (
-    <section className="contact-card" aria-label="Personal details">
+    <section className="card" aria-label="Personal details">
       {others.map(({ id, name, organizationId }) => (
         <DetailRow key={id} icon="briefcase" label="Work">
           {name}

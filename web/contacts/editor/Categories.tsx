@@ -22,7 +22,7 @@ export function Categories({ form: { values, change } }: SectionProps) {
     add()
   }
   return (
-    <section className="contact-card" aria-label="Tags">
+    <section className="card" aria-label="Tags">
       <h3>
         <Icon name="tags" />
         Tags

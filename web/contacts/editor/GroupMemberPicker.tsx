@@ -38,7 +38,7 @@ export function GroupMemberPicker({ ownUid, members, onChange }: GroupMemberPick
   const status =
     search === 'failed' ? 'Server search is unavailable. Loaded contacts remain available.' : DIRECTORY_WORDS[directory]
   return (
-    <section className="contact-card" aria-label="Group members">
+    <section className="card" aria-label="Group members">
       <h3>Members ({members.length})</h3>
       <p className="note">
         Members can come from any connected address book. Unavailable references are kept until you explicitly remove

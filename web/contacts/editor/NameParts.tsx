@@ -16,7 +16,7 @@ export function NameParts({ form: { values, change } }: SectionProps) {
   const { structuredName } = values
   const hasOthers = structuredName.components.some(({ kind }) => !BASIC.some((one) => one.kind === kind))
   return (
-    <section className="contact-card" aria-label="Name details">
+    <section className="card" aria-label="Name details">
       <h3>Name details</h3>
       <div className="field-pair">
         {BASIC.map(({ kind, label, autoComplete }) => (

@@ -20,7 +20,7 @@ export function Photos({ form: { values, change }, preparing }: SectionProps & {
     }, 'This image could not be opened.')
   const button = { label: 'Contact photo file', accept: PHOTO_TYPES, disabled: busy }
   return (
-    <section className="contact-card" aria-label="Photos">
+    <section className="card" aria-label="Photos">
       <h3>
         <Icon name="image" />
         Photos

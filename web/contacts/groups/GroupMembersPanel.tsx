@@ -32,7 +32,7 @@ export function GroupMembersPanel({ id }: { id: string }) {
   )
   const { rows, total, position, loading, loadingMore, error, answer } = useStore(list, (state) => state)
   return (
-    <section className="contact-card group-members" aria-label="Group members">
+    <section className="card group-members" aria-label="Group members">
       <header>
         <h3>Group members{typeof total === 'number' && ` (${total})`}</h3>
         <button type="button" disabled={!write} onClick={() => setWriting(true)}>

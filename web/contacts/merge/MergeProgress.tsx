@@ -87,7 +87,7 @@ function Removal({ run, busy }: { run: MergeRun; busy: boolean }) {
   const [approved, setApproved] = useState(false)
   const contacts = removal?.contacts ?? []
   return (
-    <section className="contact-card" aria-label="Duplicate removal review">
+    <section className="card" aria-label="Duplicate removal review">
       <h3>
         Remove {contacts.length} duplicate {contacts.length === 1 ? 'contact' : 'contacts'}?
       </h3>

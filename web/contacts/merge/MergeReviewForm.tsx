@@ -111,7 +111,7 @@ function Conflict({ run, conflict: { key, label, selected, options }, contacts, 
   const nameOf = (id: string) => contacts.find((contact) => contact.id === id)?.name ?? 'Contact'
   const short = shortValues(options.map(({ value }) => value))
   return (
-    <div className="contact-card">
+    <div className="card">
       <Field label={label}>
         <select
           aria-label={`Use value for ${label}`}

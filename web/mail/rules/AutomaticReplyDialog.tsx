@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/automatic-replies.ts'
 import { OpenWrite, settledUnless } from '../../api/open-write.ts'
 import type { AutomaticReplyMembers } from '../../api/source.ts'
+import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -28,7 +29,7 @@ const isRefused = settledUnless('AUTOMATIC_REPLY_UNCERTAIN')
 
 /** What the mail server answers for the user, and when. */
 export function AutomaticReplyDialog({ source, accountName, onClose }: AutomaticReplyDialogProps) {
-  const [timeZone] = useState(() => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC')
+  const [timeZone] = useState(() => ownTimeZone())
   const [write] = useState(() => new OpenWrite<AutomaticReplyAction, AutomaticReplyResult>(isRefused))
   const [settings, setSettings] = useState<AutomaticReplySettings>()
   const form = useForm(EMPTY_REPLY)

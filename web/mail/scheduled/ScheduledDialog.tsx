@@ -1,7 +1,7 @@
 import { useId, useRef, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/drafts.ts'
 import type { ScheduledQuery } from '../../api/source.ts'
-import { momentText } from '../../lib/local-date-time.ts'
+import { momentText, ownTimeZone } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -86,7 +86,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       footer={
         <>
-          <small>Times shown in {new Intl.DateTimeFormat().resolvedOptions().timeZone}.</small>
+          <small>Times shown in {ownTimeZone()}.</small>
           <span ref={refresh}>
             <button type="button" disabled={loading || busy} onClick={() => renew(() => setRefreshes(refreshes + 1))}>
               Refresh

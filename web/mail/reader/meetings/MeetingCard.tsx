@@ -5,6 +5,7 @@ import { canWriteAccount } from '../../../events/calendar-rights.ts'
 import { InvitationResponsePanel, ResponseBadge } from '../../../events/InvitationResponsePanel.tsx'
 import { emailOf } from '../../../lib/calendar-address.ts'
 import { eventTiming } from '../../../lib/event-timing.ts'
+import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { descriptionAsText } from '../../../safe-html/description-text.ts'
 import { linkifyText } from '../../../safe-html/linkify-text.tsx'
 import { Icon, type IconName } from '../../../ui/Icon.tsx'
@@ -85,7 +86,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
 
 /** The day as a leaf of a calendar, for the eye alone. */
 function CalendarLeaf({ event }: { event: EventSummary }) {
-  const { start } = eventTiming(event, event.timeZone || Temporal.Now.timeZoneId()) ?? {}
+  const { start } = eventTiming(event, event.timeZone || ownTimeZone()) ?? {}
   return (
     <div className="calendar-leaf" aria-hidden="true">
       {start ? (

@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MeetingMembers } from '../../../api/source.ts'
 import { tellEventAdded } from '../../../events/event-added.ts'
-import { type TaskInPage, useTask } from '../../../ui/use-task.ts'
+import { type TaskInPage, useAwaitedTask } from '../../../ui/use-task.ts'
 
 /** Which message speaks of meetings, and the calendar account that they are looked up in. */
 interface MeetingPlace {
@@ -24,17 +24,11 @@ export function useMeetingPlace(): MeetingPlace {
 
 /** A task that changes the calendar, which shows it at once. */
 export function useCalendarChange(): TaskInPage {
-  const { onBusy } = useMeetingPlace()
-  const task = useTask()
+  const task = useAwaitedTask(useMeetingPlace().onBusy)
   const run: TaskInPage['run'] = (work, otherwise) =>
     task.run(async (stop, show) => {
-      onBusy(true)
-      try {
-        await work(stop, show)
-        tellEventAdded()
-      } finally {
-        onBusy(false)
-      }
+      await work(stop, show)
+      tellEventAdded()
     }, otherwise)
   return { ...task, run }
 }

@@ -1,4 +1,5 @@
 import { eventTiming, type TimedRecord } from '../../../lib/event-timing.ts'
+import { ownTimeZone } from '../../../lib/local-date-time.ts'
 
 const DAY = { month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
@@ -6,7 +7,7 @@ const TIME = { hour: 'numeric', minute: '2-digit' } as const
 /** When a meeting is, on the clock of whoever planned it. */
 export function meetingTimeLine(event: TimedRecord): string {
   const { timeZone, showWithoutTime } = event
-  const timing = eventTiming(event, timeZone || Temporal.Now.timeZoneId())
+  const timing = eventTiming(event, timeZone || ownTimeZone())
   if (!timing) return 'Time unavailable'
   const { start, end } = timing
   const begins = start.toLocaleString(undefined, { weekday: 'long', ...DAY, year: 'numeric' })

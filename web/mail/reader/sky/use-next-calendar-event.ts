@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar.ts'
 import { eventTiming } from '../../../lib/event-timing.ts'
+import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
 import { useSource } from '../../../workspace/use-workspace.ts'
 import { localDateTimeString } from './sky-phase.ts'
@@ -33,7 +34,7 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined {
   useEffect(() => {
     if (!calendar || !accountId) return
     const load = new AbortController()
-    const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+    const timeZone = ownTimeZone()
     const last = new Date(now)
     last.setDate(last.getDate() + DAYS_AHEAD)
     const range = { after: localDateTimeString(now), before: localDateTimeString(last), timeZone }
