@@ -120,3 +120,32 @@ async function firstRow(page: Page) {
   })
   return page.locator(`[data-day="${day}"]`)
 }
+
+test('the arrow to earlier days stays under the pointer', async ({ page }) => {
+  const heading = page.getByRole('heading', { name: 'YOUR SCHEDULE' })
+  const back = page.getByRole('button', { name: 'Previous today' })
+  const today = await heading.innerText()
+  const place = await back.boundingBox()
+  await back.click()
+  await expect(heading).not.toHaveText(today)
+  expect(await back.boundingBox()).toEqual(place)
+})
+
+test('the keyboard goes on beside a deleted event', async ({ page }) => {
+  await page.getByRole('button', { name: 'Month', exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  for (const title of ['First', 'Second']) {
+    await page.getByRole('button', { name: 'New Event' }).click()
+    await dialog.getByLabel('Event title').fill(title)
+    await page.keyboard.press('Enter')
+    await expect(dialog).toBeHidden()
+  }
+  const row = (title: string) => page.locator('.month-layout .event-row', { hasText: title })
+  await row('First').focus()
+  await page.keyboard.press('Enter')
+  await dialog.getByRole('button', { name: 'Edit event' }).press('Enter')
+  await dialog.getByRole('button', { name: 'Delete', exact: true }).press('Enter')
+  await dialog.getByRole('button', { name: 'Delete permanently' }).press('Enter')
+  await expect(row('First')).toBeHidden()
+  await expect(page.locator('.month-layout .event-row:focus')).toBeVisible()
+})

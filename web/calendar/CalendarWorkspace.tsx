@@ -9,6 +9,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
+import { useFocusBeside } from '../ui/use-focus-beside.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarDialogs } from './CalendarDialogs.tsx'
@@ -78,6 +79,8 @@ function CalendarPage() {
     sizes.observe(page.current!)
     return () => sizes.disconnect()
   }, [calendar])
+  // A deleted event takes the focus with it only once its day is read again.
+  useFocusBeside(page)
   const error = useStore(calendar, (state) => state.calendarsError)
   const views = (
     <SegmentedControl

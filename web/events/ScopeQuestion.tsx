@@ -12,7 +12,7 @@ export function ScopeQuestion({ question, onChoose, onCancel }: ScopeQuestionPro
   return (
     <div className="scope-question">
       <p>{question}</p>
-      <button type="button" onClick={() => onChoose('occurrence')}>
+      <button type="button" data-autofocus onClick={() => onChoose('occurrence')}>
         Only this occurrence
       </button>
       <button type="button" onClick={() => onChoose('series')}>

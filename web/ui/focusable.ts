@@ -1,13 +1,23 @@
 export const FOCUSABLE =
   ':is(button, input, select, textarea):enabled, summary, [href], [tabindex]:not([tabindex="-1"], :disabled)'
 
-/** Finds the way back to where the focus was: when that has gone, as the tag that was deleted, to what is around it. */
+/** What can take the focus there: the element itself, or else the first in it. */
+export function focusableIn(element: Element): HTMLElement | null {
+  return element.matches(FOCUSABLE) ? (element as HTMLElement) : element.querySelector<HTMLElement>(FOCUSABLE)
+}
+
+/**
+ * Finds the way back to where the focus was: when that has gone, as the tag that was deleted, to what stood beside it or
+ * is around it.
+ */
 export function placeOf(element: Element | null): () => HTMLElement | null {
-  const around: Element[] = []
-  for (let each = element; each && each !== document.body; each = each.parentElement) around.push(each)
+  const around: { each: Element; beside: (Element | null)[] }[] = []
+  for (let each = element; each && each !== document.body; each = each.parentElement)
+    around.push({ each, beside: [each.nextElementSibling, each.previousElementSibling] })
   return () => {
-    const left = around.find((each) => each.isConnected)
-    if (left === element || !left) return element instanceof HTMLElement && element.isConnected ? element : null
-    return left.querySelector<HTMLElement>(FOCUSABLE)
+    const level = around.findIndex(({ each }) => each.isConnected)
+    if (level <= 0) return element instanceof HTMLElement && element.isConnected ? element : null
+    const beside = around[level - 1]!.beside.find((each) => each?.isConnected && focusableIn(each))
+    return focusableIn(beside ?? around[level]!.each)
   }
 }

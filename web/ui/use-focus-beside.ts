@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import { FOCUSABLE } from './focusable.ts'
+import { focusableIn } from './focusable.ts'
 
 /** A control that goes would take the focus with it: the keyboard goes on at what is nearest to its place. */
 export function useFocusBeside(root: RefObject<HTMLElement | null>): void {
@@ -12,7 +12,7 @@ export function useFocusBeside(root: RefObject<HTMLElement | null>): void {
     const observer = new MutationObserver((changes) => {
       if (!(held instanceof Element) || held.isConnected || document.activeElement !== document.body) return
       const gone = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(held as Element)))
-      if (gone) nearest(gone, element)?.focus()
+      if (gone) nearest(gone, element)?.focus({ preventScroll: true })
     })
     element.addEventListener('focusin', hold)
     observer.observe(element, { childList: true, subtree: true })
@@ -29,7 +29,7 @@ function nearest({ nextSibling, previousSibling, target }: MutationRecord, root:
     places.push(around)
   for (const place of places) {
     if (!(place instanceof HTMLElement) || !place.isConnected) continue
-    const control = place.matches(FOCUSABLE) ? place : place.querySelector<HTMLElement>(FOCUSABLE)
+    const control = focusableIn(place)
     if (control) return control
   }
   return null

@@ -51,15 +51,27 @@ const DayEvents = memo(function DayEvents({ day, events, drag }: DayEventsProps)
   const canCreate = useStore(calendar, () => calendar.canWriteEvents)
   // Their colours, and what may be done with them.
   useStore(calendar, ({ calendars }) => calendars)
+  const blocks = layoutDayLanes(events, day, zone)
+  const keys = keysOf(blocks)
   return (
     <div className="time-events">
       {canCreate && <SlotPicker day={day} />}
-      {layoutDayLanes(events, day, zone).map((block) => (
-        <EventBlock key={block.event.id} block={block} day={day} zone={zone} drag={drag} />
+      {blocks.map((block, index) => (
+        <EventBlock key={keys[index]} block={block} day={day} zone={zone} drag={drag} />
       ))}
     </div>
   )
 }, holdSame)
+
+/** The dates of a series get other ids when it moves: the block of a day stays, and the focus with it. */
+function keysOf(blocks: LaneBlock[]): string[] {
+  const seen = new Map<string, number>()
+  return blocks.map(({ event: { uid } }) => {
+    const number = seen.get(uid) ?? 0
+    seen.set(uid, number + 1)
+    return `${number} ${uid}`
+  })
+}
 
 function holdSame({ day, events }: DayEventsProps, next: DayEventsProps): boolean {
   if (day !== next.day || events.length !== next.events.length) return false

@@ -68,8 +68,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #pressEnd = new AbortController()
   #frame = 0
   #dropped = Number.NEGATIVE_INFINITY
-  /** The event that was last moved by a key. */
-  #keyed = ''
+  /** The event that is being moved, until it is saved. */
+  #moving = ''
 
   constructor(calendar: Calendar) {
     super({ preview: null })
@@ -92,14 +92,14 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const kind = key.shiftKey ? 'resize' : 'move'
     const timeChange = computeEventMove(event, this.#zone, kind, step.days, step.minutes)
     if (!timeChange) return
-    this.#keyed = event.id
+    this.#moving = event.id
     this.#calendar.openDialog({ kind: 'edit-event', event, timeChange })
   }
 
-  /** The focus stays with what a key has moved, also to another day. */
+  /** The focus stays with what was moved, also to another day. */
   keepFocus({ original }: EventMoveDraft): void {
-    if (original.id !== this.#keyed) return
-    this.#keyed = ''
+    if (original.id !== this.#moving) return
+    this.#moving = ''
     this.#scroller!.querySelector<HTMLElement>(`[data-grid-event="${CSS.escape(original.id)}"]`)?.focus()
   }
 
@@ -270,7 +270,9 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#release()
     if (!request) return
     const { event, timeChange } = request
-    if (!event || (timeChange && isElsewhere(timeChange))) this.#calendar.openDialog({ kind: 'edit-event', ...request })
+    if (event && !(timeChange && isElsewhere(timeChange))) return
+    this.#moving = event?.id ?? ''
+    this.#calendar.openDialog({ kind: 'edit-event', ...request })
   }
 
   /** Ends the press, and a drag without any effect. */
