@@ -71,6 +71,34 @@ test('among all inboxes, the mailbox whose sign-in has ended can be signed in ag
   await expect(page.locator('.message-row').first()).toBeVisible()
 })
 
+test('what was being typed when the sign-in ended waits unseen, and only for the same mailbox', async ({
+  page,
+  tavro,
+}) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const ended = { status: 401, json: { code: 'SESSION_EXPIRED', message: 'Sign in again.' } }
+  const name = page.getByLabel('Display name')
+  const saveUnderEndedSignIn = async () => {
+    await page.route('**/api/contact-action?*', (call) => call.fulfill(ended), { times: 1 })
+    await page.getByRole('button', { name: 'Save contact' }).click()
+    await expect(page.getByLabel('Email or username')).toHaveValue('mira@tavro.test')
+    await expect(page.getByRole('button', { name: 'New Contact' })).toBeHidden()
+    await expect(name).toBeHidden()
+  }
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'New Contact' }).click()
+  await name.fill('Bo Boatman')
+  await saveUnderEndedSignIn()
+  await signIn(page, 'mira@tavro.test')
+  await expect(name).toHaveValue('Bo Boatman')
+
+  await saveUnderEndedSignIn()
+  await signIn(page, 'jonas@tavro.test')
+  await expect(account(page)).toContainText('jonas@tavro.test')
+  await expect(name).not.toBeAttached()
+})
+
 test('the keyboard alone signs in, and shows where it is', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await expect(page.getByLabel('Email or username')).toBeFocused()

@@ -1,12 +1,13 @@
-import { useEffect, useState } from 'react'
+import { Activity, useEffect, useState } from 'react'
 import type { MailSource } from '../api/source.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
+import { useHeldWork } from '../ui/use-held-work.ts'
 import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
 import { Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
-import { shownSource, workspaceKey } from './live-sources.ts'
+import { shownSource, waitingSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
 import { showNotice } from './notifications/show-notice.ts'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
@@ -28,7 +29,8 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
   const state = useConnections(connections)
   useEffect(() => connections.start(), [connections])
   const signedIn = state.sessions.some((session) => !isExpired(state, session))
-  const { warning, stay } = useIdleSignOut(signedIn, () => connections.signOutAll())
+  const { warning, stay } = useIdleSignOut(signedIn || state.waiting !== null, () => connections.signOutAll())
+  useHeldWork(state.waiting !== null)
 
   if (state.starting) {
     return (
@@ -37,33 +39,35 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
       </p>
     )
   }
-  const source = shownSource(state) ?? sample
+  const shown = shownSource(state) ?? sample
+  const source = shown ?? waitingSource(state)
   return (
     <ConnectionNotifications connections={connections}>
-      {!source ? (
-        <div className="signin-ground" aria-hidden="true" />
-      ) : (
-        <WorkspaceShell
-          key={source.mode === 'live' ? workspaceKey(state, source) : 'sample'}
-          source={source}
-          onAccount={() => connections.openDialog()}
-          onAllInboxes={
-            source.mode === 'live' && source.peers && !source.unified ? () => connections.showAllInboxes() : undefined
-          }
-          accountSettings={
-            state.active
-              ? {
-                  name: state.active.username,
-                  panel: <AccountSettingsPanel connections={connections} />,
-                  notifications: <NotificationSettings />,
-                  onOpen: () => connections.refresh(),
-                }
-              : undefined
-          }
-          onFree={state.notice && !state.busy ? (offered) => showNotice(connections, offered) : undefined}
-        />
+      {!shown && <div className="signin-ground" aria-hidden="true" />}
+      {source && (
+        <Activity mode={shown ? 'visible' : 'hidden'}>
+          <WorkspaceShell
+            key={source.mode === 'live' ? workspaceKey(state, source) : 'sample'}
+            source={source}
+            onAccount={() => connections.openDialog()}
+            onAllInboxes={
+              source.mode === 'live' && source.peers && !source.unified ? () => connections.showAllInboxes() : undefined
+            }
+            accountSettings={
+              state.active
+                ? {
+                    name: state.active.username,
+                    panel: <AccountSettingsPanel connections={connections} />,
+                    notifications: <NotificationSettings />,
+                    onOpen: () => connections.refresh(),
+                  }
+                : undefined
+            }
+            onFree={state.notice && !state.busy ? (offered) => showNotice(connections, offered) : undefined}
+          />
+        </Activity>
       )}
-      {(state.dialogOpen || !source) && <ConnectionDialog connections={connections} />}
+      {(state.dialogOpen || !shown) && <ConnectionDialog connections={connections} />}
       {warning !== null && (
         <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => connections.signOutAll(true)} />
       )}

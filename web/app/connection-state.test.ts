@@ -21,6 +21,17 @@ test('an expired sign-in is asked for again when its mail was shown, and stays l
   expect(isExpired(refreshed, mira)).toBe(true)
 })
 
+test('unsaved work waits for its mailbox and account, until somebody signs in or everybody out', () => {
+  const inShared = { ...signedIn, accountId: 'shared' }
+  const ended = noticed(inShared, expiryOf(mira), true)
+  expect(ended.waiting).toEqual({ session: mira, accountId: 'shared' })
+  const again = session('default', 'mira', 'default-2')
+  expect(opened(ended, again)).toMatchObject({ active: again, accountId: 'shared', waiting: null })
+  expect(opened(ended, jonas)).toMatchObject({ accountId: 'a', waiting: null })
+  expect(leftAll(ended).waiting).toBeNull()
+  expect(noticed(inShared, expiryOf(mira)).waiting).toBeNull()
+})
+
 test('a late refusal of the sign-in before changes nothing', () => {
   const renewed = opened(signedIn, session('default', 'mira', 'default-2'))
   expect(noticed(renewed, expiryOf(mira))).toBe(renewed)

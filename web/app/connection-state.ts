@@ -19,6 +19,8 @@ export interface ConnectionState {
   active: PublicSession | null
   /** The chosen account of the active connection. */
   accountId: string
+  /** The sign-in ended under unsaved work: that waits, hidden, for the same mailbox to be signed in to again. */
+  waiting: { session: PublicSession; accountId: string } | null
   /** The mail of all accounts is wished to be shown as one. */
   allInboxes: boolean
   /** All connections, in display order; expired ones stay until they are signed in again. */
@@ -71,6 +73,7 @@ export function initialState(
     busy: false,
     active: null,
     accountId: '',
+    waiting: null,
     allInboxes,
     sessions: [],
     health: new Map(),
@@ -121,10 +124,13 @@ export function opened(state: ConnectionState, session: PublicSession, accountId
   const others = state.sessions.filter((one) => !sameConnection(one, session))
   const sessions = state.sessions.includes(active) ? state.sessions : [...others, active]
   const health = new Map(state.health).set(connectionHealthKey(active), 'ready')
+  const { waiting } = state
+  const waitingAccount = waiting && sameMailboxIdentity(waiting.session, session) ? waiting.accountId : undefined
   return {
     ...withSessions({ ...state, health }, sessions),
     active,
-    accountId: accountId ?? active.primaryAccountId,
+    accountId: accountId ?? waitingAccount ?? active.primaryAccountId,
+    waiting: null,
     adding: null,
     connectionError: '',
     idleNotice: '',
@@ -145,13 +151,22 @@ export function listed(state: ConnectionState, items: PublicSession[]): Connecti
  * A request told how its connection fares. When the sign-in behind the shown mail has ended, the user is asked for it;
  * among all inboxes the others go on.
  */
-export function noticed(state: ConnectionState, notice: HealthNotice): ConnectionState {
+export function noticed(state: ConnectionState, notice: HealthNotice, isWorkHeld = false): ConnectionState {
   const { active } = state
   const health = healthAfter(state.health, state.sessions, notice)
   if (notice.status || !active || !concerns(notice, active) || showsAllInboxes(state))
     return health === state.health ? state : { ...state, health }
   const { serverId, username } = active
-  return { ...state, health, active: null, accountId: '', adding: null, dialogOpen: true, form: { serverId, username } }
+  return {
+    ...state,
+    health,
+    active: null,
+    accountId: '',
+    waiting: isWorkHeld ? { session: active, accountId: state.accountId } : null,
+    adding: null,
+    dialogOpen: true,
+    form: { serverId, username },
+  }
 }
 
 export function signedOut(state: ConnectionState, session: PublicSession): ConnectionState {
@@ -169,6 +184,7 @@ export function leftAll(state: ConnectionState): ConnectionState {
     ...withSessions(state, []),
     active: null,
     accountId: '',
+    waiting: null,
     allInboxes: false,
     adding: null,
     form: EMPTY_FORM,

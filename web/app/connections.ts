@@ -6,7 +6,7 @@ import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
-import { finishWork } from '../lib/held-work.ts'
+import { finishWork, isWorkHeld } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
@@ -366,7 +366,7 @@ export class Connections {
     if (!notice.status && idle && this.#state.sessions.length) return void this.signOutAll()
     const ended = notice.status ? [] : everySession(this.#state).filter((session) => concerns(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
-    const state = noticed(this.#state, notice)
+    const state = noticed(this.#state, notice, isWorkHeld())
     if (state !== this.#state) this.#set(state)
   }
 

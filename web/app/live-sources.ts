@@ -25,6 +25,11 @@ export function shownSource(state: ConnectionState): LiveSource | undefined {
   return combinedSource(owner ? sourceOf(owner, accountId) : source, eachOnce)
 }
 
+/** Of the mailbox whose unsaved work waits for a new sign-in. */
+export function waitingSource({ active, waiting }: ConnectionState): LiveSource | undefined {
+  return active || !waiting ? undefined : sourceOf(waiting.session, waiting.accountId)
+}
+
 /** Who owns a mailbox that is shared with this sign-in, when signed in too: together it is listed once, as the owner's. */
 function ownerAmong(sessions: PublicSession[], guest: PublicSession, accountId: string): PublicSession | undefined {
   if (guest.primaryAccountId === accountId) return undefined

@@ -9,6 +9,8 @@ import { Workspace } from '../workspace/workspace.ts'
 export function useSharedWorkspace(source: MailSource): Workspace {
   const [workspace] = useState(() => new Workspace(source, pageSurroundings, takenSection()))
   const { account, navigation } = workspace
+  // It stood still while nobody was signed in. Nothing may begin again with the sign-in before.
+  if (!account.running) account.connect(source)
   useLayoutEffect(() => account.connect(source), [account, source])
   useLayoutEffect(() => markSidebar(navigation), [navigation])
   useEffect(() => {

@@ -22,7 +22,7 @@ interface ModalProps {
  */
 export function Modal({ labelledBy, onClose, busy = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
-  useModal(element)
+  const isShown = useModal(element)
   useFocusBeside(element)
   useKeptFocus(element, busy, () => () => element.current && firstIn(element.current))
 
@@ -36,7 +36,7 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
     close()
   }
   const closed = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
-    if (dialog.open) return
+    if (dialog.open || !isShown.current) return
     // A button that is disabled while busy loses the focus, and then the browser closes the dialog at the second Escape.
     if (busy || !onClose) dialog.showModal()
     else onClose()
@@ -72,22 +72,48 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
 /** While one dialog gives way to another. */
 let givingWay = false
 
-function useModal(element: { current: HTMLDialogElement | null }): void {
+/** Tells whether the dialog is to be open: hidden with the page around it, it closes and stays what it is. */
+function useModal(element: { current: HTMLDialogElement | null }): { current: boolean } {
+  const isShown = useRef(false)
+  const back = useRef<() => HTMLElement | null>(undefined)
   useLayoutEffect(() => {
+    isShown.current = true
     const dialog = element.current!
-    const back = placeOf(document.activeElement)
-    dialog.toggleAttribute('data-follows', givingWay)
-    dialog.showModal()
-    firstIn(dialog).focus({ preventScroll: true })
+    if (back.current) showAgain(dialog)
+    else {
+      back.current = placeOf(document.activeElement)
+      dialog.toggleAttribute('data-follows', givingWay)
+      show(dialog)
+    }
     return () => {
+      isShown.current = false
       dialog.close()
       givingWay = true
       queueMicrotask(() => {
         givingWay = false
       })
-      back()?.focus({ preventScroll: true })
+      back.current?.()?.focus({ preventScroll: true })
     }
   }, [element])
+  return isShown
+}
+
+function show(dialog: HTMLDialogElement): void {
+  dialog.showModal()
+  firstIn(dialog).focus({ preventScroll: true })
+}
+
+let returning: HTMLDialogElement[] = []
+
+/** Dialogs that come back with the page around them do so from the inside out: each has to lie above the one before. */
+function showAgain(dialog: HTMLDialogElement): void {
+  returning.push(dialog)
+  if (returning.length > 1) return
+  queueMicrotask(() => {
+    const inPage = [...document.querySelectorAll('dialog')]
+    for (const each of inPage.filter((one) => returning.includes(one))) show(each)
+    returning = []
+  })
 }
 
 /** Where the focus begins: never on a button that happens to be the first. */

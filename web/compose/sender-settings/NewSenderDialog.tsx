@@ -47,6 +47,7 @@ export function NewSenderDialog({ initialName = '', initialEmail = '', onClose, 
       title="Add sender"
       closeLabel="Close add sender"
       busy={busy}
+      holdsWork={form.changed}
       onClose={onClose}
       footer={
         <>

@@ -66,7 +66,8 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
   useLayoutEffect(() => {
-    load()
+    // Shown again after a new sign-in, it keeps what was typed.
+    if (!changed) load()
   }, [])
 
   return (

@@ -70,7 +70,10 @@ export function useTemplates(source: TemplateMembers) {
       else setStep(LIST)
     }, 'Templates could not load.')
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each account
-  useEffect(() => void load(), [source])
+  useEffect(() => {
+    // After a new sign-in the source is another one of the same account: what was typed stays.
+    if (!form.changed) load()
+  }, [source])
 
   const edit = (template?: MailTemplate, content = template ? contentOf(template) : EMPTY) => {
     setError('')

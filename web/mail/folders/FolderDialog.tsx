@@ -80,6 +80,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
       title="Folders & labels"
       closeLabel="Close folder settings"
       busy={busy}
+      holdsWork={changed}
       onClose={onClose}
       footer={
         <>

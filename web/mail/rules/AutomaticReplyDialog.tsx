@@ -58,7 +58,10 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
     )
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, before the dialog is painted
-  useLayoutEffect(() => void load('Automatic replies could not load.'), [])
+  useLayoutEffect(() => {
+    // Shown again after a new sign-in, it has them already, and perhaps text that is not saved.
+    if (!settings) load('Automatic replies could not load.')
+  }, [])
 
   const save = () => {
     if (!settings) return

@@ -28,28 +28,30 @@ export function MailSidebar({ onAllInboxes }: MailSidebarProps) {
   const notifications = useNotificationsEntry()
   const inWorkbench = useShellSlots() !== null
   return (
-    <ShellSlot area="navigation" active={inMail}>
-      <div className={inWorkbench ? 'workspace-mail-navigation' : 'navscroll scroller'}>
-        <MailboxNavigation
-          key={scope}
-          scope={scope}
-          onAllInboxes={onAllInboxes}
-          onManageFolder={(initialFolder, intent) => setManaged({ initialFolder, intent })}
-        />
-        {tagged && <TagNavigation />}
-        <ScheduledEntry />
-        <SavedSearches />
-        {notifications && !inWorkbench && (
-          <NavigationEntry
-            icon="bell"
-            name="Notifications"
-            attention={notifications.sharingPending ? 'Sharing updates are waiting for review.' : undefined}
-            onOpen={notifications.open}
+    <>
+      <ShellSlot area="navigation" active={inMail}>
+        <div className={inWorkbench ? 'workspace-mail-navigation' : 'navscroll scroller'}>
+          <MailboxNavigation
+            key={scope}
+            scope={scope}
+            onAllInboxes={onAllInboxes}
+            onManageFolder={(initialFolder, intent) => setManaged({ initialFolder, intent })}
           />
-        )}
-        <StorageMeter />
-        {managed && <FolderDialog {...managed} onClose={() => setManaged(undefined)} />}
-      </div>
-    </ShellSlot>
+          {tagged && <TagNavigation />}
+          <ScheduledEntry />
+          <SavedSearches />
+          {notifications && !inWorkbench && (
+            <NavigationEntry
+              icon="bell"
+              name="Notifications"
+              attention={notifications.sharingPending ? 'Sharing updates are waiting for review.' : undefined}
+              onOpen={notifications.open}
+            />
+          )}
+          <StorageMeter />
+        </div>
+      </ShellSlot>
+      {managed && <FolderDialog {...managed} onClose={() => setManaged(undefined)} />}
+    </>
   )
 }
