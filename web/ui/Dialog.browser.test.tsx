@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { Activity, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -49,6 +49,30 @@ test('Escape asks to close, and the focus goes back to where it was', async () =
   await userEvent.keyboard('{Escape}')
   expect(dialog()).toBeNull()
   expect(document.activeElement).toBe(opener.element())
+})
+
+test('dialogs that are hidden with the page come back as they were, each above the one before', async () => {
+  const close = vi.fn()
+  const page = (shown: boolean, nested = true) => (
+    <Activity mode={shown ? 'visible' : 'hidden'}>
+      <Dialog title="Settings" closeLabel="Close settings" onClose={close}>
+        {nested && (
+          <Dialog title="Replies" closeLabel="Close replies" onClose={close}>
+            <input aria-label="Text" />
+          </Dialog>
+        )}
+      </Dialog>
+    </Activity>
+  )
+  const screen = await render(page(true, false))
+  await screen.rerender(page(true))
+  await screen.getByLabelText('Text').fill('On the boat')
+  await screen.rerender(page(false))
+  expect(document.querySelector('dialog[open]')).toBeNull()
+  await screen.rerender(page(true))
+  await screen.getByRole('button', { name: 'Close replies' }).click()
+  expect(close).toHaveBeenCalledOnce()
+  await expect.element(screen.getByLabelText('Text')).toHaveValue('On the boat')
 })
 
 test('a busy dialog stays, however often it is asked', async () => {
