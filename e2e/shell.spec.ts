@@ -65,4 +65,42 @@ test.describe('on a phone', () => {
     await atStart()
     await expect(row).toBeVisible()
   })
+
+  test('Back closes one thing at a time, the topmost first, and a form with changes asks before it goes', async ({
+    page,
+    tavro,
+  }) => {
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+    const drawer = page.getByRole('dialog', { name: 'Calendar navigation' })
+    await page.getByRole('button', { name: 'Show calendar navigation' }).click()
+    await expect(drawer).toBeVisible()
+    await page.goBack()
+    await expect(drawer).toBeHidden()
+
+    const editor = page.getByRole('dialog', { name: 'New event' })
+    await page.getByRole('button', { name: 'New Event' }).click()
+    await editor.getByLabel('Event title').fill('Swim')
+    await page.goBack()
+    const question = editor.getByRole('group', { name: 'Unsaved changes' })
+    await question.getByRole('button', { name: 'Keep editing' }).click()
+    await expect(editor.getByLabel('Event title')).toHaveValue('Swim')
+    await page.goBack()
+    await question.getByRole('button', { name: /Discard/ }).click()
+    await expect(editor).toBeHidden()
+    await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+
+    await page.getByRole('button', { name: 'Mail', exact: true }).click()
+    await page.getByText('Re: Willow Park: planting plan').first().click()
+    const message = page.getByRole('heading', { name: 'Re: Willow Park: planting plan' })
+    await page.getByRole('button', { name: 'Reply', exact: true }).first().click()
+    const composer = page.getByRole('dialog')
+    await expect(composer).toBeVisible()
+    await page.goBack()
+    await expect(composer).toBeHidden()
+    await expect(message).toBeVisible()
+    await page.goBack()
+    await expect(message).toBeHidden()
+  })
 })

@@ -15,6 +15,7 @@ import { useGroundClick } from '../mail/use-ground-click.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { IconButton } from '../ui/IconButton.tsx'
 import { type ShellSlots, ShellSlotsContext } from '../ui/ShellSlot.tsx'
+import { useBackClosesLayer } from '../ui/use-back-closes.ts'
 import { useSection } from '../workspace/use-workspace.ts'
 import { AccountFooter } from './AccountFooter.tsx'
 import { ComposeButton } from './ComposeButton.tsx'
@@ -174,6 +175,7 @@ function useDrawer(narrow: boolean, section: string, noticeWaits: boolean) {
 
   const show = useCallback(() => setOpen(true), [])
   const close = useCallback(() => setOpen(false), [])
+  useBackClosesLayer(open && narrow, close)
   return { open: open && narrow, show, close, closeButton, openButton }
 }
 

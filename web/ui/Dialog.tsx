@@ -41,17 +41,17 @@ export function Dialog(props: DialogProps) {
 
   return (
     <Modal className={`dialog ${className}`.trimEnd()} labelledBy={titleId} busy={busy} onClose={onClose}>
-      <header className="dialog-head">
+      <div className="dialog-head">
         <h2 id={titleId}>
           {area && <small className="dialog-area">{area}</small>}
           {title}
         </h2>
         <IconButton name="x" label={closeLabel} className="dialog-close" disabled={busy} onClick={onClose} />
-      </header>
+      </div>
       <div ref={bodyRef} className="dialog-body scroller">
         {children}
       </div>
-      {footer && <footer className="dialog-foot">{footer}</footer>}
+      {footer && <div className="dialog-foot">{footer}</div>}
     </Modal>
   )
 }

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { placeOf } from './focusable.ts'
+import { useBackClosesLayer } from './use-back-closes.ts'
 import { useFocusBeside } from './use-focus-beside.ts'
 import { useKeptFocus } from './use-kept-focus.ts'
 import './dialog.css'
@@ -8,7 +9,7 @@ import './dialog.css'
 interface ModalProps {
   /** The id of the heading that names it. */
   labelledBy: string
-  /** Asked for by Escape and a click beside it; never while `busy`. Without it there is nothing to go back to. */
+  /** Asked for by Escape, a click beside it and the Back of a phone; never while `busy`. Without it there is nothing to go back to. */
   onClose?(): void
   busy?: boolean
   role?: 'alertdialog'
@@ -29,6 +30,7 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
   const close = () => {
     if (!busy) onClose?.()
   }
+  useBackClosesLayer(onClose !== undefined, close)
   const cancel = (event: SyntheticEvent) => {
     // A file field inside sends a "cancel" of its own when nothing was chosen.
     if (event.target !== event.currentTarget) return
