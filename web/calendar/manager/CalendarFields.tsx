@@ -1,26 +1,24 @@
 import type { CSSProperties } from 'react'
-import type { CalendarItem } from '../../../shared/calendar.ts'
+import type { CalendarItem, CalendarSettings } from '../../../shared/calendar.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { ZoneSelect } from '../ZoneSelect.tsx'
-import type { CalendarForm } from './CalendarManagerDialog.tsx'
 import { CALENDAR_COLOR_PRESETS, NEW_CALENDAR_COLOR } from './calendar-colors.ts'
 
 interface CalendarFieldsProps {
-  form: FormState<CalendarForm>
+  form: FormState<Required<CalendarSettings>>
   /** Absent for a new one. */
   calendar?: CalendarItem
-  disabled: boolean
 }
 
 /** How a calendar is called and how it looks. */
-export function CalendarFields({ form, calendar, disabled }: CalendarFieldsProps) {
+export function CalendarFields({ form, calendar }: CalendarFieldsProps) {
   const { values, change } = form
   // The mail server takes these from subscribers only.
   const isForeign = !values.isSubscribed && calendar?.isSubscribed === false
   return (
-    <fieldset className="form" disabled={disabled || isForeign}>
+    <fieldset className="form" disabled={isForeign}>
       <Field label="Name">
         <input data-autofocus type="text" required aria-label="Calendar name" maxLength={255} {...form.text('name')} />
       </Field>
@@ -93,7 +91,7 @@ function colorStyle(color: string | null): CSSProperties {
   return { '--calendar-color': color ?? NEW_CALENDAR_COLOR } as CSSProperties
 }
 
-function visibilityText({ isSubscribed, isVisible }: CalendarForm): string {
+function visibilityText({ isSubscribed, isVisible }: Required<CalendarSettings>): string {
   if (!isSubscribed) return 'Not subscribed'
   return isVisible ? 'Visible in overview' : 'Hidden from overview'
 }

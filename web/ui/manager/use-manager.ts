@@ -1,0 +1,138 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { type FormState, useForm } from '../use-form.ts'
+import { useLatestRequest } from '../use-latest-request.ts'
+import { useTask } from '../use-task.ts'
+
+/** Something that users make, name and delete themselves: a calendar, an address book. */
+export interface Managed {
+  id: string
+  name: string
+  isDefault: boolean
+  myRights: { mayDelete: boolean }
+}
+
+interface ManagedList<Item> {
+  state: string
+  mayCreate: boolean
+  items: Item[]
+}
+
+/** `state` and `expectedName` are as the user was shown them. */
+export type ManagedChange<Fields> =
+  | { kind: 'create'; state: string; fields: Fields }
+  | { kind: 'update'; state: string; id: string; expectedName: string; fields: Fields }
+  | { kind: 'default' | 'delete'; state: string; id: string; expectedName: string }
+
+/** How the dialog speaks of what it manages. */
+export interface ManagerWords {
+  /** "Address book". */
+  label: string
+  /** On buttons: "book". */
+  short: string
+  choose: string
+  save: string
+  discard: string
+  discardQuestion: string
+  reload: string
+  /** The button says already what it costs. */
+  reloadsAtOnce?: true
+  notSaved: string
+  default: { is: string; other: string; make: string }
+  onlyEmpty: string
+}
+
+interface ManagerOptions<Item, Fields> {
+  words: ManagerWords
+  /** What the fields show of one, or begin a new one with. */
+  formOf(item?: Item): Fields
+  read(signal?: AbortSignal): Promise<ManagedList<Item>>
+  write(change: ManagedChange<Fields>): Promise<{ id: string }>
+  onChanged(id: string, deleted: boolean): void
+  /** Others who show the list read it again, too. */
+  onRefresh?(): void
+}
+
+export interface Manager<Item, Fields> {
+  words: ManagerWords
+  /** Absent until it is read. */
+  list?: ManagedList<Item>
+  /** The chosen one; absent for a new one. */
+  item?: Item
+  form: FormState<Fields>
+  /** There is something to name. */
+  isNamed: boolean
+  busy: boolean
+  saving: boolean
+  error: string
+  /** What was done last. */
+  done: string
+  choose(id: string): void
+  save(): Promise<void>
+  send(kind: 'default' | 'delete'): Promise<void>
+  /** Reads the list again; what is chosen and typed stays. */
+  refresh(): void
+}
+
+/** A list whose things are changed one after the other, each change made on the list as the user sees it. */
+export function useManager<Item extends Managed, Fields extends object>(
+  options: ManagerOptions<Item, Fields>,
+): Manager<Item, Fields> {
+  const { words, formOf, read, write, onChanged, onRefresh } = options
+  const reading = useLatestRequest<ManagedList<Item>>(`${words.label}s could not load.`)
+  const { answer: list, run: load } = reading
+  const [chosenId, setChosenId] = useState('')
+  const form = useForm(() => formOf())
+  const { busy: saving, error: refusal, run, setError } = useTask()
+  const [done, setDone] = useState('')
+  const ask = useEffectEvent(read)
+  useEffect(() => {
+    load((signal) => ask(signal))
+  }, [load])
+
+  const item = list?.items.find(({ id }) => id === chosenId)
+  const choose = (id: string, among = list) => {
+    const chosen = among?.items.find((one) => one.id === id)
+    setChosenId(chosen?.id ?? '')
+    form.show(formOf(chosen))
+    setError('')
+    setDone('')
+  }
+  const send = async (change: ManagedChange<Fields>) => {
+    setDone('')
+    const sent = await run(async () => {
+      const { id } = await write(change)
+      onChanged(id, change.kind === 'delete')
+      const next = await read()
+      await load(async () => next)
+      choose(id, next)
+    }, words.notSaved)
+    if (sent) setDone(doneText(words, change.kind))
+  }
+  const target = () => ({ state: list!.state, id: item!.id, expectedName: item!.name })
+  return {
+    words,
+    list,
+    item,
+    form,
+    isNamed: item !== undefined || list?.mayCreate === true,
+    busy: saving || reading.busy,
+    saving,
+    error: refusal || reading.error,
+    done,
+    choose: (id) => choose(id),
+    save: () => {
+      const fields = form.values
+      return send(item ? { kind: 'update', ...target(), fields } : { kind: 'create', state: list!.state, fields })
+    },
+    send: (kind) => send({ kind, ...target() }),
+    refresh: () => {
+      onRefresh?.()
+      load(read)
+    },
+  }
+}
+
+function doneText({ label }: ManagerWords, kind: ManagedChange<unknown>['kind']): string {
+  if (kind === 'delete') return `Empty ${label.toLowerCase()} deleted.`
+  return kind === 'default' ? `Default ${label.toLowerCase()} updated.` : `${label} saved.`
+}
