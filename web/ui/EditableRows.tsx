@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { Icon, type IconName } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
+import { bindFields, type FieldBinding } from './use-form.ts'
 import './editable-rows.css'
 
 interface EditableRowsProps<Row> {
@@ -21,7 +22,7 @@ interface EditableRowsProps<Row> {
   disabled?: boolean
   onChange(rows: Row[]): void
   /** The fields of a row; its number counts from 1. */
-  children(row: Row, change: (changes: Partial<Row>) => void, number: number): ReactNode
+  children(row: Row, fields: FieldBinding<Row>, number: number): ReactNode
 }
 
 /** A list in a form to which rows are added, and from which they are removed. */
@@ -45,7 +46,7 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
           <div className="editable-fields">
             {children(
               row,
-              (changes) => onChange(rows.map((one) => (one === row ? { ...one, ...changes } : one))),
+              bindFields(row, (changes) => onChange(rows.with(index, { ...row, ...changes }))),
               index + 1,
             )}
           </div>

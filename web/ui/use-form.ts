@@ -11,22 +11,26 @@ interface Leaving {
 type FieldOf<Values, Type> = { [Name in keyof Values]: Values[Name] extends Type ? Name : never }[keyof Values]
 type FieldEvent = ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>
 
-export interface FormState<Values> {
+/** Values and the fields that show them. */
+export interface FieldBinding<Values> {
+  change(changes: Partial<Values>): void
+  /** What a text field, a date or a choice needs: `<input {...form.text('name')} />`. */
+  text(field: FieldOf<Values, string>): { value: string; onChange(event: FieldEvent): void }
+  /** What a check box needs. */
+  flag(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
+}
+
+export interface FormState<Values> extends FieldBinding<Values> {
   values: Values
   /** As the form was filled in: what a guarded write says that the user saw. */
   shown: Values
   /** Whether the two differ. */
   changed: boolean
-  change(changes: Partial<Values>): void
   /** Fills the form in anew. */
   show(values: Values): void
   /** Counts how often that happened: the key of a part that keeps a state of its own. */
   fillings: number
   discard(): void
-  /** What a text field, a date or a choice needs: `<input {...form.text('name')} />`. */
-  text(field: FieldOf<Values, string>): { value: string; onChange(event: FieldEvent): void }
-  /** What a check box needs. */
-  flag(field: FieldOf<Values, boolean>): { checked: boolean; onChange(event: ChangeEvent<HTMLInputElement>): void }
   /** Goes there at once while nothing is changed, or nothing else `isHeld`; else `LeaveQuestion` asks first. */
   leave(go: () => void, words: Omit<Leaving, 'go'>, isHeld?: boolean): void
   leaving?: Leaving
@@ -59,10 +63,19 @@ export function useForm<Values extends object>(
     values,
     shown,
     changed,
-    change,
+    ...bindFields(values, change),
     show,
     fillings,
     discard: () => show(shown),
+    leave: (go, words, isHeld = changed) => (isHeld ? setLeaving({ ...words, go }) : go()),
+    leaving,
+    keepEditing,
+  }
+}
+
+export function bindFields<Values>(values: Values, change: (changes: Partial<Values>) => void): FieldBinding<Values> {
+  return {
+    change,
     text: (field) => ({
       value: values[field] as string,
       onChange: ({ target }) => change({ [field]: target.value } as Partial<Values>),
@@ -71,9 +84,6 @@ export function useForm<Values extends object>(
       checked: values[field] as boolean,
       onChange: ({ target }) => change({ [field]: target.checked } as Partial<Values>),
     }),
-    leave: (go, words, isHeld = changed) => (isHeld ? setLeaving({ ...words, go }) : go()),
-    leaving,
-    keepEditing,
   }
 }
 

@@ -27,7 +27,7 @@ export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
       disabled={ofSeries}
       onChange={onChange}
     >
-      {(guest, change, number) => (
+      {(guest, { text, flag }, number) => (
         <>
           <Field label={guest.organizer ? 'Organizer' : `Guest ${number}`}>
             <input
@@ -37,8 +37,7 @@ export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
               required
               disabled={ofSeries}
               readOnly={guest.organizer}
-              value={guest.email}
-              onChange={({ target }) => change({ email: target.value })}
+              {...text('email')}
             />
           </Field>
           <Field label="Name (optional)">
@@ -48,18 +47,10 @@ export function Guests({ guests, ofSeries, onChange }: GuestsProps) {
               maxLength={1000}
               disabled={ofSeries}
               readOnly={guest.organizer}
-              value={guest.name}
-              onChange={({ target }) => change({ name: target.value })}
+              {...text('name')}
             />
           </Field>
-          {!guest.organizer && (
-            <CheckField
-              label="Optional"
-              disabled={ofSeries}
-              checked={guest.optional}
-              onChange={({ target }) => change({ optional: target.checked })}
-            />
-          )}
+          {!guest.organizer && <CheckField label="Optional" disabled={ofSeries} {...flag('optional')} />}
         </>
       )}
     </EditableRows>

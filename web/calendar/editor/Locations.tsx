@@ -22,26 +22,13 @@ export function Locations({ locations, onChange }: LocationsProps) {
       thing="location"
       onChange={onChange}
     >
-      {(location, change, number) => (
+      {(_, { text }, number) => (
         <>
           <Field label={`Location ${number}`}>
-            <input
-              type="text"
-              aria-label={`Event location ${number}`}
-              required
-              maxLength={1000}
-              value={location.name}
-              onChange={({ target }) => change({ name: target.value })}
-            />
+            <input type="text" aria-label={`Event location ${number}`} required maxLength={1000} {...text('name')} />
           </Field>
           <Field label="Details">
-            <input
-              type="text"
-              aria-label={`Location details ${number}`}
-              maxLength={5000}
-              value={location.description}
-              onChange={({ target }) => change({ description: target.value })}
-            />
+            <input type="text" aria-label={`Location details ${number}`} maxLength={5000} {...text('description')} />
           </Field>
         </>
       )}

@@ -48,7 +48,7 @@ export function TaskReminders({ form: { values, change }, fields }: TaskReminder
           blank={() => reminderAt(NEXT)}
           onChange={setTimes}
         >
-          {(time, set, number) => (
+          {(time, { change: set }, number) => (
             <>
               <Field label="Minutes">
                 <NumberInput

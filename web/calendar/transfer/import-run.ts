@@ -1,27 +1,18 @@
 import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calendar-files.ts'
-import { afterLimit, type Limited } from '../../api/after-limit.ts'
+import { afterLimit } from '../../api/after-limit.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { messageOf } from '../../lib/message-of.ts'
+import { type FileRow, type ImportTelling, importInTurn } from '../../api/import-in-turn.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
-import type { Progress } from '../../lib/task.ts'
 
 /** One event or task of the file. */
-export interface ImportRow {
+export interface ImportRow extends FileRow {
   record: CalendarImportRecord
-  selected: boolean
-  status: 'ready' | 'imported' | 'failed'
   /** What the account has of the same identity. */
   existing?: ExistingEntry | null
-  /** Why it cannot be imported, or was not. */
-  error?: string
 }
 
-/** What a run tells while it goes on. */
-interface Telling extends Limited {
-  show(rows: ImportRow[]): void
-  advance(progress: Progress): void
-}
-
+type PreparedRecord = Extract<CalendarImportRecord, { entry: unknown }>
+type Telling = ImportTelling<ImportRow>
 type Transfer = Pick<CalendarSource, 'prepareImport' | 'previewImport' | 'importEntry'>
 
 interface ImportOptions {
@@ -61,7 +52,7 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     tell(status)
     rows.push(...(await afterLimit(telling, status, () => reviewed(source, account, batch, stop))))
     stop.throwIfAborted()
-    advance({ done, total })
+    advance?.({ done, total })
   }
   show(rows)
   tell(`${total} entries reviewed. Nothing has been imported yet.`)
@@ -84,10 +75,7 @@ async function reviewed(
   })
 }
 
-/**
- * Writes the selected entries one by one, up to the first that fails. That one stays selected: the next run sends it
- * again just as it was, and the server knows it if it is there already.
- */
+/** Writes the selected entries one by one, up to the first that fails. */
 export async function importSelectedEntries(
   source: Transfer,
   account: string,
@@ -95,34 +83,20 @@ export async function importSelectedEntries(
   before: ImportRow[],
   telling: Telling,
 ): Promise<void> {
-  const { stop, tell, show, advance } = telling
-  const rows = [...before]
-  const total = rows.filter(isChosen).length
-  let done = 0
-  let failed = false
-  for (const [index, row] of rows.entries()) {
-    if (stop.aborted || failed) break
-    const { record, existing } = row
-    if (!isChosen(row) || !('entry' in record)) continue
-    const status = `Importing ${++done} of ${total}: ${record.title}`
-    tell(status)
-    const mode = existing ? 'replace' : 'create'
-    try {
-      await afterLimit(telling, status, () =>
-        source.importEntry(account, { entry: record.entry, calendarId, mode, reminders, existing }),
-      )
-      rows[index] = { ...row, status: 'imported', selected: false, error: undefined }
-    } catch (error) {
-      // Stopped while the server wanted a rest: nothing of this entry was written.
-      if (error === stop.reason) break
-      failed = true
-      const reason = messageOf(error, 'Import could not be confirmed. Retry this entry to check it.')
-      rows[index] = { ...row, status: 'failed', error: reason }
-    }
-    show([...rows])
-    advance({ done, total })
+  const steps = {
+    isChosen,
+    nameOf: ({ record }: ImportRow) => record.title,
+    async write({ record, existing }: ImportRow) {
+      const { entry } = record as PreparedRecord
+      const mode = existing ? 'replace' : 'create'
+      await source.importEntry(account, { entry, calendarId, mode, reminders, existing })
+      return {}
+    },
+    otherwise: 'Import could not be confirmed. Retry this entry to check it.',
+    endsRun: () => true,
   }
+  const rows = await importInTurn(before, steps, telling)
   const imported = rows.filter(({ status }) => status === 'imported').length
-  const isStopped = failed || stop.aborted
-  tell(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
+  const isStopped = rows.some(isChosen)
+  telling.tell(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
 }

@@ -1,4 +1,4 @@
-import { useId } from 'react'
+import { type ComponentProps, useId } from 'react'
 import { EditableRows, numbered } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { blankEmail, blankOrganization, blankPhone, blankTitle, MOST_ROWS } from './contact-form.ts'
@@ -21,7 +21,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="email"
         onChange={(rows) => change({ emails: rows })}
       >
-        {({ address, label }, changeRow, number) => (
+        {(_, { text }, number) => (
           <>
             <Field label={numbered('Email', number)}>
               {/* Not of the type for addresses: one that was stored malformed has to be kept. */}
@@ -34,17 +34,10 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
                 aria-label={`Contact email ${number}`}
                 placeholder="name@example.com"
                 maxLength={320}
-                value={address}
-                onChange={(event) => changeRow({ address: event.target.value })}
+                {...text('address')}
               />
             </Field>
-            <TypeField
-              name={`Email label ${number}`}
-              placeholder="Work"
-              list={emailTypes}
-              value={label}
-              onChange={(text) => changeRow({ label: text })}
-            />
+            <TypeField name={`Email label ${number}`} placeholder="Work" list={emailTypes} {...text('label')} />
           </>
         )}
       </EditableRows>
@@ -59,7 +52,7 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="phone"
         onChange={(rows) => change({ phones: rows })}
       >
-        {({ number: value, label }, changeRow, number) => (
+        {(_, { text }, number) => (
           <>
             <Field label={numbered('Phone', number)}>
               <input
@@ -68,17 +61,10 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
                 aria-label={`Contact phone ${number}`}
                 placeholder="Phone number"
                 maxLength={200}
-                value={value}
-                onChange={(event) => changeRow({ number: event.target.value })}
+                {...text('number')}
               />
             </Field>
-            <TypeField
-              name={`Phone label ${number}`}
-              placeholder="Mobile"
-              list={phoneTypes}
-              value={label}
-              onChange={(text) => changeRow({ label: text })}
-            />
+            <TypeField name={`Phone label ${number}`} placeholder="Mobile" list={phoneTypes} {...text('label')} />
           </>
         )}
       </EditableRows>
@@ -93,15 +79,14 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="organization"
         onChange={(rows) => change({ organizations: rows })}
       >
-        {({ name }, changeRow, number) => (
+        {(_, { text }, number) => (
           <Field label={numbered('Company', number)}>
             <input
               type="text"
               required
               aria-label={`Contact organization ${number}`}
               maxLength={1000}
-              value={name}
-              onChange={(event) => changeRow({ name: event.target.value })}
+              {...text('name')}
             />
           </Field>
         )}
@@ -116,35 +101,20 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
         thing="title"
         onChange={(rows) => change({ titles: rows })}
       >
-        {({ name, kind, organizationId }, changeRow, number) => (
+        {({ kind, organizationId }, { text }, number) => (
           <>
             <Field label={numbered('Job title', number)}>
-              <input
-                type="text"
-                required
-                aria-label={`Job title ${number}`}
-                maxLength={1000}
-                value={name}
-                onChange={(event) => changeRow({ name: event.target.value })}
-              />
+              <input type="text" required aria-label={`Job title ${number}`} maxLength={1000} {...text('name')} />
             </Field>
             <Field label="Type">
-              <select
-                aria-label={`Title type ${number}`}
-                value={kind}
-                onChange={(event) => changeRow({ kind: event.target.value })}
-              >
+              <select aria-label={`Title type ${number}`} {...text('kind')}>
                 <option value="title">Job title</option>
                 <option value="role">Role</option>
                 {!['title', 'role'].includes(kind) && <option value={kind}>{kind}</option>}
               </select>
             </Field>
             <Field label="Company">
-              <select
-                aria-label={`Title organization ${number}`}
-                value={organizationId}
-                onChange={(event) => changeRow({ organizationId: event.target.value })}
-              >
+              <select aria-label={`Title organization ${number}`} {...text('organizationId')}>
                 <option value="">No company</option>
                 {organizations.map((organization) => (
                   <option key={organization.id} value={organization.id}>
@@ -163,26 +133,10 @@ export function ContactMethods({ form: { values, change } }: SectionProps) {
   )
 }
 
-interface TypeFieldProps {
-  name: string
-  placeholder: string
-  list: string
-  value: string
-  onChange(text: string): void
-}
-
-function TypeField({ name, placeholder, list, value, onChange }: TypeFieldProps) {
+function TypeField({ name, ...input }: { name: string } & ComponentProps<'input'>) {
   return (
     <Field label="Type">
-      <input
-        type="text"
-        aria-label={name}
-        placeholder={placeholder}
-        list={list}
-        maxLength={100}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
+      <input type="text" aria-label={name} maxLength={100} {...input} />
     </Field>
   )
 }

@@ -2,6 +2,7 @@ import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import type { FieldBinding } from '../../ui/use-form.ts'
 import { blankDate, MOST_ROWS } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
@@ -22,7 +23,7 @@ export function Dates({ form: { values, change } }: SectionProps) {
       thing="date"
       onChange={(anniversaries) => change({ anniversaries })}
     >
-      {(date, changeRow, number) => <DateFields date={date} number={number} onChange={changeRow} />}
+      {(date, fields, number) => <DateFields date={date} number={number} fields={fields} />}
     </EditableRows>
   )
 }
@@ -30,20 +31,16 @@ export function Dates({ form: { values, change } }: SectionProps) {
 interface DateFieldsProps {
   date: ContactAnniversary
   number: number
-  onChange(changes: Partial<ContactAnniversary>): void
+  fields: FieldBinding<ContactAnniversary>
 }
 
-function DateFields({ date, number, onChange }: DateFieldsProps) {
-  const { kind, dateType, year, month, day, utc } = date
+function DateFields({ date, number, fields: { text } }: DateFieldsProps) {
+  const { kind, dateType, year, month, day } = date
   const isEmpty = dateType === 'partial' && !year && !month && !day
   return (
     <>
       <Field label="Occasion">
-        <select
-          aria-label={`Date occasion ${number}`}
-          value={kind}
-          onChange={(event) => onChange({ kind: event.target.value })}
-        >
+        <select aria-label={`Date occasion ${number}`} {...text('kind')}>
           {anniversaryKinds.map((one) => (
             <option key={one.kind} value={one.kind}>
               {one.label}
@@ -53,11 +50,7 @@ function DateFields({ date, number, onChange }: DateFieldsProps) {
         </select>
       </Field>
       <Field label="Format">
-        <select
-          aria-label={`Date format ${number}`}
-          value={dateType}
-          onChange={(event) => onChange({ dateType: event.target.value as ContactAnniversary['dateType'] })}
-        >
+        <select aria-label={`Date format ${number}`} {...text('dateType')}>
           <option value="partial">Calendar date</option>
           <option value="timestamp">Exact UTC time</option>
           {dateType === 'unknown' && <option value="unknown">Stored format</option>}
@@ -66,11 +59,7 @@ function DateFields({ date, number, onChange }: DateFieldsProps) {
       {dateType === 'partial' && (
         <>
           <Field label="Month">
-            <select
-              aria-label={`Date month ${number}`}
-              value={month}
-              onChange={(event) => onChange({ month: event.target.value })}
-            >
+            <select aria-label={`Date month ${number}`} {...text('month')}>
               <option value="">Unknown</option>
               {MONTHS.map((name, index) => (
                 <option key={name} value={String(index + 1)}>
@@ -80,24 +69,10 @@ function DateFields({ date, number, onChange }: DateFieldsProps) {
             </select>
           </Field>
           <Field label="Day">
-            <input
-              type="text"
-              inputMode="numeric"
-              aria-label={`Date day ${number}`}
-              maxLength={2}
-              value={day}
-              onChange={(event) => onChange({ day: event.target.value })}
-            />
+            <input type="text" inputMode="numeric" aria-label={`Date day ${number}`} maxLength={2} {...text('day')} />
           </Field>
           <Field label="Year (optional)">
-            <input
-              type="text"
-              inputMode="numeric"
-              aria-label={`Date year ${number}`}
-              maxLength={4}
-              value={year}
-              onChange={(event) => onChange({ year: event.target.value })}
-            />
+            <input type="text" inputMode="numeric" aria-label={`Date year ${number}`} maxLength={4} {...text('year')} />
           </Field>
         </>
       )}
@@ -108,8 +83,7 @@ function DateFields({ date, number, onChange }: DateFieldsProps) {
             aria-label={`Date UTC time ${number}`}
             placeholder="2020-06-15T14:30:00Z"
             maxLength={40}
-            value={utc}
-            onChange={(event) => onChange({ utc: event.target.value })}
+            {...text('utc')}
           />
         </Field>
       )}

@@ -15,16 +15,9 @@ export function Notes({ form: { values, change } }: SectionProps) {
       thing="note"
       onChange={(notes) => change({ notes })}
     >
-      {({ note }, changeRow, number) => (
+      {(_, { text }, number) => (
         <Field label={`Note ${number}`}>
-          <textarea
-            rows={4}
-            required
-            aria-label={`Contact note ${number}`}
-            maxLength={65_536}
-            value={note}
-            onChange={(event) => changeRow({ note: event.target.value })}
-          />
+          <textarea rows={4} required aria-label={`Contact note ${number}`} maxLength={65_536} {...text('note')} />
         </Field>
       )}
     </EditableRows>

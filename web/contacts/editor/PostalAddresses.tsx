@@ -23,7 +23,7 @@ export function PostalAddresses({ form: { values, change } }: SectionProps) {
       thing="postal address"
       onChange={(addresses) => change({ addresses })}
     >
-      {(address, changeRow, number) => <PostalAddress address={address} number={number} onChange={changeRow} />}
+      {(address, { change }, number) => <PostalAddress address={address} number={number} onChange={change} />}
     </EditableRows>
   )
 }

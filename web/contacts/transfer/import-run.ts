@@ -1,30 +1,23 @@
 import type { ContactImportResult, ContactPreviewItem } from '../../../shared/contact-files.ts'
 import { text } from '../../../shared/json.ts'
-import { afterLimit, type Limited } from '../../api/after-limit.ts'
+import { afterLimit } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
+import { type FileRow, type ImportTelling, importInTurn } from '../../api/import-in-turn.ts'
 import { isSignInOver } from '../../api/request.ts'
-import { messageOf } from '../../lib/message-of.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
 type PreviewedContact = Extract<ContactPreviewItem, { card: unknown }>
 
 /** One contact of the file; without `item` it cannot be imported. */
-export interface ImportRow {
+export interface ImportRow extends FileRow {
   item?: PreviewedContact
-  selected: boolean
   /** An earlier contact of the file has the same uid. */
   duplicate?: true
-  status: 'ready' | 'imported' | 'failed'
-  error?: string
   /** What the mail server would not keep of it. */
   leftOut?: string[]
 }
 
-/** What a run tells while it goes on. */
-interface Telling extends Limited {
-  show(rows: ImportRow[]): void
-}
-
+type Telling = ImportTelling<ImportRow>
 type Transfer = ContactsSource['transfer']
 
 const LARGEST_FILE = 10_485_760
@@ -67,8 +60,8 @@ function rowOf(item: ContactPreviewItem, before: ImportRow[]): ImportRow {
 }
 
 /**
- * Writes the selected contacts one by one. A contact whose answer was lost is sent again just as it was, and the server
- * knows by its operation whether it is there already.
+ * Writes the selected contacts one by one. The server knows by its operation whether one is there already whose answer
+ * was lost.
  */
 export async function importRows(
   transfer: Transfer,
@@ -77,33 +70,23 @@ export async function importRows(
   before: ImportRow[],
   telling: Telling,
 ): Promise<void> {
-  const { stop, tell, show } = telling
-  const rows = [...before]
-  const chosen = rows.filter(isImportable)
-  for (const [index, row] of chosen.entries()) {
-    if (stop.aborted) break
-    const { item } = row
-    const status = `Importing ${index + 1} of ${chosen.length}: ${item!.name}`
-    tell(status)
-    let over = false
-    const outcome = await afterLimit(telling, status, () => importOne(transfer, accountId, bookId, item!)).then(
-      ({ leftOut }): ImportRow => ({ item, selected: false, status: 'imported', leftOut }),
-      (error): ImportRow => {
-        // Nothing of it was written when the run was stopped while the mail server wanted a rest.
-        if (error === stop.reason) return row
-        over = isSignInOver(error)
-        const reason = messageOf(error, 'Import could not be confirmed. Retry this entry.')
-        return { ...row, status: 'failed', error: reason }
-      },
-    )
-    rows[rows.indexOf(row)] = outcome
-    show([...rows])
-    if (over) break
+  const steps = {
+    isChosen: isImportable,
+    nameOf: ({ item }: ImportRow) => item!.name,
+    write: async ({ item }: ImportRow) => {
+      const { leftOut } = await importOne(transfer, accountId, bookId, item!)
+      return { leftOut }
+    },
+    otherwise: 'Import could not be confirmed. Retry this entry.',
+    endsRun: isSignInOver,
   }
+  const rows = await importInTurn(before, steps, telling)
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
   const failed = count('failed') ? `, ${count('failed')} need attention` : ''
   const left = rows.some((row) => isImportable(row) && row.status === 'ready')
-  tell(`${count('imported')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
+  telling.tell(
+    `${count('imported')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`,
+  )
 }
 
 function importOne(

@@ -86,7 +86,7 @@ test('a contact that the mail server made wait is left as it was when the import
   } as unknown as Transfer
   const row = { item: person('x'), selected: true, status: 'ready' } as ImportRow
   await importRows(transfer, 'a', 'book', [row], { ...telling, stop: stopping.signal, clock: { after } })
-  expect(shown.at(-1)).toEqual([row])
+  expect(shown).toEqual([])
   expect(told.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
 })
 
