@@ -97,11 +97,11 @@ test('a click beside the dialog closes it; a drag out of it does not', async () 
   const end = enableBackdropClose()
   const screen = await render(<Page />)
   await screen.getByRole('button', { name: 'Move' }).click()
-  const at = (type: string, clientX: number) => {
-    const event = new MouseEvent(type, { bubbles: true, clientX, clientY: dialog()!.getBoundingClientRect().top + 4 })
+  const at = (type: string, clientY: number) => {
+    const event = new MouseEvent(type, { bubbles: true, clientX: dialog()!.getBoundingClientRect().left + 4, clientY })
     dialog()!.dispatchEvent(event)
   }
-  const inside = dialog()!.getBoundingClientRect().left + 4
+  const inside = dialog()!.getBoundingClientRect().top + 4
 
   at('mousedown', inside)
   at('click', 1)
