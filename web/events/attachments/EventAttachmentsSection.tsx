@@ -1,12 +1,14 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { EventAttachment } from '../../../shared/calendar.ts'
 import type { CalendarAnswers } from '../../../shared/calendar-answers.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { FileButton } from '../../ui/FileButton.tsx'
+import { placeOf } from '../../ui/focusable.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { attachmentSizeLabel, sortFiles } from './event-files.ts'
 import './event-attachments.css'
 
@@ -32,6 +34,8 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   const { source, account, eventId = '', detail, onChange, disabled = false, pending, onPending, onBusy } = props
   const [status, setStatus] = useState('')
   const [error, setError] = useState('')
+  const section = useRef<HTMLElement>(null)
+  useKeptFocus(section, status !== '', placeOf)
   const stored = detail?.attachments ?? []
   const canAttach = pending !== undefined || (detail?.attachmentsWritable === true && eventId !== '')
   if (stored.length === 0 && !canAttach) return null
@@ -73,7 +77,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
     void work([[`Removing ${name}...`, step, 'The attachment could not be removed.']])
   }
   return (
-    <section className="event-attachments" aria-label="Attachments">
+    <section ref={section} className="event-attachments" aria-label="Attachments">
       <h3>Attachments</h3>
       <ul>
         {stored.map((attachment) => (
