@@ -76,7 +76,8 @@ test('an event is dragged to another day and time, and saved once', async ({ pag
   expect(stored()).toMatchObject({ start: inBerlin(start.add({ days: 1, minutes: 15 })), duration: 'PT1H' })
 
   await grid.getByRole('button', { name: '10:15 AM Plan' }).focus()
-  for (const days of [2, 3]) {
+  // The last step leads into the next week.
+  for (const days of [2, 3, 4, 5, 6]) {
     await page.keyboard.press('Alt+ArrowRight')
     await expect.poll(() => stored().start).toBe(inBerlin(start.add({ days, minutes: 15 })))
     await expect(grid.locator('.time-preview')).toHaveCount(0)

@@ -120,5 +120,5 @@ function showAgain(dialog: HTMLDialogElement): void {
 
 /** Where the focus begins: never on a button that happens to be the first. */
 function firstIn(dialog: HTMLElement): HTMLElement {
-  return dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
+  return dialog.querySelector<HTMLElement>('[data-autofocus]:not(:disabled)') ?? dialog
 }

@@ -12,7 +12,8 @@ export function useFocusBeside(root: RefObject<HTMLElement | null>): void {
     const observer = new MutationObserver((changes) => {
       if (!(held instanceof Element) || held.isConnected || document.activeElement !== document.body) return
       const gone = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(held as Element)))
-      if (gone) nearest(gone, element)?.focus({ preventScroll: true })
+      // Whatever else there is may be disabled just now.
+      if (gone) (nearest(gone, element) ?? element).focus({ preventScroll: true })
     })
     element.addEventListener('focusin', hold)
     observer.observe(element, { childList: true, subtree: true })

@@ -159,8 +159,12 @@ function useGridScroller(view: GridView, first: string, eventOf: (id: string) =>
 
   const moved = useStore(calendar, (state) => state.moved)
   useLayoutEffect(() => {
-    if (moved) drag.keepFocus(moved)
+    if (moved) drag.follow(moved)
   }, [drag, moved])
+  // Other days come into reach, and their events with them, only some time later.
+  useLayoutEffect(() => {
+    if (moved) drag.keepFocus(moved)
+  })
 
   const memory = useNavigationMemory<GridPosition>(calendar.scope, `calendar-${view}-position`)
   useLayoutEffect(() => {

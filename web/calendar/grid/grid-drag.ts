@@ -68,8 +68,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #pressEnd = new AbortController()
   #frame = 0
   #dropped = Number.NEGATIVE_INFINITY
-  /** The event that is being moved, until it is saved. */
-  #moving = ''
+  /** The last move, until the event can be reached where it led. */
+  #moving: EventMoveDraft | undefined
 
   constructor(calendar: Calendar) {
     super({ preview: null })
@@ -92,15 +92,24 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const kind = key.shiftKey ? 'resize' : 'move'
     const timeChange = computeEventMove(event, this.#zone, kind, step.days, step.minutes)
     if (!timeChange) return
-    this.#moving = event.id
+    this.#moving = timeChange
     this.#calendar.openDialog({ kind: 'edit-event', event, timeChange })
   }
 
-  /** The focus stays with what was moved, also to another day. */
-  keepFocus({ original }: EventMoveDraft): void {
-    if (original.id !== this.#moving) return
-    this.#moving = ''
-    this.#scroller!.querySelector<HTMLElement>(`[data-grid-event="${CSS.escape(original.id)}"]`)?.focus()
+  /** What a key has moved out of sight brings its days with it. */
+  follow(saved: EventMoveDraft): void {
+    const date = saved.start.slice(0, 10)
+    if (saved === this.#moving && !this.#days.includes(date)) this.#calendar.show({ date })
+  }
+
+  /** The focus stays with what was moved, unless somebody has gone to other days meanwhile. */
+  keepFocus(saved: EventMoveDraft): void {
+    if (saved !== this.#moving) return
+    const block = this.#scroller!.querySelector<HTMLElement>(`[data-grid-event="${CSS.escape(saved.original.id)}"]`)
+    const isInSight = this.#days.includes(saved.start.slice(0, 10))
+    if (isInSight && (!block || block.closest('[inert]'))) return
+    this.#moving = undefined
+    if (isInSight) block?.focus()
   }
 
   /** Until the result is called, which also ends a drag. */
@@ -135,6 +144,12 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
 
   get #zone(): string {
     return this.#calendar.state.place.zone
+  }
+
+  /** Those in sight. */
+  get #days(): string[] {
+    const { date, view } = this.#calendar.state.place
+    return visibleDays(date, view === 'week' ? 'week' : 'three-day')
   }
 
   #pressOf(
@@ -257,12 +272,11 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
 
   #eventMove(event: EventSummary): EventMoveDraft | undefined {
     const { column, kind, from, minute, at } = this.#press!
-    const { date, view, zone } = this.#calendar.state.place
-    const days = visibleDays(date, view === 'week' ? 'week' : 'three-day')
+    const days = this.#days
     const index = days.indexOf(column.dataset.day!)
     const aside = Math.round((at.clientX - from.clientX) / column.getBoundingClientRect().width)
     const target = Math.min(days.length - 1, Math.max(0, index + aside))
-    return computeEventMove(event, zone, kind, target - index, minuteAt(column, at) - minute)
+    return computeEventMove(event, this.#zone, kind, target - index, minuteAt(column, at) - minute)
   }
 
   #drop(): void {
@@ -271,7 +285,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     if (!request) return
     const { event, timeChange } = request
     if (event && !(timeChange && isElsewhere(timeChange))) return
-    this.#moving = event?.id ?? ''
+    this.#moving = timeChange
     this.#calendar.openDialog({ kind: 'edit-event', ...request })
   }
 
