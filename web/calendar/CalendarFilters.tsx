@@ -1,6 +1,7 @@
 import { useStore } from '../lib/use-store.ts'
 import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { CheckField, Field } from '../ui/Field.tsx'
+import { NamedOptions } from '../ui/NamedOptions.tsx'
 import { NavigationEntry } from '../ui/NavigationEntry.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
@@ -58,11 +59,7 @@ function Filters() {
           onChange={(event) => calendar.show({ calendarId: event.target.value })}
         >
           <option value="">Visible calendars</option>
-          {readable.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
+          <NamedOptions of={readable} />
         </select>
       </Field>
       <Field label="Time zone">

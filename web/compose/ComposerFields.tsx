@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { NamedOptions } from '../ui/NamedOptions.tsx'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { RecipientField } from './RecipientField.tsx'
@@ -92,11 +93,7 @@ function ContactsAccountField({ account, locked }: { account: ContactsAccount; l
         disabled={locked}
         onChange={(event) => composer.set({ contactAccountId: event.target.value })}
       >
-        {accounts.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
+        <NamedOptions of={accounts} />
       </select>
     </label>
   )

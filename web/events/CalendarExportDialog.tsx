@@ -7,6 +7,7 @@ import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { Field } from '../ui/Field.tsx'
 import { Form } from '../ui/Form.tsx'
+import { NamedOptions } from '../ui/NamedOptions.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { useForm } from '../ui/use-form.ts'
 import { useTask } from '../ui/use-task.ts'
@@ -93,11 +94,7 @@ export function CalendarExportDialog(props: CalendarExportDialogProps) {
             <Field label="Calendar">
               <select aria-label="Calendar to export" {...form.text('calendarId')}>
                 {readable.length === 0 && <option value="">No readable calendars</option>}
-                {readable.map(({ id, name }) => (
-                  <option key={id} value={id}>
-                    {name}
-                  </option>
-                ))}
+                <NamedOptions of={readable} />
               </select>
             </Field>
           )}

@@ -1,4 +1,5 @@
 import { Field } from './Field.tsx'
+import { NamedOptions } from './NamedOptions.tsx'
 
 interface AccountSelectProps {
   label?: string
@@ -17,11 +18,7 @@ export function AccountSelect(props: AccountSelectProps) {
   return (
     <Field label={label}>
       <select aria-label={name} value={value} disabled={disabled} onChange={(event) => onChange(event.target.value)}>
-        {accounts.map((account) => (
-          <option key={account.id} value={account.id}>
-            {account.name}
-          </option>
-        ))}
+        <NamedOptions of={accounts} />
       </select>
     </Field>
   )

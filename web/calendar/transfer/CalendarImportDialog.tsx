@@ -7,6 +7,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
+import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { ProgressLine } from '../../ui/ProgressLine.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -163,11 +164,7 @@ function Destinations({ calendars, ...select }: DestinationsProps) {
   return (
     <select aria-label="Import destination calendar" {...select}>
       {writable.length === 0 && <option value="">No writable calendars</option>}
-      {writable.map(({ id, name }) => (
-        <option key={id} value={id}>
-          {name}
-        </option>
-      ))}
+      <NamedOptions of={writable} />
     </select>
   )
 }

@@ -5,6 +5,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
+import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -236,11 +237,7 @@ function GroupChoice({ value, disabled, onChange }: GroupChoiceProps) {
           onChange={(event) => onChange(event.target.value)}
         >
           <option value="">{busy ? 'Loading groups...' : 'Choose a group'}</option>
-          {groups?.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
+          <NamedOptions of={groups ?? []} />
         </select>
       </Field>
       {error && (

@@ -1,6 +1,7 @@
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { Field } from '../../ui/Field.tsx'
+import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
 import { contactTools } from '../contact-actions.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
@@ -28,11 +29,7 @@ export function CompactNavigation() {
       <Field label="Address book">
         <select value={bookId} onChange={(event) => contacts.show({ bookId: event.target.value })}>
           <option value="">Subscribed</option>
-          {books.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
+          <NamedOptions of={books} />
         </select>
       </Field>
       {!selecting && (

@@ -5,6 +5,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
+import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
@@ -121,13 +122,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
           disabled={busy || imported}
           onChange={(event) => setBookId(event.target.value)}
         >
-          {books
-            .filter(({ myRights }) => myRights.mayWrite)
-            .map(({ id, name }) => (
-              <option key={id} value={id}>
-                {name}
-              </option>
-            ))}
+          <NamedOptions of={books.filter(({ myRights }) => myRights.mayWrite)} />
         </select>
       </Field>
       <div className="button-row contact-import-file">

@@ -7,6 +7,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
+import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { ProgressLine } from '../../ui/ProgressLine.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { accountSources } from '../../workspace/account.ts'
@@ -183,11 +184,7 @@ function ImportChoices({ store, state, disabled }: PartProps & { disabled: boole
           disabled={disabled}
           onChange={(event) => store.choose({ mailboxId: event.target.value })}
         >
-          {folders.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
+          <NamedOptions of={folders} />
         </select>
       </Field>
       {backups.length > 0 && restoring && (

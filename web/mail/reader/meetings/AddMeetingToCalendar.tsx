@@ -4,6 +4,7 @@ import type { MailCalendarItem, MailEventAddResult } from '../../../../shared/ca
 import { calendarForNew, isWritable } from '../../../events/calendar-rights.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Field } from '../../../ui/Field.tsx'
+import { NamedOptions } from '../../../ui/NamedOptions.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { useCalendarChange, useMeetingPlace } from './meeting-place.ts'
 import { useUnfolding } from './use-unfolding.ts'
@@ -83,11 +84,7 @@ export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCale
           <option value="" disabled>
             {loading ? 'Loading calendars...' : 'Choose calendar'}
           </option>
-          {calendars.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
+          <NamedOptions of={calendars} />
         </select>
       </Field>
       {error && <Alert>{error}</Alert>}
