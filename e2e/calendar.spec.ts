@@ -149,3 +149,35 @@ test('the keyboard goes on beside a deleted event', async ({ page }) => {
   await expect(row('First')).toBeHidden()
   await expect(page.locator('.month-layout .event-row:focus')).toBeVisible()
 })
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true })
+
+  test('every swipe turns a page, also one that comes before the last page is at rest', async ({ page }) => {
+    const input = await page.context().newCDPSession(page)
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+      input.send('Input.dispatchTouchEvent', { type, touchPoints })
+    const swipe = async () => {
+      await touch('touchStart', { x: 340, y: 500 })
+      for (let x = 300; x > 40; x -= 40) await touch('touchMove', { x, y: 500 })
+      await touch('touchEnd')
+    }
+    const daysAway = () =>
+      page.locator('.calendar-day-page:not([inert]), .time-column:not([inert])').evaluateAll(([first], now) => {
+        const { day } = (first as HTMLElement).dataset
+        return Math.round((Date.parse(day!) - now) / 86_400_000)
+      }, Date.parse(Temporal.Now.plainDateISO().toString()))
+    await expect.poll(daysAway).toBe(0)
+    await swipe()
+    await expect.poll(daysAway).toBe(1)
+    await swipe()
+    await swipe()
+    await expect.poll(daysAway).toBe(3)
+
+    await page.getByRole('button', { name: '3-day', exact: true }).click()
+    await expect.poll(daysAway).toBe(3)
+    await swipe()
+    await swipe()
+    await expect.poll(daysAway).toBe(9)
+  })
+})

@@ -12,6 +12,8 @@ interface SnapOptions {
 }
 
 const QUIET_AFTER = 180
+/** A finger that moved this far to the side wanted to turn the page. */
+const SWIPE = 60
 
 /** A surface that seems endless: it shows other days after each move, and is back in its middle in the same moment. */
 export class SnapScroller {
@@ -21,6 +23,10 @@ export class SnapScroller {
   /** The user scrolls, and not the page itself. */
   #moved = false
   #timer = 0
+  /** Where the finger was put down, and how far the surface was on its way then. */
+  #from = { x: 0, offset: 0 }
+  /** Steps that were swiped while there was nothing left to scroll. */
+  #more = 0
 
   constructor(options: SnapOptions) {
     this.#options = options
@@ -33,10 +39,11 @@ export class SnapScroller {
     const reportsEnd = 'onscrollend' in element
     const settleSoon = () => {
       clearTimeout(this.#timer)
-      if (!reportsEnd) this.#timer = window.setTimeout(() => this.#settle(), QUIET_AFTER)
+      this.#timer = window.setTimeout(() => this.#settle(), QUIET_AFTER)
     }
-    const lifted = () => {
+    const lifted = ({ changedTouches }: TouchEvent) => {
       this.#touched = false
+      this.#countSwipe(changedTouches[0]!.clientX)
       settleSoon()
     }
     element.addEventListener(
@@ -44,14 +51,16 @@ export class SnapScroller {
       ({ target }) => {
         if (target !== element) return
         this.#options.onMove?.(this.#offset)
-        settleSoon()
+        if (reportsEnd) clearTimeout(this.#timer)
+        else settleSoon()
       },
       options,
     )
     element.addEventListener('scrollend', ({ target }) => target === element && this.#settle(), options)
     element.addEventListener(
       'touchstart',
-      () => {
+      ({ touches }) => {
+        this.#from = { x: touches[0]!.clientX, offset: this.#offset }
         this.#touched = true
         this.#moved = true
         clearTimeout(this.#timer)
@@ -88,6 +97,7 @@ export class SnapScroller {
   center(): void {
     clearTimeout(this.#timer)
     this.#moved = false
+    this.#more = 0
     this.#scrollTo(0, 'instant')
   }
 
@@ -119,10 +129,18 @@ export class SnapScroller {
     this.#element?.scrollTo({ [this.#options.axis === 'x' ? 'left' : 'top']: place, behavior })
   }
 
+  /** Swipes follow each other faster than pages come to rest. */
+  #countSwipe(x: number): void {
+    const { axis, visible, beyond } = this.#options
+    const direction = Math.sign(this.#from.offset)
+    const isOnItsWay = Math.abs(this.#from.offset) > beyond / 2
+    if (axis === 'x' && isOnItsWay && (this.#from.x - x) * direction > SWIPE) this.#more += direction * visible
+  }
+
   #settle(): void {
     if (this.#touched || !this.#step || this.#options.isBusy?.()) return
     const offset = this.#offset
-    if (offset && this.#moved) this.#options.onSettle(offset)
+    if (offset && this.#moved) this.#options.onSettle(offset + this.#more)
     else if (offset) this.center()
     this.#moved = false
   }
