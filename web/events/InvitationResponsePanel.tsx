@@ -58,7 +58,8 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
 
   const error = sending.error || reading.error
   const waiting = sending.busy || loading || (invitation?.available && invitation.scope !== scope) === true
-  useKeptFocus(controls, waiting, () => () => controls.current?.querySelector('button:enabled') ?? null)
+  // Not to another answer: one more press of the key would send it.
+  useKeptFocus(controls, waiting, () => () => controls.current)
 
   if (invitation?.available === false) return null
   const participants = invitation?.participants ?? []
@@ -99,7 +100,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
       </header>
       {!invitation && !error && <StatusLine busy>Checking invitation...</StatusLine>}
       {invitation && (
-        <fieldset ref={controls} disabled={waiting} aria-labelledby={headingId}>
+        <fieldset ref={controls} tabIndex={-1} disabled={waiting} aria-labelledby={headingId}>
           {isOccurrence && (
             <Field label="Respond to">
               <select

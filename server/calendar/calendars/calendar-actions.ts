@@ -36,11 +36,12 @@ export const eventUncertain = () =>
   )
 
 const UNCERTAIN: ReadArea['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain().message]
+const OF_OWNER = 'IDENTITIES_OF_OWNER'
 /** Under which addresses the user takes part in events. */
 const IDENTITIES: ReadArea = {
   methods: { 'ParticipantIdentity/get': [CALENDARS] },
   readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
-  errors: {},
+  errors: { forbidden: [403, OF_OWNER, 'Only its owner takes part in events with this account.'] },
   failed: UNCERTAIN,
 }
 
@@ -104,9 +105,14 @@ export class CalendarActions {
     return { type: 'CalendarEvent', using: [CALENDARS], accountId: this.calendars.accountId, state, options }
   }
 
+  /** None in an account that somebody else shares. */
   async identities(): Promise<JsonObject[]> {
     const { connection, accountId } = this.calendars
-    const { list } = await readCall(connection, accountId, IDENTITIES)('ParticipantIdentity/get', { ids: null })
+    const read = readCall(connection, accountId, IDENTITIES)('ParticipantIdentity/get', { ids: null })
+    const { list } = await read.catch((error) => {
+      if (error instanceof Failure && error.code === OF_OWNER) return { list: [] }
+      throw error
+    })
     if (!Array.isArray(list)) throw eventUncertain()
     return list.filter(object)
   }

@@ -1,8 +1,10 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { calendarRights } from '../../../mailserver/store/calendars.ts'
+import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { EventScope } from '../../../shared/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/json.ts'
-import { changedConnection } from '../../jmap/testing.ts'
+import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { listEvents } from '../events/event-range.ts'
 import { anna, ben, families, zone } from '../testing.ts'
@@ -89,6 +91,20 @@ describe.each(servers)('$name', (family) => {
     await expect(service().respond({ ...accept, status: 'declined' })).rejects.toMatchObject({
       code: 'INVITATION_CHANGED',
     })
+  })
+
+  test('the invitations of somebody who shares a calendar are not for the user to answer', async () => {
+    const host = 'mailto:host@elsewhere.example'
+    const { calendars, id: owner } = mail.account(ben.login)
+    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(calendarRights))
+    const participants = {
+      ...guests(),
+      host: { '@type': 'Participant', calendarAddress: host, roles: { owner: true } },
+    }
+    const uid = crypto.randomUUID()
+    const id = await put({ uid, start: '2032-05-03T10:00:00', organizerCalendarAddress: host, participants }, ben)
+    const shared = new CalendarInvitations(await serviceFor(mail, anna), owner)
+    expect(await shared.invitation(id, { uid, scope: 'series', recurrenceId: null })).toEqual({ available: false })
   })
 
   test('a lost answer of the server is told, and shows as done later', async () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar.ts'
 import type { MailCalendarItem } from '../../../../shared/calendar-mail.ts'
 import { canWriteAccount } from '../../../events/calendar-rights.ts'
@@ -10,6 +10,7 @@ import { descriptionAsText } from '../../../safe-html/description-text.ts'
 import { linkifyText } from '../../../safe-html/linkify-text.tsx'
 import { Icon, type IconName } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
+import { useFocusBeside } from '../../../ui/use-focus-beside.ts'
 import { useMail } from '../../use-mail.ts'
 import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
 import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
@@ -39,6 +40,8 @@ interface MeetingCardProps {
 export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: MeetingCardProps) {
   const { event, method, organizer, locations, reason } = item
   const [note, setNote] = useState('')
+  const card = useRef<HTMLElement>(null)
+  useFocusBeside(card)
   const updated = (note: string) => {
     setNote(note)
     onUpdated()
@@ -47,7 +50,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
   const forget = () => setNote('')
   const kind = method === 'request' ? 'Invitation' : 'Calendar entry'
   return (
-    <article className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
+    <article ref={card} className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
       <CalendarLeaf event={event} />
       <div className="meeting-facts">
         <p className="meeting-kind">
