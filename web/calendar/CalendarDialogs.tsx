@@ -28,6 +28,7 @@ function OpenDialog(dialog: CalendarDialog) {
   const { source } = calendar
   if (!source) return null
   const shared = { source, account, calendars, onClose: calendar.close }
+  const place = { ...shared, zone, navigationScope: calendar.scope }
   switch (dialog.kind) {
     case 'event': {
       const { event } = dialog
@@ -36,9 +37,7 @@ function OpenDialog(dialog: CalendarDialog) {
       return (
         <EventDialog
           key={keyOf(account, event)}
-          {...shared}
-          zone={zone}
-          navigationScope={calendar.scope}
+          {...place}
           event={event}
           reminderTarget={dialog.reminder}
           initialAction={dialog.action}
@@ -53,9 +52,7 @@ function OpenDialog(dialog: CalendarDialog) {
       return (
         <EventEditor
           key={keyOf(account, dialog.event)}
-          {...shared}
-          zone={zone}
-          navigationScope={calendar.scope}
+          {...place}
           event={dialog.event}
           timeChange={dialog.timeChange}
           date={dialog.date ?? date}
@@ -72,9 +69,7 @@ function OpenDialog(dialog: CalendarDialog) {
       return (
         <TaskDetailDialog
           key={JSON.stringify([keyOf(account, task), task.due, task.start])}
-          {...shared}
-          zone={zone}
-          navigationScope={calendar.scope}
+          {...place}
           task={task}
           reminderTarget={dialog.reminder}
           onChanged={() => calendar.saved('Task status saved.')}
@@ -87,9 +82,7 @@ function OpenDialog(dialog: CalendarDialog) {
       return (
         <TaskEditorDialog
           key={JSON.stringify([account, task?.id, task?.uid, task && 'occurrence' in task && task.occurrence])}
-          {...shared}
-          zone={zone}
-          navigationScope={calendar.scope}
+          {...place}
           task={task}
           date={date}
           initialCalendar={calendarId}

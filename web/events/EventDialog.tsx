@@ -92,30 +92,15 @@ export function EventDialog(props: EventDialogProps) {
       footer={
         <>
           {isRead && (
-            <button
-              type="button"
-              aria-expanded={forwarding}
-              disabled={busy || !forward.allowed}
-              title={forward.allowed ? undefined : 'Draft writing is not enabled for this connection'}
-              onClick={() => setForwarding(!forwarding)}
-            >
-              Forward
-            </button>
-          )}
-          {isRead && (
-            <button type="button" disabled={busy} onClick={() => setDownloading(true)}>
-              Download
-            </button>
-          )}
-          {isRead && onReminders && (
-            <button type="button" disabled={busy} onClick={onReminders}>
-              Reminders
-            </button>
-          )}
-          {edit && (
-            <button type="button" disabled={busy} onClick={edit}>
-              Edit event
-            </button>
+            <DetailButtons
+              forwarding={forwarding}
+              mayForward={forward.allowed}
+              disabled={busy}
+              onForward={() => setForwarding(!forwarding)}
+              onDownload={() => setDownloading(true)}
+              onReminders={onReminders}
+              onEdit={edit}
+            />
           )}
           <button type="button" className="primary" disabled={busy} onClick={onClose}>
             Done
@@ -191,6 +176,44 @@ export function EventDialog(props: EventDialogProps) {
         />
       )}
     </Dialog>
+  )
+}
+
+interface DetailButtonsProps extends Pick<EventDialogProps, 'onEdit' | 'onReminders'> {
+  forwarding: boolean
+  mayForward: boolean
+  disabled: boolean
+  onForward(): void
+  onDownload(): void
+}
+
+function DetailButtons(props: DetailButtonsProps) {
+  const { forwarding, mayForward, disabled, onForward, onDownload, onReminders, onEdit } = props
+  return (
+    <>
+      <button
+        type="button"
+        aria-expanded={forwarding}
+        disabled={disabled || !mayForward}
+        title={mayForward ? undefined : 'Draft writing is not enabled for this connection'}
+        onClick={onForward}
+      >
+        Forward
+      </button>
+      <button type="button" disabled={disabled} onClick={onDownload}>
+        Download
+      </button>
+      {onReminders && (
+        <button type="button" disabled={disabled} onClick={onReminders}>
+          Reminders
+        </button>
+      )}
+      {onEdit && (
+        <button type="button" disabled={disabled} onClick={onEdit}>
+          Edit event
+        </button>
+      )}
+    </>
   )
 }
 

@@ -70,7 +70,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   // An organizer's update can have taken the answer back since.
   const isOutdated = !waiting && !error && notice?.status !== own?.status
 
-  const respond = (status: InvitationStatus, label: string) => {
+  const respond = (status: InvitationStatus) => {
     if (!invitation || !own || waiting) return
     const { id, selectionId, uid, revision, scope, recurrenceId } = invitation
     const { participantId } = own
@@ -78,6 +78,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
     sending.run(async () => {
       const action = { id, selectionId, uid, revision, scope, recurrenceId, participantId, status }
       const result = await source.respond(account, action)
+      const label = PARTICIPATION_STATUS_LABELS[status]!
       const words =
         'unchanged' in result
           ? `Your response is already ${label.toLowerCase()}.`
@@ -125,20 +126,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
             }}
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
-          <div className="invitation-answers">
-            {ANSWERS.map(({ status, label }) => (
-              <button
-                key={status}
-                type="button"
-                className={status === 'accepted' && own?.status === 'needs-action' ? 'primary' : 'button'}
-                aria-pressed={own?.status === status}
-                disabled={!invitation.canRespond || !own || error !== '' || own.status === status}
-                onClick={() => respond(status, PARTICIPATION_STATUS_LABELS[status]!)}
-              >
-                {label}
-              </button>
-            ))}
-          </div>
+          <Answers given={own?.status} disabled={!invitation.canRespond || !own || error !== ''} onAnswer={respond} />
         </fieldset>
       )}
       <StatusLine busy={sending.busy}>
@@ -156,6 +144,31 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
         </Alert>
       )}
     </section>
+  )
+}
+
+interface AnswersProps {
+  given?: string
+  disabled: boolean
+  onAnswer(status: InvitationStatus): void
+}
+
+function Answers({ given, disabled, onAnswer }: AnswersProps) {
+  return (
+    <div className="invitation-answers">
+      {ANSWERS.map(({ status, label }) => (
+        <button
+          key={status}
+          type="button"
+          className={status === 'accepted' && given === 'needs-action' ? 'primary' : 'button'}
+          aria-pressed={given === status}
+          disabled={disabled || given === status}
+          onClick={() => onAnswer(status)}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
   )
 }
 

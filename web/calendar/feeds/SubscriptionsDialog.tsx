@@ -28,19 +28,14 @@ const DISCARD = { question: 'Discard these edits?', discard: 'Discard edits' }
 
 /** Adds, changes, refreshes and removes the calendars that an account follows. */
 export function SubscriptionsDialog({ api, account, onClose, onChanged }: SubscriptionsDialogProps) {
-  const {
-    answer,
-    busy: loading,
-    error: loadError,
-    run: load,
-  } = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
+  const reading = useLatestRequest<FeedSubscriptionList>('Subscriptions could not load.')
+  const { answer, run: load } = reading
   const form = useForm<FeedSubscription>(newFeedRecord)
   const [editing, setEditing] = useState(false)
   const [removing, setRemoving] = useState<FeedSubscription>()
   const [status, setStatus] = useState('')
   const { busy, target, error, run, setError } = useTask()
   const formId = useId()
-  const read = () => load((signal) => api.list(account, signal))
   useEffect(() => {
     load((signal) => api.list(account, signal))
   }, [api, account, load])
@@ -59,7 +54,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
   const reload = () => {
     stopEditing()
     setRemoving(undefined)
-    read()
+    load((signal) => api.list(account, signal))
   }
   const send = async (action: FeedAction) => {
     setStatus('')
@@ -80,8 +75,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
     setStatus('')
     const refreshed = await run(
       async () => {
-        const timeZone = ownTimeZone()
-        const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone }
+        const range = { from: Date.now() - 7 * DAY, to: Date.now() + 90 * DAY, timeZone: ownTimeZone() }
         const events = await api.events(account, { id, revision, force: true, range })
         onChanged()
         if ('stale' in events && events.stale)
@@ -93,9 +87,8 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
     if (refreshed) setStatus(`${name} is up to date.`)
   }
   const close = () => form.leave(onClose, DISCARD, editing)
-  const failure = error || loadError
+  const failure = error || reading.error
   const feeds = answer?.items ?? []
-  const locked = busy || removing !== undefined
 
   return (
     <Dialog
@@ -128,7 +121,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
         Follow holidays, schedules and other calendars. Their events stay read-only and refresh while your calendar is
         open.
       </p>
-      {loading && !answer && <StatusLine busy>Loading subscriptions...</StatusLine>}
+      {reading.busy && !answer && <StatusLine busy>Loading subscriptions...</StatusLine>}
       {editing ? (
         <SubscriptionForm id={formId} form={form} disabled={busy} onSubmit={save} />
       ) : (
@@ -137,52 +130,23 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
             {feeds.length === 0 && <p className="subscriptions-empty">No subscribed calendars yet.</p>}
             <ul className="subscriptions">
               {feeds.map((feed) => (
-                <li key={feed.id} style={{ '--calendar-color': feed.color } as CSSProperties}>
-                  <strong>{feed.name}</strong>
-                  <small>
-                    {feedHostLabel(feed.url)} · {feed.visible ? 'Shown' : 'Hidden'}
-                  </small>
-                  <div className="button-row">
-                    <button
-                      type="button"
-                      disabled={locked}
-                      aria-busy={busy && target === feed.id}
-                      onClick={() => refresh(feed)}
-                    >
-                      Refresh
-                    </button>
-                    <button type="button" disabled={locked} onClick={() => edit(feed)}>
-                      Edit
-                    </button>
-                    <button type="button" disabled={locked} onClick={() => setRemoving(feed)}>
-                      Remove
-                    </button>
-                  </div>
-                  {removing?.id === feed.id && (
-                    <Confirmation
-                      label="Remove subscription"
-                      question={`Remove “${feed.name}” and its saved events? Your own calendars will stay unchanged.`}
-                    >
-                      <button type="button" disabled={busy} onClick={() => setRemoving(undefined)}>
-                        Keep subscription
-                      </button>
-                      <button
-                        type="button"
-                        className="danger"
-                        disabled={busy}
-                        onClick={() => send({ kind: 'delete', id: feed.id, expectedRevision: feed.revision })}
-                      >
-                        Remove subscription
-                      </button>
-                    </Confirmation>
-                  )}
-                </li>
+                <Subscription
+                  key={feed.id}
+                  feed={feed}
+                  busy={busy}
+                  refreshing={busy && target === feed.id}
+                  removing={removing}
+                  onRefresh={() => refresh(feed)}
+                  onEdit={() => edit(feed)}
+                  onAskToRemove={setRemoving}
+                  onRemove={() => send({ kind: 'delete', id: feed.id, expectedRevision: feed.revision })}
+                />
               ))}
             </ul>
             <button
               type="button"
               className="button"
-              disabled={locked || feeds.length >= MOST_SUBSCRIPTIONS}
+              disabled={busy || removing !== undefined || feeds.length >= MOST_SUBSCRIPTIONS}
               onClick={() => edit(newFeedRecord())}
             >
               Add subscription
@@ -207,6 +171,55 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
         tokens.
       </p>
     </Dialog>
+  )
+}
+
+interface SubscriptionProps {
+  feed: FeedSubscription
+  busy: boolean
+  refreshing: boolean
+  /** The one that somebody thinks of removing: meanwhile all others stay as they are. */
+  removing?: FeedSubscription
+  onRefresh(): void
+  onEdit(): void
+  onAskToRemove(feed?: FeedSubscription): void
+  onRemove(): void
+}
+
+function Subscription(props: SubscriptionProps) {
+  const { feed, busy, refreshing, removing, onRefresh, onEdit, onAskToRemove, onRemove } = props
+  const disabled = busy || removing !== undefined
+  return (
+    <li style={{ '--calendar-color': feed.color } as CSSProperties}>
+      <strong>{feed.name}</strong>
+      <small>
+        {feedHostLabel(feed.url)} · {feed.visible ? 'Shown' : 'Hidden'}
+      </small>
+      <div className="button-row">
+        <button type="button" disabled={disabled} aria-busy={refreshing} onClick={onRefresh}>
+          Refresh
+        </button>
+        <button type="button" disabled={disabled} onClick={onEdit}>
+          Edit
+        </button>
+        <button type="button" disabled={disabled} onClick={() => onAskToRemove(feed)}>
+          Remove
+        </button>
+      </div>
+      {removing?.id === feed.id && (
+        <Confirmation
+          label="Remove subscription"
+          question={`Remove “${feed.name}” and its saved events? Your own calendars will stay unchanged.`}
+        >
+          <button type="button" disabled={busy} onClick={() => onAskToRemove()}>
+            Keep subscription
+          </button>
+          <button type="button" className="danger" disabled={busy} onClick={onRemove}>
+            Remove subscription
+          </button>
+        </Confirmation>
+      )}
+    </li>
   )
 }
 
