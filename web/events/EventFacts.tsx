@@ -11,7 +11,7 @@ export function EventBadges({ event }: { event: EventSummary }) {
     event.isDraft && 'Draft',
     event.privacy === 'private' && 'Private',
   ].filter(Boolean)
-  return badges.length > 0 && <p className="event-badges">{badges.join(' · ')}</p>
+  return badges.length > 0 && <p>{badges.join(' · ')}</p>
 }
 
 interface EventFactsProps {

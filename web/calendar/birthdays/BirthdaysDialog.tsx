@@ -33,7 +33,6 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
   const occurrences = occurrencesIn(year, load?.items ?? [])
   return (
     <Dialog
-      className="birthdays-dialog"
       area="FROM YOUR CONTACTS"
       title="Birthdays"
       closeLabel="Close birthdays"

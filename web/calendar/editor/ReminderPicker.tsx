@@ -29,7 +29,7 @@ export function ReminderPicker({ value, current, defaultsAvailable = true, onCha
     else onChange({ mode: 'before', minutes: option === 'custom' ? (minutes ?? USUAL_MINUTES) : Number(option) })
   }
   return (
-    <section className="form reminder-picker">
+    <section className="form">
       <Field label="Reminder">
         <select aria-label="Event reminder" value={chosen} onChange={({ target }) => choose(target.value)}>
           <option value="keep">{current ? `Keep current: ${current.label}` : 'Keep current reminders'}</option>

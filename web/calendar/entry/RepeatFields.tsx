@@ -67,7 +67,7 @@ interface PatternFieldsProps {
 function PatternFields({ words: { every, ...words }, value, onChange }: PatternFieldsProps) {
   const { mode, interval, count } = value
   return (
-    <div className="field-pair event-pattern">
+    <div className="field-pair">
       <Field label={every(FREQUENCIES.find(([one]) => one === mode)![2])}>
         <NumberInput
           label={words.interval.name}

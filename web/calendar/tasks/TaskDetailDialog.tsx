@@ -114,7 +114,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
         </>
       }
     >
-      <p className="event-badges">{badges(shown)}</p>
+      <p>{badges(shown)}</p>
       <FactList facts={factsOf(shown, calendars, zone)} />
       {reminderTarget && (
         <ReminderAlertPanel
