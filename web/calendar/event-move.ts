@@ -1,4 +1,5 @@
 import type { EventSummary } from '../../shared/calendar.ts'
+import { dateTimeText } from '../lib/calendar-dates.ts'
 import { type EventTiming, eventTiming } from '../lib/event-timing.ts'
 
 /** A new time for an event, as it was dragged there. */
@@ -49,7 +50,7 @@ export function computeEventMove(
   const timing = eventTiming(event, zone)
   if (!timing || timing.allDay) return undefined
   const { start, end } = kind === 'move' ? moved(timing, zone, days, minutes) : resized(timing, minutes)
-  return { kind, original: event, start: toTheSecond(start), end: toTheSecond(end), zone }
+  return { kind, original: event, start: dateTimeText(start), end: dateTimeText(end), zone }
 }
 
 /** The event as it will be listed when the move is saved. */
@@ -59,11 +60,7 @@ export function movedEvent({ original, start, end, zone }: EventMoveDraft): Even
     Temporal.ZonedDateTime,
   ]
   const own = from.withTimeZone(original.timeZone ?? zone).toPlainDateTime()
-  return { ...original, start: toTheSecond(own), duration: from.until(until, { largestUnit: 'hour' }).toString() }
-}
-
-function toTheSecond(time: Temporal.PlainDateTime): string {
-  return time.toString({ smallestUnit: 'second' })
+  return { ...original, start: dateTimeText(own), duration: from.until(until, { largestUnit: 'hour' }).toString() }
 }
 
 function moved(timing: EventTiming, zone: string, days: number, minutes: number): Span {

@@ -2,6 +2,7 @@ import type { WritingOptions } from '../../shared/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
 import type { Clock } from '../lib/clock.ts'
+import { ownTimeZone } from '../lib/local-date-time.ts'
 import type { UploadProgress } from '../lib/upload-in-turn.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
@@ -171,7 +172,7 @@ export class Composer {
     this.#generation = composerGeneration(this.scope)
     this.caret = null
     this.localImages.clear()
-    const { timeZone = 'UTC' } = Intl.DateTimeFormat().resolvedOptions()
+    const timeZone = ownTimeZone()
     this.set({ ...CLOSED, open: true, timeZone, ...state })
   }
 

@@ -23,6 +23,19 @@ export function todayInZone(zone: string): string {
   return Temporal.Now.plainDateISO(zone).toString()
 }
 
+/** The day of a local date-time, which is written "2031-03-03T10:00:00". */
+export function dateOf(dateTime: string): string {
+  return dateTime.slice(0, 10)
+}
+
+export function midnight(date: string): string {
+  return `${date}T00:00:00`
+}
+
+export function dateTimeText(time: Temporal.PlainDateTime): string {
+  return time.toString({ smallestUnit: 'second' })
+}
+
 export function addDays(date: string, days: number): string {
   return Temporal.PlainDate.from(date).add({ days }).toString()
 }
@@ -99,7 +112,7 @@ function daysFrom(first: string, count: number): string[] {
 }
 
 function range(first: string, days: number): DateRange {
-  return { after: `${first}T00:00:00`, before: `${addDays(first, days)}T00:00:00` }
+  return { after: midnight(first), before: midnight(addDays(first, days)) }
 }
 
 function clamp(value: number, least: number, most: number): number {

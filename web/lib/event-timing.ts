@@ -1,4 +1,5 @@
 import type { EventSummary } from '../../shared/calendar.ts'
+import { dateOf } from './calendar-dates.ts'
 
 /** An event's times as its record has them. */
 export type TimedRecord = Pick<EventSummary, 'start'> &
@@ -88,10 +89,10 @@ export function daysCoveredByEvent(event: TimedRecord, zone: string, after: stri
   const { start, end } = timing
   const endsAtMidnight = end.toPlainTime().equals(new Temporal.PlainTime()) && !start.equals(end)
   const last = (endsAtMidnight ? end.subtract({ days: 1 }) : end).toPlainDate().toString()
-  const [, first = ''] = [start.toPlainDate().toString(), after.slice(0, 10)].sort()
+  const [, first = ''] = [start.toPlainDate().toString(), dateOf(after)].sort()
   const days: string[] = []
   let day = Temporal.PlainDate.from(first)
-  while (day.toString() < before.slice(0, 10) && day.toString() <= last && days.length < MOST_DAYS) {
+  while (day.toString() < dateOf(before) && day.toString() <= last && days.length < MOST_DAYS) {
     days.push(day.toString())
     day = day.add({ days: 1 })
   }

@@ -1,3 +1,4 @@
+import { dateTimeText } from './calendar-dates.ts'
 /** The time zone that this device is set to. */
 export function ownTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
@@ -10,7 +11,7 @@ export function ownTimeZone(): string {
 export function localReplyDate(instant: string | null | undefined, timeZone: string): string {
   if (!instant) return ''
   const local = Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDateTime()
-  return local.toString({ smallestUnit: 'second' })
+  return dateTimeText(local)
 }
 
 /** The instant that a date-and-time field means. A field left as it was gives back the very instant it was filled from. */

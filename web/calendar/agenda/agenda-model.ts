@@ -1,6 +1,6 @@
-import { addDays } from '../../lib/calendar-dates.ts'
+import { addDays, dateOf } from '../../lib/calendar-dates.ts'
 import type { DayIndex } from '../loading/day-index.ts'
-import { dateOf, type EventWindow, isComplete } from '../loading/event-windows.ts'
+import { type EventWindow, isComplete } from '../loading/event-windows.ts'
 
 /** How much of a stretch of days is known. */
 export type AgendaWindowState = 'failed' | 'loading' | 'ready' | 'incomplete'

@@ -1,6 +1,7 @@
 import { birthdayOccurrences, type ContactBirthday } from '../../../shared/birthdays.ts'
 import type { EventRange } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
+import { dateOf } from '../../lib/calendar-dates.ts'
 import {
   BIRTHDAYS_CALENDAR,
   BIRTHDAYS_CALENDAR_ID,
@@ -8,7 +9,6 @@ import {
   birthdayEvent,
   emptyPage,
 } from '../added-calendars.ts'
-import { dateOf } from '../loading/event-windows.ts'
 
 interface ShownBirthdays {
   /** Of the contacts. */

@@ -1,11 +1,11 @@
 import { useRef } from 'react'
-import { addDays } from '../../lib/calendar-dates.ts'
+import { addDays, dateOf, midnight } from '../../lib/calendar-dates.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { TimeInput } from '../entry/TimeInput.tsx'
 import { ZoneSelect } from '../ZoneSelect.tsx'
 import type { EventForm } from './event-form.ts'
-import { dayOf, midnight, withAllDay, withStart } from './event-times.ts'
+import { withAllDay, withStart } from './event-times.ts'
 
 interface TimeFieldsProps {
   form: FormState<EventForm>
@@ -42,8 +42,8 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
             allDay={allDay}
             earliest={start}
             // Whole days end at the midnight after the last one.
-            value={allDay ? midnight(addDays(dayOf(end), -1)) : end}
-            onChange={(time) => change({ end: allDay ? midnight(addDays(dayOf(time), 1)) : time })}
+            value={allDay ? midnight(addDays(dateOf(end), -1)) : end}
+            onChange={(time) => change({ end: allDay ? midnight(addDays(dateOf(time), 1)) : time })}
           />
         </Field>
       </div>

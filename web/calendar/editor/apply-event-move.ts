@@ -1,8 +1,7 @@
 import type { EventEditorView } from '../../../shared/calendar.ts'
-import type { CalendarSlot } from '../../lib/calendar-dates.ts'
+import { type CalendarSlot, dateTimeText } from '../../lib/calendar-dates.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 import type { EventMoveDraft } from '../event-move.ts'
-import { timeText } from './event-times.ts'
 
 const CHANGED = 'The event time changed. Review its current dates before moving it.'
 const AMBIGUOUS =
@@ -69,5 +68,5 @@ function shown(time: string, timeZone: string | null, zone: string): Temporal.Pl
 }
 
 function stored(time: Temporal.PlainDateTime, timeZone: string | null, zone: string): string {
-  return timeText(timeZone ? exactly(time, zone).withTimeZone(timeZone).toPlainDateTime() : time)
+  return dateTimeText(timeZone ? exactly(time, zone).withTimeZone(timeZone).toPlainDateTime() : time)
 }

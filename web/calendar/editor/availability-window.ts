@@ -1,5 +1,5 @@
+import { dateOf, midnight } from '../../lib/calendar-dates.ts'
 import type { EventForm } from './event-form.ts'
-import { dayOf, midnight } from './event-times.ts'
 
 type AvailabilityWindow = { utcStart: string; utcEnd: string; zone: string; error?: undefined } | { error: string }
 
@@ -13,7 +13,7 @@ export function availabilityWindow(
 ): AvailabilityWindow {
   const zone = timeZone || shownZone
   const instant = (time: string) =>
-    Temporal.PlainDateTime.from(allDay ? midnight(dayOf(time)) : time)
+    Temporal.PlainDateTime.from(allDay ? midnight(dateOf(time)) : time)
       .toZonedDateTime(zone, { disambiguation: 'reject' })
       .toInstant()
   try {

@@ -1,8 +1,8 @@
-import { addDays, type CalendarSlot } from '../../lib/calendar-dates.ts'
+import { addDays, type CalendarSlot, dateOf, dateTimeText, midnight } from '../../lib/calendar-dates.ts'
 
 /** Whole days end at the midnight after the last one. */
 export function withAllDay({ start, end }: CalendarSlot, allDay: boolean): CalendarSlot & { allDay: boolean } {
-  const [first, last] = [dayOf(start), dayOf(end)]
+  const [first, last] = [dateOf(start), dateOf(end)]
   if (!allDay) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00` }
   return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
 }
@@ -11,9 +11,5 @@ export function withAllDay({ start, end }: CalendarSlot, allDay: boolean): Calen
 export function withStart({ start, end }: CalendarSlot, newStart: string): CalendarSlot {
   if (newStart < end) return { start: newStart, end }
   const length = Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'day' })
-  return { start: newStart, end: timeText(Temporal.PlainDateTime.from(newStart).add(length)) }
+  return { start: newStart, end: dateTimeText(Temporal.PlainDateTime.from(newStart).add(length)) }
 }
-
-export const dayOf = (time: string) => time.slice(0, 10)
-export const midnight = (day: string) => `${day}T00:00:00`
-export const timeText = (time: Temporal.PlainDateTime) => time.toString({ smallestUnit: 'second' })

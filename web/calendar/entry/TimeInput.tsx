@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react'
+import { dateOf, midnight } from '../../lib/calendar-dates.ts'
 
 interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
   label: string
@@ -14,14 +15,13 @@ const LATEST = '9998-12-31T23:59:59'
 
 /** A day, or a time on it. What is emptied changes nothing. */
 export function TimeInput({ label, value, allDay, earliest = EARLIEST, onChange, onFocus }: TimeInputProps) {
-  const dayOf = (time: string) => time.slice(0, 10)
   // Seconds are shown only where there are any.
   const isExact = [earliest, value].some((time) => !time.endsWith(':00'))
   const field = allDay
-    ? { type: 'date', min: dayOf(earliest), max: dayOf(LATEST), value: dayOf(value) }
+    ? { type: 'date', min: dateOf(earliest), max: dateOf(LATEST), value: dateOf(value) }
     : { type: 'datetime-local', step: isExact ? 1 : 60, min: earliest, max: LATEST, value }
   const change = (next: string) => {
-    if (next) onChange(allDay ? `${next}T00:00:00` : next.length === 16 ? `${next}:00` : next)
+    if (next) onChange(allDay ? midnight(next) : next.length === 16 ? `${next}:00` : next)
   }
   return (
     <input {...field} aria-label={label} required onFocus={onFocus} onChange={({ target }) => change(target.value)} />

@@ -1,5 +1,5 @@
 import type { EventSummary } from '../../../shared/calendar.ts'
-import { defaultSlot, visibleDays } from '../../lib/calendar-dates.ts'
+import { dateOf, dateTimeText, defaultSlot, visibleDays } from '../../lib/calendar-dates.ts'
 import { endsOnDay, eventTiming } from '../../lib/event-timing.ts'
 import { Store } from '../../lib/store.ts'
 import type { EventEditorRequest } from '../calendar-dialog.ts'
@@ -98,7 +98,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
 
   /** What a key has moved out of sight brings its days with it. */
   follow(saved: EventMoveDraft): void {
-    const date = saved.start.slice(0, 10)
+    const date = dateOf(saved.start)
     if (saved === this.#moving && !this.#days.includes(date)) this.#calendar.show({ date })
   }
 
@@ -106,7 +106,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   keepFocus(saved: EventMoveDraft): void {
     if (saved !== this.#moving) return
     const block = this.#scroller!.querySelector<HTMLElement>(`[data-grid-event="${CSS.escape(saved.original.id)}"]`)
-    const isInSight = this.#days.includes(saved.start.slice(0, 10))
+    const isInSight = this.#days.includes(dateOf(saved.start))
     if (isInSight && (!block || block.closest('[inert]'))) return
     this.#moving = undefined
     if (isInSight) block?.focus()
@@ -327,7 +327,7 @@ export function previewOf(request: EventEditorRequest, calendar: Calendar): Drag
 /** The part of a day that a stretch of time covers, in minutes. */
 export function minutesOnDay({ start, end }: Pick<DragPreview, 'start' | 'end'>, day: string): [number, number] {
   const minuteOf = (time: string) => {
-    const date = time.slice(0, 10)
+    const date = dateOf(time)
     if (date !== day) return date < day ? 0 : DAY
     return Number(time.slice(11, 13)) * 60 + Number(time.slice(14, 16))
   }
@@ -345,6 +345,5 @@ function distance(from: Point, to: Point): number {
 
 function isElsewhere({ original, start, end, zone }: EventMoveDraft): boolean {
   const timing = eventTiming(original, zone)!
-  const text = (time: Temporal.PlainDateTime) => time.toString({ smallestUnit: 'second' })
-  return text(timing.start) !== start || text(timing.end) !== end
+  return dateTimeText(timing.start) !== start || dateTimeText(timing.end) !== end
 }

@@ -1,6 +1,7 @@
 import type { CalendarItem, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
+import { dateOf } from '../../lib/calendar-dates.ts'
 import { daysCoveredByEvent, eventTiming } from '../../lib/event-timing.ts'
-import { dateOf, type EventWindow } from './event-windows.ts'
+import type { EventWindow } from './event-windows.ts'
 
 export interface ItemFilter {
   event(event: EventSummary): boolean

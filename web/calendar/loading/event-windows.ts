@@ -1,6 +1,6 @@
 import type { EventPage, EventRange, EventSummary } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { addDays, type DateRange, shiftDateByView, viewRange } from '../../lib/calendar-dates.ts'
+import { addDays, type DateRange, dateOf, midnight, shiftDateByView, viewRange } from '../../lib/calendar-dates.ts'
 
 /** A stretch of days, and what was read of it. */
 export interface EventWindow extends DateRange {
@@ -47,12 +47,8 @@ export function isComplete({ page }: EventWindow): boolean {
   return page !== null && page.nextPosition === null
 }
 
-export function dateOf(dateTime: string): string {
-  return dateTime.slice(0, 10)
-}
-
 function windowOf(date: string, days: number): EventWindow {
-  return { after: `${date}T00:00:00`, before: `${addDays(date, days)}T00:00:00`, page: null }
+  return { after: midnight(date), before: midnight(addDays(date, days)), page: null }
 }
 
 /** Reads on in every window that is not complete, all from one state of the calendar, and tells of each page. */

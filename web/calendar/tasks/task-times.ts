@@ -1,3 +1,4 @@
+import { dateOf } from '../../lib/calendar-dates.ts'
 /** When a task starts and is due. Both have a time of day, or neither has one. */
 export interface TaskTimes {
   start: string | null
@@ -31,7 +32,7 @@ export function switchTaskTimeMode(times: TaskTimes, side: TaskSide, mode: TimeM
     return times[other] ? rest : { ...rest, allDay: false, timeZone: null }
   }
   const allDay = mode === 'day'
-  const on = (name: TaskSide, time: string) => `${time.slice(0, 10)}T${allDay ? '00:00:00' : USUAL[name]}`
+  const on = (name: TaskSide, time: string) => `${dateOf(time)}T${allDay ? '00:00:00' : USUAL[name]}`
   const otherTime = times[other]
   const isPlaced = !times.allDay && (times.start || times.due)
   return {

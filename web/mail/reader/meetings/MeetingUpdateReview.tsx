@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import type { EventSummary } from '../../../../shared/calendar.ts'
 import type { MailCalendarItem, MeetingUpdatePreview } from '../../../../shared/calendar-mail.ts'
-import { formatLongDate } from '../../../lib/calendar-dates.ts'
+import { dateOf, formatLongDate } from '../../../lib/calendar-dates.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
@@ -128,9 +128,7 @@ function Target({ target }: { target: MeetingUpdatePreview['targets'][number] })
   const names = changes.map((change) => JSCALENDAR_CHANGE_LABELS[change] ?? 'Other meeting details')
   return (
     <div className="meeting-change">
-      {recurrenceId && (
-        <p className="meeting-kind">THIS OCCURRENCE ONLY, {formatLongDate(recurrenceId.slice(0, 10))}</p>
-      )}
+      {recurrenceId && <p className="meeting-kind">THIS OCCURRENCE ONLY, {formatLongDate(dateOf(recurrenceId))}</p>}
       <Version label="Current calendar entry" mark="CURRENT" event={before} />
       <Version label="Updated calendar entry" mark="UPDATED" event={after} />
       <p>{unchanged ? 'Already updated' : `Changes: ${[...new Set(names)].join(', ') || 'Meeting revision'}`}</p>
