@@ -22,7 +22,7 @@ const AVAILABILITY_REASON_LABELS: Record<NonNullable<AvailabilityResult['reason'
   rateLimited: 'Server limit reached. Try later.',
   rangeTooLarge: 'This range exceeds the server limit',
 }
-const statusTexts = {
+const STATUS_TEXTS = {
   free: 'Free for this time',
   busy: 'Busy during this time',
   unknown: 'Availability unknown',
@@ -95,7 +95,7 @@ const unknown = (error: string): Result => ({ status: 'unknown', periods: [], er
 function Status({ result, busy }: { result?: Result; busy: boolean }) {
   return (
     <span role="status" data-status={result?.status}>
-      {result ? statusTexts[result.status] : busy ? 'Waiting to check' : 'Not checked'}
+      {result ? STATUS_TEXTS[result.status] : busy ? 'Waiting to check' : 'Not checked'}
     </span>
   )
 }

@@ -12,7 +12,7 @@ import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
 import { TimeFields } from './TimeFields.tsx'
 
-const repeatWords: RepeatWords = {
+const REPEAT_WORDS: RepeatWords = {
   label: 'Repeat',
   name: 'Event repeat',
   keep: 'Keep existing pattern',
@@ -58,7 +58,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
         <div className="form">
           <TimeFields form={form} zone={zone} />
           <RepeatFields
-            words={repeatWords}
+            words={REPEAT_WORDS}
             value={values.repeat}
             isNew={!view}
             disabled={ofDate}

@@ -81,7 +81,7 @@ export function TaskFields({ form, view, calendars, shown }: TaskFieldsProps) {
   )
 }
 
-const repeatWords: RepeatWords = {
+const REPEAT_WORDS: RepeatWords = {
   label: 'Repeats',
   name: 'Task repeat schedule',
   keep: 'Keep current schedule',
@@ -112,7 +112,7 @@ function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars'>) {
       {!view?.occurrence && (
         <>
           <RepeatFields
-            words={repeatWords}
+            words={REPEAT_WORDS}
             value={repeat}
             isNew={!view}
             onChange={(next) => change({ ...('interval' in next && withStart(values, shown)), repeat: next })}
