@@ -1,6 +1,7 @@
 import { text } from '../../../shared/json.ts'
 import { connectionKey } from '../../api/draft-scope.ts'
 import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { sha256 } from '../../lib/sha256.ts'
 
 /** What one mailbox identity may tell its user in this browser, and how. */
 export interface NotificationPrefs {
@@ -26,12 +27,6 @@ const MOST_ACCOUNTS = 100
 /** Names a mailbox identity where its name must not be read. The server computes the same for what it pushes. */
 export async function pushScope(serverId: string, username: string): Promise<string> {
   return sha256(connectionKey({ serverId, username }))
-}
-
-/** In lower-case hexadecimal digits. */
-export async function sha256(text: string): Promise<string> {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
-  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
 export const notificationPrefsKey = (scope: string) => `tavro:notifications:v1:${scope}`

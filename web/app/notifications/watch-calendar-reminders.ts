@@ -15,12 +15,12 @@ import {
   notificationIcon,
   notificationTag,
 } from '../../lib/notification-target.ts'
+import { sha256 } from '../../lib/sha256.ts'
 import { playAlertSound } from './alert-sounds.ts'
 import { inOneTab, Seen } from './background-job.ts'
 import { subscribeCalendarAlerts } from './calendar-alerts.ts'
 import { hasNotificationFocus } from './focus-lock.ts'
 import type { NoticeText } from './mail-notice.ts'
-import { sha256 } from './preferences.ts'
 import type { Watch } from './watch-new-mail.ts'
 
 const REFRESH_PAUSE = 60_000

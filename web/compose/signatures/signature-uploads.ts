@@ -1,5 +1,6 @@
 import type { DraftUpload } from '../../../shared/drafts.ts'
 import type { SenderIdentity, WritingOptions } from '../../../shared/mail.ts'
+import { sha256 } from '../../lib/sha256.ts'
 import { contentId, hasRoom } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { extractSignatureImages, type SignatureImageSet } from './signature-html.ts'
@@ -68,10 +69,8 @@ async function namedByContent(set: SignatureImageSet, signal: AbortSignal): Prom
     signal.throwIfAborted()
     const before = image.cid!
     const file = set.files.get(before)!
-    const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', await file.arrayBuffer()))
+    const cid = contentId(`signature-${await sha256(file)}`)
     signal.throwIfAborted()
-    const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
-    const cid = contentId(`signature-${hex}`)
     // Both are unique texts of the page's own making, so that no parser is needed to find them.
     named.html = named.html.replaceAll(`cid:${before}`, `cid:${cid}`)
     if (!named.files.has(cid)) named.images.push({ ...image, cid, editorImageId: cid })

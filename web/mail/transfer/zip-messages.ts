@@ -7,6 +7,7 @@ import {
   type MailBackup,
   parseMailBackup,
 } from '../../../shared/mail-backup.ts'
+import { sha256 } from '../../lib/sha256.ts'
 import {
   ARCHIVE_MESSAGE_LIMIT,
   type ImportMessageFile,
@@ -170,9 +171,7 @@ async function extractZipEntry(entry: FileEntry, name: string, limit: number, si
 async function verify(file: File, checksum: string): Promise<void> {
   if (!globalThis.crypto?.subtle)
     throw new ImportReadError('Open Tavro over HTTPS to verify this backup before importing.')
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', await file.arrayBuffer()))
-  const found = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
-  if (found !== checksum)
+  if ((await sha256(file)) !== checksum)
     throw new ImportReadError('This message does not match the backup checksum. Nothing from this file was uploaded.')
 }
 
