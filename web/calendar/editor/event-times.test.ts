@@ -11,10 +11,9 @@ test('whole days end at the midnight after the last one; hours come back as a mo
   expect(withAllDay(slot('04T22:00', '06T02:00'), true)).toMatchObject(slot('04T00:00', '06T00:00'))
 })
 
-test('an end moves along only when the start has reached it', () => {
-  const hour = slot('04T14:00', '04T15:00')
-  expect(withStart(hour, '2033-05-04T14:30:00')).toEqual(slot('04T14:30', '04T15:00'))
-  expect(withStart(hour, '2033-05-06T08:00:00')).toEqual(slot('06T08:00', '06T09:00'))
+test.each(['02T08:00', '04T14:30', '06T23:30'])('an event that begins at %s instead keeps its length', (start) => {
+  const { end } = withStart(slot('04T14:00', '04T15:00'), `2033-05-${start}:00`)
+  expect(Temporal.PlainDateTime.from(`2033-05-${start}`).until(end).toString()).toBe('PT1H')
 })
 
 test.each([

@@ -7,9 +7,8 @@ export function withAllDay({ start, end }: CalendarSlot, allDay: boolean): Calen
   return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
 }
 
-/** An end that the new start has reached moves along with it. */
+/** The event keeps its length. */
 export function withStart({ start, end }: CalendarSlot, newStart: string): CalendarSlot {
-  if (newStart < end) return { start: newStart, end }
   const length = Temporal.PlainDateTime.from(start).until(end, { largestUnit: 'day' })
   return { start: newStart, end: dateTimeText(Temporal.PlainDateTime.from(newStart).add(length)) }
 }
