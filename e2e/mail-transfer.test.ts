@@ -175,7 +175,7 @@ describe('importing', () => {
     const source = letter('Refused')
     const { running } = await importing(await reviewed(source))
     mail.deliver(ben.login, letter('One more'))
-    mail.faults.add({ at: 'Email/query', effect: 'drop' })
+    mail.faults.add({ at: 'Email/query', effect: 'drop', times: 2 })
     expect((await running).body).toMatchObject({ phase: 'rejected', reason: 'stateMismatch' })
     mail.faults.clear()
     expect((await importer.execute(await reviewed(source))).body).toMatchObject({ phase: 'imported' })

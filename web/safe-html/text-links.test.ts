@@ -20,8 +20,8 @@ test.each([
 test('reads a hostile text of 2 MiB in linear time', () => {
   const size = 2 * 1_024 * 1_024
   for (const unit of ['a', 'a@', '@', '.', 'a.a@a.a', 'http://', 'http://)', 'mailto:a@b.cc,', 'a@b.cc!']) {
-    const start = performance.now()
+    const before = process.threadCpuUsage()
     findTextLinks(unit.repeat(size / unit.length))
-    expect(performance.now() - start, unit).toBeLessThan(5_000)
+    expect(process.threadCpuUsage(before).user, unit).toBeLessThan(5_000_000)
   }
 })

@@ -92,7 +92,7 @@ test.each<[string, Fault]>([
   ['a lost answer to the first write', { at: 'ContactCard/set', effect: 'apply-then-drop' }],
   ['a lost answer to the second write', { at: 'ContactCard/set', skip: 1, effect: 'apply-then-drop' }],
   ['a lost answer to the removal', { at: 'ContactCard/set', skip: 2, effect: 'apply-then-drop' }],
-  ['a lost read after a write', { at: 'ContactCard/get', skip: 6, effect: 'drop' }],
+  ['a lost read after a write', { at: 'ContactCard/get', skip: 6, effect: 'drop', times: 2 }],
 ])('%s ends in one contact all the same, and nothing is written twice', async (_, fault) => {
   const { ids, keeperId, team } = duplicates()
   const view = await prepared({ ids, keeperId })

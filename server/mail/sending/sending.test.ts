@@ -81,7 +81,7 @@ describe('sending', () => {
     ['a busy server', { at: 'EmailSubmission/set', effect: 'status', status: 429 }, 'SEND_UNCERTAIN', 'not-started'],
     [
       'a reservation that cannot be read',
-      { at: 'Email/get', skip: 1, effect: 'drop' },
+      { at: 'Email/get', skip: 1, effect: 'drop', times: 2 },
       'SEND_UNCERTAIN',
       'not-started',
     ],
