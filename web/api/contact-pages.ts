@@ -1,5 +1,6 @@
 import type { ContactPage, ContactSummary } from '../../shared/contacts.ts'
 import { type Clock, pageClock, pause } from '../lib/clock.ts'
+import { accountToShow } from './account-to-show.ts'
 import { LARGEST_DIRECTORY } from './contact-directory.ts'
 import type { ContactQuery, ContactsSource } from './contacts-source.ts'
 
@@ -35,7 +36,7 @@ export async function contactByAddress(
   address: string,
   signal: AbortSignal,
 ): Promise<{ accountId: string; contact: ContactSummary } | undefined> {
-  const accountId = contacts.primaryAccountId ?? contacts.accounts[0]?.id
+  const accountId = accountToShow(contacts)?.id
   if (!accountId) return undefined
   const contact = await contacts.byAddress(accountId, address, signal)
   return contact ? { accountId, contact } : undefined

@@ -1,4 +1,5 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar.ts'
+import { accountToShow } from '../api/account-to-show.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { type ClickedReminder, fetchCalendarAlertDetail } from '../api/reminder-notices.ts'
 import { allowsEvent, canWriteAccount, isWritable } from '../events/calendar-rights.ts'
@@ -216,7 +217,7 @@ export class Calendar extends Store<CalendarState> {
   #sessionChanged(): void {
     const { source } = this
     const { accountId } = this.state.place
-    if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(firstAccountOf(source))
+    if (!source?.accounts.some(({ id }) => id === accountId)) this.showAccount(accountToShow(source)?.id ?? '')
     this.#reload()
   }
 
@@ -377,7 +378,7 @@ function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | unde
   if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
   const zone = ownTimeZone()
   return {
-    accountId: firstAccountOf(source),
+    accountId: accountToShow(source)?.id ?? '',
     zone,
     date: todayInZone(zone),
     view: 'today',
@@ -385,8 +386,4 @@ function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | unde
     query: '',
     showCompleted: false,
   }
-}
-
-function firstAccountOf(source: CalendarSource | undefined): string {
-  return source?.primaryAccountId ?? source?.accounts[0]?.id ?? ''
 }

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { accountToShow } from '../api/account-to-show.ts'
 import { NamedOptions } from '../ui/NamedOptions.tsx'
 import { isLocked } from './composer.ts'
 import type { ComposerDraft } from './composer-draft.ts'
@@ -73,9 +74,7 @@ function useContactsAccount(): ContactsAccount | undefined {
   const contacts = useWriting(({ source }) => source?.contacts)
   return useMemo(() => {
     if (!contacts) return undefined
-    const { accounts, primaryAccountId } = contacts
-    const byId = (wanted: string | null) => accounts.find(({ id }) => id === wanted)
-    const account = byId(chosen) ?? byId(primaryAccountId) ?? accounts[0]
+    const account = accountToShow(contacts, chosen)
     return account && { contacts, id: account.id, name: account.name }
   }, [contacts, chosen])
 }

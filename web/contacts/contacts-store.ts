@@ -1,4 +1,5 @@
 import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts.ts'
+import { accountToShow } from '../api/account-to-show.ts'
 import { forgetContactDirectory } from '../api/contact-directory.ts'
 import { contactByAddress, readyPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
@@ -341,8 +342,7 @@ function savedOf(
   saved: Remembered | undefined,
   contacts?: ContactsSource,
 ): Partial<Remembered> & Pick<Remembered, 'view'> {
-  const { accounts = [], primaryAccountId } = contacts ?? {}
-  if (saved && accounts.some(({ id }) => id === saved.view.accountId)) return saved
-  const account = accounts.find(({ id }) => id === primaryAccountId) ?? accounts[0]
-  return { view: { ...WHOLE_LIST, accountId: account?.id ?? '', sort: 'updated' } }
+  const accountId = accountToShow(contacts, saved?.view.accountId)?.id ?? ''
+  if (saved && accountId && accountId === saved.view.accountId) return saved
+  return { view: { ...WHOLE_LIST, accountId, sort: 'updated' } }
 }

@@ -9,9 +9,8 @@ export function useAlertChoices(alerts: ConnectionAlerts) {
     alerts.set({ shown: true })
     return () => alerts.set({ shown: false })
   }, [alerts])
-  const { session, scope, prefs, permission, expired, busy, closedAlerts } = state
-  const { enabled } = prefs
-  const isOn = enabled && permission === 'granted'
+  const { session, scope, permission, expired, busy, closedAlerts } = state
+  const { isOn } = alerts
   return {
     ...state,
     isOn,

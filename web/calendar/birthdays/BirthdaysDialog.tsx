@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { type BirthdayOccurrence, birthdayOccurrences, type ContactBirthday } from '../../../shared/birthdays.ts'
+import { accountToShow } from '../../api/account-to-show.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -23,7 +24,7 @@ const LAST_YEAR = 9998
 
 /** The birthdays of a year, whether or not the calendar shows them. */
 export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDialogProps) {
-  const [accountId, setAccountId] = useState(contacts.primaryAccountId ?? contacts.accounts[0]?.id ?? '')
+  const [accountId, setAccountId] = useState(accountToShow(contacts)?.id ?? '')
   const [year, setYear] = useState(initialYear)
   const [list] = useState(() => new BirthdayList('Refresh birthdays.'))
   const { load, busy, error } = useStore(list, (state) => state)

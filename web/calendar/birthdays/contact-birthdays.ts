@@ -1,4 +1,5 @@
 import type { ContactBirthday } from '../../../shared/birthdays.ts'
+import { accountToShow } from '../../api/account-to-show.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { Store } from '../../lib/store.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
@@ -45,9 +46,7 @@ export class ContactBirthdays extends Store<BirthdayChoice> {
 
   /** The chosen account, while it is there. */
   get accountId(): string {
-    const { accounts = [], primaryAccountId } = this.contacts ?? {}
-    const { chosen } = this.state
-    return accounts.some(({ id }) => id === chosen) ? chosen : (primaryAccountId ?? accounts[0]?.id ?? '')
+    return accountToShow(this.contacts, this.state.chosen)?.id ?? ''
   }
 
   get shown(): { accountId: string; items: ContactBirthday[] } | undefined {

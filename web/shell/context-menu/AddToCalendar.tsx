@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { accountToShow } from '../../api/account-to-show.ts'
 import { tellEventAdded } from '../../events/event-added.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { lazyPart } from '../../ui/LazyPart.tsx'
@@ -14,7 +15,7 @@ export function AddToCalendar() {
   const { handOvers, notices } = useWorkspace()
   const { calendar } = useSource()
   const writable = calendar?.writable ? calendar.accounts.filter(({ readOnly }) => !readOnly) : []
-  const account = (writable.find(({ id }) => id === calendar?.primaryAccountId) ?? writable[0])?.id
+  const account = accountToShow({ accounts: writable }, calendar?.primaryAccountId)?.id
   const [title, setTitle] = useState<string>()
   useEffect(() => {
     if (!account) return

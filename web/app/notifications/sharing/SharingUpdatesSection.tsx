@@ -1,5 +1,6 @@
 import { useId, useState } from 'react'
 import type { PublicSession } from '../../../../shared/session.ts'
+import { accountToShow } from '../../../api/account-to-show.ts'
 import { AccountSelect } from '../../../ui/AccountSelect.tsx'
 import { SharingUpdatesPanel } from './SharingUpdatesPanel.tsx'
 
@@ -12,7 +13,7 @@ interface SharingUpdatesSectionProps {
 export function SharingUpdatesSection({ session, expired }: SharingUpdatesSectionProps) {
   const { sharingAccounts, primaryAccountId } = session
   // Some servers list the accounts of those who shared something too, and tell nobody else's updates.
-  const own = sharingAccounts.find(({ id }) => id === primaryAccountId) ?? sharingAccounts[0]
+  const own = accountToShow({ accounts: sharingAccounts }, primaryAccountId)
   const [chosen, setChosen] = useState(own?.id)
   const titleId = useId()
   if (!chosen) return null

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from 'react'
+import { accountToShow } from '../../../api/account-to-show.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MailMessage } from '../../../api/message.ts'
 import type { MeetingMembers } from '../../../api/source.ts'
@@ -33,7 +34,7 @@ interface MeetingsProps {
 }
 
 function Meetings({ messageId, meetings, calendar, mailAccountId }: MeetingsProps) {
-  const [account, setAccount] = useState(() => firstAccount(calendar, mailAccountId))
+  const [account, setAccount] = useState(() => accountToShow(calendar, mailAccountId)?.id ?? '')
   const [changes, setChanges] = useState(0)
   const onBusy = useCallback((busy: boolean) => setChanges((running) => running + (busy ? 1 : -1)), [])
   const place = useMemo(
@@ -55,9 +56,4 @@ function Meetings({ messageId, meetings, calendar, mailAccountId }: MeetingsProp
       </MeetingContext>
     </section>
   )
-}
-
-function firstAccount({ accounts, primaryAccountId }: CalendarSource, mailAccountId: string): string {
-  const own = accounts.find(({ id }) => id === mailAccountId)
-  return own?.id ?? primaryAccountId ?? accounts[0]?.id ?? ''
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar.ts'
+import { accountToShow } from '../../../api/account-to-show.ts'
 import { eventTiming } from '../../../lib/event-timing.ts'
 import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
@@ -27,7 +28,7 @@ export function useMinuteClock(): Date {
 /** What the calendar has next within three days; nothing until that is known, null when there is nothing. */
 export function useNextCalendarEvent(now: Date): NextEvent | null | undefined {
   const { calendar } = useSource()
-  const accountId = calendar?.primaryAccountId ?? calendar?.accounts[0]?.id
+  const accountId = accountToShow(calendar)?.id
   const [events, setEvents] = useState<NextEvent[]>()
   const hour = localDateTimeString(now).slice(0, 13)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once an hour is enough
