@@ -7,7 +7,10 @@ import './empty-day.css'
 export function EmptyDay({ day }: { day: string }) {
   const calendar = useCalendar()
   const mayAdd = useStore(calendar, () => calendar.canWriteEvents)
-  if (!mayAdd) return <p>Nothing planned. A little breathing room.</p>
+  const isSearch = useStore(calendar, ({ place }) => place.query.trim() !== '')
+  // There may well be something else.
+  const finding = isSearch ? 'No events match your search' : 'Nothing planned'
+  if (!mayAdd) return <p>{isSearch ? `${finding}.` : `${finding}. A little breathing room.`}</p>
   return (
     <button
       type="button"
@@ -15,7 +18,7 @@ export function EmptyDay({ day }: { day: string }) {
       aria-label={`Add event on ${formatLongDate(day)}`}
       onClick={() => calendar.openDialog({ kind: 'edit-event', date: day })}
     >
-      <strong>Nothing planned</strong>
+      <strong>{finding}</strong>
       <small>Add something to this day</small>
       <span aria-hidden="true">+</span>
     </button>
