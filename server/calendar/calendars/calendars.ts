@@ -75,6 +75,9 @@ export function isCalendarId(value: unknown): value is string {
   return text(value, LONGEST_ID)
 }
 
+export const eventGone = () =>
+  new Failure(404, 'EVENT_GONE', 'This event is no longer available. Refresh the calendar.')
+
 /** Reads the calendars, events and tasks of an account. */
 export class CalendarsJmap {
   readonly connection: JmapConnection
@@ -171,7 +174,7 @@ export class CalendarsJmap {
     if (!isCalendarId(id)) throw new Failure(400, 'INVALID_EVENT', 'Choose an event to view.')
     const { list } = await this.readEvents([id])
     const event = list.find((each) => each.id === id)
-    if (!event) throw new Failure(404, 'EVENT_GONE', 'This event is no longer available. Refresh the calendar.')
+    if (!event) throw eventGone()
     const { uid = event.uid, recurrenceId = event.recurrenceId ?? '' } = expected
     if (uid !== event.uid || recurrenceId !== (event.recurrenceId ?? ''))
       throw new Failure(409, 'CALENDAR_CHANGED', 'This occurrence changed. Close the details and refresh the calendar.')

@@ -70,6 +70,7 @@ describe.each(servers)('$name', (family) => {
     const { revision } = await open({ ...listed!, title: 'Run' }, 'series')
     const remove = { kind: 'delete', id, uid: create.uid, revision, scope: 'series' }
     expect(await save(remove)).toEqual({ id })
+    await expect(open(listed!, 'series')).rejects.toMatchObject({ code: 'EVENT_GONE' })
     expect(stored(id)).toBeUndefined()
     expect(await save(remove)).toEqual({ id, unchanged: true })
   })

@@ -17,7 +17,7 @@ import {
   type Snapshot,
 } from '../calendars/calendar-actions.ts'
 import { participantsOf, repeats } from '../calendars/calendar-records.ts'
-import { isCalendarId } from '../calendars/calendars.ts'
+import { eventGone, isCalendarId } from '../calendars/calendars.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { isLocalTime } from '../local-time.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
@@ -87,7 +87,8 @@ export class EventEditor {
     const { calendars } = this.#actions
     const { state, list } = await calendars.readEvents([selectionId])
     const row = list.find(({ id }) => id === selectionId)
-    if (!row || row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId) throw eventChanged()
+    if (!row) throw eventGone()
+    if (row.uid !== uid || (row.recurrenceId ?? '') !== recurrenceId) throw eventChanged()
     const snapshot = await this.#actions.snapshot(String(row.baseEventId ?? row.id))
     const [base] = snapshot.list
     if (!base || base.uid !== uid || snapshot.state !== state) throw eventChanged()

@@ -118,7 +118,8 @@ export class TaskEditor {
     if (!isCalendarId(id) || !isCalendarId(uid)) throw new Failure(400, 'INVALID_TASK', 'Choose a task.')
     const { list } = await this.#actions.snapshot(id)
     const task = list.find((each) => each.id === id)
-    if (task?.['@type'] !== 'Task' || task.uid !== uid) throw changed()
+    if (!task) throw new Failure(404, 'TASK_GONE', 'This task is no longer available. Refresh the calendar.')
+    if (task['@type'] !== 'Task' || task.uid !== uid) throw changed()
     const reason = await this.#reason(task)
     return {
       id,
