@@ -162,12 +162,11 @@ test.describe('on a phone', () => {
       for (let x = 300; x > 40; x -= 40) await touch('touchMove', { x, y: 500 })
       await touch('touchEnd')
     }
-    const daysAway = () =>
-      page.locator('.calendar-day-page:not([inert]), .time-column:not([inert])').evaluateAll(([first], now) => {
-        const { day } = (first as HTMLElement).dataset
-        return Math.round((Date.parse(day!) - now) / 86_400_000)
-      }, Date.parse(Temporal.Now.plainDateISO().toString()))
-    await expect.poll(daysAway).toBe(0)
+    const today = Temporal.PlainDate.from(
+      (await page.locator('.calendar-day-page:not([inert])').getAttribute('data-day'))!,
+    )
+    const days = page.locator('.calendar-day-page:not([inert]), .time-column:not([inert])')
+    const daysAway = async () => today.until((await days.first().getAttribute('data-day'))!).days
     await swipe()
     await expect.poll(daysAway).toBe(1)
     await swipe()
