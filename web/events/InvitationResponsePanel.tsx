@@ -133,13 +133,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
         {sending.busy ? 'Sending your response...' : !isOutdated && notice?.words}
       </StatusLine>
       {error && (
-        <Alert
-          action={
-            <button type="button" disabled={sending.busy || loading} onClick={reload}>
-              Reload invitation
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload invitation" disabled={sending.busy || loading} onRetry={reload}>
           {error}
         </Alert>
       )}

@@ -103,15 +103,9 @@ export function ReminderAlertPanel(props: ReminderAlertPanelProps) {
       {sending.busy && <StatusLine busy>Saving reminder...</StatusLine>}
       {error && !done && (
         <Alert
-          action={
-            <button
-              type="button"
-              disabled={blocked}
-              onClick={() => (attempt.request ? act(attempt.request) : reload())}
-            >
-              {isOpen ? 'Retry reminder action' : 'Reload reminder'}
-            </button>
-          }
+          retryLabel={isOpen ? 'Retry reminder action' : 'Reload reminder'}
+          disabled={blocked}
+          onRetry={() => (attempt.request ? act(attempt.request) : reload())}
         >
           {error}
         </Alert>

@@ -7,13 +7,7 @@ export function LapsedAlert({ alerts }: { alerts: ConnectionAlerts }) {
   const { onReconnect } = useAlertsOfPage()
   if (!useStore(alerts, ({ expired }) => expired)) return null
   return (
-    <Alert
-      action={
-        <button type="button" onClick={() => onReconnect(alerts)}>
-          Reconnect mailbox
-        </button>
-      }
-    >
+    <Alert retryLabel="Reconnect mailbox" onRetry={() => onReconnect(alerts)}>
       This connection needs to sign in again. Its notifications are paused.
     </Alert>
   )

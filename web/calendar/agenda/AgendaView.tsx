@@ -73,13 +73,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
   return (
     <div ref={view} className="agenda">
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={events.refresh}>
-              Refresh agenda
-            </button>
-          }
-        >
+        <Alert retryLabel="Refresh agenda" onRetry={events.refresh}>
           {error}
         </Alert>
       )}

@@ -67,13 +67,7 @@ export function BirthdaysDialog({ contacts, initialYear, onClose }: BirthdaysDia
       </div>
       {!accountId && <Alert>Birthdays are unavailable for this account.</Alert>}
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={list.refresh}>
-              Refresh birthdays
-            </button>
-          }
-        >
+        <Alert retryLabel="Refresh birthdays" onRetry={list.refresh}>
           {error}
         </Alert>
       )}

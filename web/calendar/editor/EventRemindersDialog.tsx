@@ -114,15 +114,9 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
       )}
       {error && (
         <Alert
-          action={
-            <button
-              type="button"
-              disabled={busy}
-              onClick={() => form.leave(reload, { question, discard: 'Discard and reload' })}
-            >
-              {view ? 'Reload reminders' : 'Try again'}
-            </button>
-          }
+          retryLabel={view && 'Reload reminders'}
+          disabled={busy}
+          onRetry={() => form.leave(reload, { question, discard: 'Discard and reload' })}
         >
           {error}
         </Alert>

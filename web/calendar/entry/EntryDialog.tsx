@@ -133,15 +133,7 @@ export function EntryDialog(props: EntryDialogProps) {
         </fieldset>
       </Form>
       {error && (
-        <Alert
-          action={
-            reload && (
-              <button type="button" disabled={busy || waiting} onClick={askToReload}>
-                Reload {thing}
-              </button>
-            )
-          }
-        >
+        <Alert retryLabel={`Reload ${thing}`} disabled={busy || waiting} onRetry={reload && askToReload}>
           {error} {isOpen && <small>These details are kept until the previous attempt is checked.</small>}
         </Alert>
       )}

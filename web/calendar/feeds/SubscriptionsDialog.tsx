@@ -155,13 +155,7 @@ export function SubscriptionsDialog({ api, account, onClose, onChanged }: Subscr
         )
       )}
       {failure && (
-        <Alert
-          action={
-            <button type="button" disabled={busy} onClick={reload}>
-              Reload and discard edits
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload and discard edits" disabled={busy} onRetry={reload}>
           {failure}
         </Alert>
       )}

@@ -130,13 +130,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
       {detail && <Notes detail={detail} />}
       {!detail && !error && <StatusLine busy>Loading task details...</StatusLine>}
       {error && (
-        <Alert
-          action={
-            <button type="button" disabled={busy} onClick={reload}>
-              Reload task
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload task" disabled={busy} onRetry={reload}>
           {error}
         </Alert>
       )}

@@ -47,13 +47,7 @@ function Tasks() {
   return (
     <section ref={list} className="task-list" aria-label="Task list" aria-busy={loading}>
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={events.refresh}>
-              Reload tasks
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload tasks" onRetry={events.refresh}>
           {error}
         </Alert>
       )}

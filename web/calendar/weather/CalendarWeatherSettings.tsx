@@ -49,15 +49,7 @@ export function CalendarWeatherSettings() {
         </>
       )}
       {error && (
-        <Alert
-          action={
-            enabled && (
-              <button type="button" disabled={busy} onClick={weather.retry}>
-                Retry weather
-              </button>
-            )
-          }
-        >
+        <Alert retryLabel="Retry weather" disabled={busy} onRetry={enabled ? weather.retry : undefined}>
           {error}
         </Alert>
       )}

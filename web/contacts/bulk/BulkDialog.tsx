@@ -241,13 +241,7 @@ function GroupChoice({ value, disabled, onChange }: GroupChoiceProps) {
         </select>
       </Field>
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={retry}>
-              Refresh groups
-            </button>
-          }
-        >
+        <Alert retryLabel="Refresh groups" onRetry={retry}>
           {error}
         </Alert>
       )}

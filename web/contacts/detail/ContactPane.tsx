@@ -111,13 +111,7 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
         </div>
         <Reachable contact={contact} />
         {detail.error ? (
-          <Alert
-            action={
-              <button type="button" onClick={detail.retry}>
-                Retry contact details
-              </button>
-            }
-          >
+          <Alert retryLabel="Retry contact details" onRetry={detail.retry}>
             {detail.error}
           </Alert>
         ) : detail.answer ? (

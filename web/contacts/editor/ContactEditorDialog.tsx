@@ -206,16 +206,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
         </fieldset>
       </Form>
       {(invalid || error || reloadError) && (
-        <Alert
-          action={
-            onReload &&
-            !invalid && (
-              <button type="button" disabled={busy} onClick={onReload}>
-                Discard edits & reload contact
-              </button>
-            )
-          }
-        >
+        <Alert retryLabel="Discard edits & reload contact" disabled={busy} onRetry={invalid ? undefined : onReload}>
           {invalid ? 'Check the highlighted field before saving.' : error || reloadError}
         </Alert>
       )}

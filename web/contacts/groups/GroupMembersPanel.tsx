@@ -40,13 +40,7 @@ export function GroupMembersPanel({ id }: { id: string }) {
         </button>
       </header>
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={contacts.refresh}>
-              Refresh members
-            </button>
-          }
-        >
+        <Alert retryLabel="Refresh members" onRetry={contacts.refresh}>
           {error}
         </Alert>
       )}

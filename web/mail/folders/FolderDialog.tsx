@@ -119,13 +119,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
         />
       )}
       {account && !canManage && (
-        <Alert
-          action={
-            <button type="button" onClick={refresh}>
-              Refresh folders
-            </button>
-          }
-        >
+        <Alert retryLabel="Refresh folders" onRetry={refresh}>
           {account.error || 'Folder changes are unavailable for this account. Choose another account or refresh.'}
         </Alert>
       )}
@@ -185,13 +179,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
         )}
       </p>
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={refresh}>
-              Refresh folders
-            </button>
-          }
-        >
+        <Alert retryLabel="Refresh folders" onRetry={refresh}>
           {error}
         </Alert>
       )}

@@ -81,13 +81,8 @@ export function TagSyncSettings({ scope }: { scope: string }) {
       {(error || state.error) && (
         <Alert
           className="settings-note-row settings-error"
-          action={
-            state.mode === 'unavailable' && (
-              <button type="button" onClick={reload}>
-                Reload tags
-              </button>
-            )
-          }
+          retryLabel="Reload tags"
+          onRetry={state.mode === 'unavailable' ? reload : undefined}
         >
           {error || state.error}
         </Alert>

@@ -155,13 +155,7 @@ export function BulkTagDialog() {
       </p>
       {tooMany && <p role="status">Select up to 500 loaded messages at a time.</p>}
       {state.error && (
-        <Alert
-          action={
-            <button type="button" disabled={state.busy} onClick={catalog.refresh}>
-              Reload tag definitions
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload tag definitions" disabled={state.busy} onRetry={catalog.refresh}>
           {state.error}
         </Alert>
       )}

@@ -116,13 +116,7 @@ export function TagEditorPopover({ scope, keyword, onClose }: TagEditorPopoverPr
       )}
       {!tag && <p role="status">This tag is no longer in your tag list.</p>}
       {state.mode === 'unavailable' && (
-        <Alert
-          action={
-            <button type="button" onClick={catalog.refresh}>
-              Reload tags
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload tags" onRetry={catalog.refresh}>
           {state.error || 'Tag definitions could not load.'}
         </Alert>
       )}

@@ -183,13 +183,7 @@ function FolderChoice({ folders, chosen, busy, onChoose }: FolderChoiceProps) {
       {folders.busy && <StatusLine busy>Loading folders…</StatusLine>}
       {!folders.busy && !error && answer.length === 0 && <p className="note">No readable folders are available.</p>}
       {error && (
-        <Alert
-          action={
-            <button type="button" onClick={() => void folders.retry()}>
-              Retry folders
-            </button>
-          }
-        >
+        <Alert retryLabel="Retry folders" onRetry={() => void folders.retry()}>
           {error}
         </Alert>
       )}

@@ -115,13 +115,7 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
         </Form>
       )}
       {error && (
-        <Alert
-          action={
-            <button type="button" disabled={busy} onClick={askToReload}>
-              {words.reload}
-            </button>
-          }
-        >
+        <Alert retryLabel={words.reload} disabled={busy} onRetry={askToReload}>
           {error}
         </Alert>
       )}

@@ -75,14 +75,9 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
       </div>
       {failure && (
         <Alert
-          action={
-            task.error &&
-            pending && (
-              <button type="button" disabled={expired || isLoading} onClick={() => dismiss(pending)}>
-                Retry dismissal
-              </button>
-            )
-          }
+          retryLabel="Retry dismissal"
+          disabled={expired || isLoading}
+          onRetry={task.error && pending ? () => dismiss(pending) : undefined}
         >
           {failure}
         </Alert>

@@ -108,13 +108,7 @@ export function MeetingCancellationPanel({ item, version, onRemoved }: MeetingCa
         </Confirmation>
       )}
       {error && (
-        <Alert
-          action={
-            <button type="button" disabled={removing.busy} onClick={reload}>
-              Reload cancellation
-            </button>
-          }
-        >
+        <Alert retryLabel="Reload cancellation" disabled={removing.busy} onRetry={reload}>
           {error}
         </Alert>
       )}

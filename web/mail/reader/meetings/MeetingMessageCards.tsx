@@ -37,13 +37,7 @@ export function MeetingMessageCards() {
   }
 
   const failure = preview.error && (
-    <Alert
-      action={
-        <button type="button" onClick={reload}>
-          Retry calendar preview
-        </button>
-      }
-    >
+    <Alert retryLabel="Retry calendar preview" onRetry={reload}>
       {preview.error}
     </Alert>
   )
