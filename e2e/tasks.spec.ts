@@ -52,6 +52,7 @@ test('one date of a series is completed, and the others stay to do', async ({ pa
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
   const dates = page.getByRole('button', { name: /Time sheet/ })
   await expect(dates.nth(2)).toBeVisible()
+  await expect(page.getByText('Loading agenda...')).toBeHidden()
   const before = await dates.count()
   await dates.first().click()
   await page.getByRole('button', { name: 'Complete this occurrence' }).click()
