@@ -151,10 +151,14 @@ export class Connections {
     if (await finishWork()) this.#set({ allInboxes: true })
   }
 
-  /** A notification was clicked. What is being worked on comes first: the workspace says when it is done. */
+  /**
+   * A notification was clicked. What is being worked on comes first, also while it waits for a new sign-in: the workspace
+   * says when it is done.
+   */
   openNotice(session: PublicSession, target: ClickedNotice): void {
     this.#set({ notice: { session, target } })
-    if (!this.#state.active) this.showMailboxOfNotice()
+    const { active, waiting } = this.#state
+    if (!active && !waiting) this.showMailboxOfNotice()
   }
 
   async showMailboxOfNotice(): Promise<void> {

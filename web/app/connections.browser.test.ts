@@ -1,0 +1,36 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { PublicSession } from '../../shared/session.ts'
+import { tellExpired } from '../api/request.ts'
+import { holdWork } from '../lib/held-work.ts'
+import { Connections } from './connections.ts'
+
+const session = (connectionId: string, username: string) =>
+  ({
+    ...{ connectionId, connectionVersion: '1', serverId: 'home', username, primaryAccountId: 'a' },
+    accounts: [{ id: 'a', name: username }],
+  }) as PublicSession
+const mira = session('default', 'mira')
+const jonas = session('j'.repeat(22), 'jonas')
+
+afterEach(() => vi.unstubAllGlobals())
+
+test.each([
+  ['unsaved work that waits for its mailbox stays', true, undefined],
+  ['without any, the mailbox of the notification opens', false, 'jonas'],
+])('a notification of another mailbox is clicked after the sign-in has ended: %s', async (_, isHeld, shown) => {
+  vi.stubGlobal('fetch', async (url: string) =>
+    Response.json(url.includes('/connections') ? { items: [mira, jonas] } : mira),
+  )
+  const connections = new Connections()
+  const end = connections.start()
+  await vi.waitFor(() => expect(connections.read()).toMatchObject({ starting: false, active: mira }))
+  const release = isHeld ? holdWork() : () => {}
+  tellExpired(mira)
+  connections.openNotice(jonas, { scope: 's', accountId: 'a', id: 'message' })
+  // Whatever would open the mailbox has had its time.
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(connections.read().active?.username).toBe(shown)
+  expect(connections.read().waiting?.session).toEqual(isHeld ? mira : undefined)
+  release()
+  end()
+})
