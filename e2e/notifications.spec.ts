@@ -13,6 +13,7 @@ test.beforeEach(async ({ context }) => {
   mail = await startMailServer({ accounts, rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
   await context.grantPermissions(['notifications'])
+  await context.addInitScript(rememberNotifications)
   // To a test every page seems to have the focus.
   await context.addInitScript(() => {
     document.hasFocus = () => false
@@ -22,6 +23,22 @@ test.afterEach(async () => {
   await tavro?.close()
   await mail?.close()
 })
+
+/** Chromium forgets a notification that is just appearing when somebody asks what is shown: this remembers them for all tabs. */
+function rememberNotifications(): void {
+  type Shown = NotificationOptions & { title: string }
+  const read = (): Shown[] => JSON.parse(localStorage.getItem('shown') ?? '[]')
+  const without = (tag?: string) => read().filter((one) => one.tag !== tag)
+  const write = (shown: Shown[]) => localStorage.setItem('shown', JSON.stringify(shown))
+  const { prototype } = ServiceWorkerRegistration
+  const { showNotification } = prototype
+  prototype.showNotification = async function (title, options) {
+    await showNotification.call(this, title, options)
+    write([...without(options?.tag), { ...options, title }])
+  }
+  prototype.getNotifications = async () =>
+    read().map((one) => ({ ...one, close: () => write(without(one.tag)) }) as unknown as Notification)
+}
 
 async function openPage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage()
