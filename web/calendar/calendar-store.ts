@@ -313,7 +313,7 @@ export class Calendar extends Store<CalendarState> {
 
   #reveal(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
     const { place } = this.state
-    const date = eventTiming(item, place.zone)?.start.toPlainDate().toString() ?? this.today
+    const date = eventTiming(item, place.zone)?.firstDay ?? this.today
     this.together(() => {
       if (accountId !== place.accountId) this.showAccount(accountId)
       this.show({ view, calendarId: '', query: '' })

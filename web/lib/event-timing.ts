@@ -1,5 +1,5 @@
 import type { EventSummary } from '../../shared/calendar.ts'
-import { dateOf } from './calendar-dates.ts'
+import { addDays, dateOf } from './calendar-dates.ts'
 
 /** An event's times as its record has them. */
 export type TimedRecord = Pick<EventSummary, 'start'> &
@@ -9,6 +9,9 @@ export type TimedRecord = Pick<EventSummary, 'start'> &
 export interface EventTiming {
   start: Temporal.PlainDateTime
   end: Temporal.PlainDateTime
+  /** The days on which it is drawn. One that ends at midnight is not on the day that begins then. */
+  firstDay: string
+  lastDay: string
   allDay: boolean
   /** Without a zone of its own it is at the same time everywhere. */
   floating: boolean
@@ -37,13 +40,12 @@ function timingOf(event: TimedRecord, zone: string): EventTiming | undefined {
     const start = Temporal.PlainDateTime.from(event.start)
     const duration = Temporal.Duration.from(event.duration || 'PT0S')
     if (duration.sign < 0) return undefined
-    if (event.showWithoutTime) return { start, end: start.add(duration), allDay: true, floating: false }
+    if (event.showWithoutTime) return { ...spanOf(start, start.add(duration)), allDay: true, floating: false }
     // A time that the clock skips moves on with it; of one that comes twice the first counts.
     const from = start.toZonedDateTime(event.timeZone || zone, { disambiguation: 'compatible' })
     const until = from.add(duration)
     return {
-      start: from.withTimeZone(zone).toPlainDateTime(),
-      end: until.withTimeZone(zone).toPlainDateTime(),
+      ...spanOf(from.withTimeZone(zone).toPlainDateTime(), until.withTimeZone(zone).toPlainDateTime()),
       allDay: false,
       floating: !event.timeZone,
       startInstant: from.epochMilliseconds,
@@ -52,6 +54,12 @@ function timingOf(event: TimedRecord, zone: string): EventTiming | undefined {
   } catch {
     return undefined
   }
+}
+
+function spanOf(start: Temporal.PlainDateTime, end: Temporal.PlainDateTime) {
+  const endsAtMidnight = end.toPlainTime().equals(new Temporal.PlainTime()) && !start.equals(end)
+  const last = endsAtMidnight ? end.subtract({ days: 1 }) : end
+  return { start, end, firstDay: start.toPlainDate().toString(), lastDay: last.toPlainDate().toString() }
 }
 
 export function eventTimeLabel(event: TimedRecord, zone: string): string {
@@ -72,29 +80,21 @@ export function timeOfDay(minutes: number): string {
   return timeLabels[minutes]
 }
 
-/** One that ends at midnight ends on the day before that, too. */
 export function endsOnDay(event: TimedRecord, day: string, zone: string): boolean {
-  const timing = eventTiming(event, zone)
-  if (!timing) return false
-  const { end } = timing
-  const isMidnight = end.toPlainTime().equals(new Temporal.PlainTime())
-  const dates = isMidnight ? [end, end.subtract({ days: 1 })] : [end]
-  return dates.some((date) => date.toPlainDate().toString() === day)
+  return eventTiming(event, zone)?.lastDay === day
 }
 
-/** The days within a range on which an event is drawn. One that ends at midnight is not on the day that begins then. */
+/** The days within a range on which an event is drawn. */
 export function daysCoveredByEvent(event: TimedRecord, zone: string, after: string, before: string): string[] {
   const timing = eventTiming(event, zone)
   if (!timing) return []
-  const { start, end } = timing
-  const endsAtMidnight = end.toPlainTime().equals(new Temporal.PlainTime()) && !start.equals(end)
-  const last = (endsAtMidnight ? end.subtract({ days: 1 }) : end).toPlainDate().toString()
-  const [, first = ''] = [start.toPlainDate().toString(), dateOf(after)].sort()
+  const [, first = ''] = [timing.firstDay, dateOf(after)].sort()
+  const isCovered = (day: string) => day <= timing.lastDay && day < dateOf(before)
   const days: string[] = []
-  let day = Temporal.PlainDate.from(first)
-  while (day.toString() < dateOf(before) && day.toString() <= last && days.length < MOST_DAYS) {
-    days.push(day.toString())
-    day = day.add({ days: 1 })
+  for (let day = first; isCovered(day) && days.length < MOST_DAYS; day = addDays(day, 1)) {
+    days.push(day)
+    // Most last no longer than a day, and to count on takes its time.
+    if (day === timing.lastDay) break
   }
   return days
 }

@@ -99,6 +99,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     event.status === 'cancelled' && 'cancelled',
     end - start < ONE_LINE && 'short',
     movable && 'movable',
+    movable && end - start > NO_GRIP && endsOnDay(event, day, zone) && 'resizable',
     isLeaving && 'leaving',
   ]
   const place = {
@@ -127,7 +128,6 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
     >
       <strong>{event.title}</strong>
       <span>{label}</span>
-      {movable && end - start > NO_GRIP && endsOnDay(event, day, zone) && <i className="time-grip" />}
     </button>
   )
 }

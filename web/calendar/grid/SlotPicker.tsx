@@ -44,7 +44,7 @@ export function SlotPicker({ day }: { day: string }) {
       onClick={create}
       onKeyDown={keyDown}
     >
-      <span ref={highlight} style={{ top: start, height: duration }}>
+      <span ref={highlight} className="new-slot" style={{ top: start, height: duration }}>
         + {time} · {duration} min
       </span>
     </button>

@@ -1,5 +1,4 @@
 import type { EventSummary } from '../../../shared/calendar.ts'
-import { addDays } from '../../lib/calendar-dates.ts'
 import { eventTiming } from '../../lib/event-timing.ts'
 
 /** Where an event stands on its day: minutes since midnight, and its place among those beside it. */
@@ -26,17 +25,14 @@ export function layoutDayLanes(events: EventSummary[], day: string, zone: string
 
 function spanOf(event: EventSummary, day: string, zone: string): Span | undefined {
   const timing = eventTiming(event, zone)
-  if (!timing || timing.allDay) return undefined
+  if (!timing || timing.allDay || day < timing.firstDay || day > timing.lastDay) return undefined
   const minuteOf = (time: Temporal.PlainDateTime) => {
     const date = time.toPlainDate().toString()
-    if (date !== day) return date < day ? -1 : DAY
+    if (date !== day) return date < day ? 0 : DAY
     return time.hour * 60 + time.minute
   }
   const [start, end] = [minuteOf(timing.start), minuteOf(timing.end)]
-  // One that began earlier and ends at midnight is over.
-  if (timing.start.toPlainDate().toString() >= addDays(day, 1) || end < 0 || (start < 0 && end === 0)) return undefined
-  const from = Math.max(0, start)
-  return { event, start: Math.min(from, DAY - SHORTEST), end: Math.min(DAY, Math.max(from + SHORTEST, end)) }
+  return { event, start: Math.min(start, DAY - SHORTEST), end: Math.min(DAY, Math.max(start + SHORTEST, end)) }
 }
 
 /** Events that overlap, if only by way of others. */

@@ -48,7 +48,7 @@ export function indexDays(windows: EventWindow[], filter: ItemFilter, zone: stri
     }
     for (const task of page?.tasks.filter(filter.task) ?? []) {
       tasks.set(task.id, task)
-      const day = eventTiming(task, zone)?.start.toPlainDate().toString()
+      const day = eventTiming(task, zone)?.firstDay
       if (day && day >= dateOf(after) && day < dateOf(before)) put(index.tasks, day, task)
     }
   }

@@ -142,7 +142,8 @@ export class LoadedEvents extends Store<LoadedState> {
 
   #showAmong(read: EventWindow[], before: EventWindow[]): void {
     const isFirstRead = isComplete(read[0]!) || read[1]?.page
-    if (!isFirstRead) return
+    // What lies beside it comes as a whole.
+    if (!isFirstRead || read[0] === this.state.windows[0]) return
     const known = (window: EventWindow) => before.find((old) => coversSame(old, window))
     this.set({ windows: read.map((window) => (reaches(window, known(window)) ? window : known(window)!)) })
   }

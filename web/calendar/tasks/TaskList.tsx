@@ -123,7 +123,7 @@ const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
 function dateText(task: TaskSummary, zone: string): string {
   const timing = eventTiming(task, zone)
   if (!timing) return task.due ? 'Date unavailable' : 'No due date'
-  const date = formatLongDate(timing.start.toPlainDate().toString(), {
+  const date = formatLongDate(timing.firstDay, {
     year: 'numeric',
     month: 'short',
     day: 'numeric',

@@ -25,7 +25,7 @@ function groupOf(task: TaskSummary, zone: string, now: number, today: string): T
   if (!task.due) return 'No due date'
   const due = eventTiming(task, zone)
   if (!due) return 'Date unavailable'
-  const day = due.start.toPlainDate().toString()
+  const day = due.firstDay
   const isPast = due.startInstant !== undefined && due.startInstant < now
   if (day < today || (day === today && isPast)) return 'Overdue'
   return day === today ? 'Today' : 'Upcoming'

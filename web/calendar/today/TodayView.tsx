@@ -138,8 +138,7 @@ function NothingNext({ day, schedule }: { day: string; schedule: Schedule }): Re
 }
 
 function whenText(event: EventSummary, day: string, zone: string, now: number): string {
-  const { start, startInstant = 0 } = eventTiming(event, zone)!
-  const date = start.toPlainDate().toString()
+  const { firstDay: date, startInstant = 0 } = eventTiming(event, zone)!
   const label = eventTimeLabel(event, zone)
   if (date === addDays(day, 1)) return `Tomorrow · ${label}`
   if (date !== day) return `${formatLongDate(date, { month: 'short', day: 'numeric' })} · ${label}`

@@ -14,7 +14,7 @@ export function pickUpNext(events: EventSummary[], date: string, zone: string, n
     const timing = event.status === 'cancelled' ? undefined : eventTiming(event, zone)
     if (!timing) continue
     const { allDay, startInstant } = timing
-    const day = timing.start.toPlainDate().toString()
+    const day = timing.firstDay
     const at = startInstant ?? startOf(day)
     if (day >= limit || (allDay ? day <= date : at < from)) continue
     if (!next || at < next.at || (at === next.at && allDay && !next.allDay)) next = { event, at, allDay }
