@@ -77,11 +77,16 @@ function notificationWorker(): Plugin {
 /** The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones. */
 const target = ['chrome136', 'firefox134', 'safari18.2']
 
+/** The flag by which the bundled Lightning CSS writes nested rules out. */
+const NESTING = 1
+
 export default defineConfig({
   root: 'web',
   // The page works below any path, and the server's content policy refuses `data:` fonts and inline scripts.
   base: './',
   plugins: [react(), pdfResources(), notificationWorker(), packedCopies()],
+  // Browsers try a nested rule on every element: written out, it costs half the time to style hundreds of them.
+  css: { lightningcss: { include: NESTING } },
   build: {
     outDir: 'dist',
     emptyOutDir: true,

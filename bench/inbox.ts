@@ -3,6 +3,7 @@ import { composeLetter } from '../mailserver/samples/letter.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
 import { buildPage } from '../tools/build.ts'
 import { startGreatMailServer } from './mail-server.ts'
+import { mainTasks } from './main-tasks.ts'
 import { openFolder, openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
@@ -81,38 +82,19 @@ async function reopen(page: Page): Promise<void> {
 
 type Step = (run: number) => Promise<() => Promise<unknown>>
 
-/**
- * How long the longest task of a step keeps the main thread, over the most it may. Only the thread's own processor time
- * counts, so that other work on the machine does not. A step prepares itself and gives what is to be measured.
- */
+/** How long the longest task of a step takes, over the most it may. A step prepares itself and gives what is to be measured. */
 async function longestTask(browser: Browser, page: Page, step: Step): Promise<number> {
   const longest: number[] = []
   for (let run = 0; run < RUNS; run++) {
     await loadRows(page)
     const act = await step(run)
-    await browser.startTracing(page, { categories: ['toplevel', 'disabled-by-default-devtools.timeline'] })
-    await act()
-    await page.waitForTimeout(300)
-    longest.push(longestMainTask(await browser.stopTracing()))
+    const tasks = await mainTasks(browser, page, async () => {
+      await act()
+      await page.waitForTimeout(300)
+    })
+    longest.push(Math.max(...tasks))
   }
   return median(longest) / MOST_MILLISECONDS
-}
-
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  /** The processor time of the thread, in microseconds. */
-  tdur?: number
-  args: { name?: string }
-}
-
-function longestMainTask(trace: Buffer): number {
-  const { traceEvents } = JSON.parse(trace.toString()) as { traceEvents: TraceEvent[] }
-  const threads = traceEvents.filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
-  const main = new Set(threads.map(({ pid, tid }) => `${pid} ${tid}`))
-  const tasks = traceEvents.filter(({ name, pid, tid }) => name === 'RunTask' && main.has(`${pid} ${tid}`))
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000
 }
 
 /** Scrolls to the end until enough rows are there, then back to the top. */

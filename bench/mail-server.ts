@@ -1,6 +1,6 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
 import { bulkMessages } from '../mailserver/bulk.ts'
-import { bulkEvents } from '../mailserver/bulk-events.ts'
+import { bulkEvents, weeklyEvents } from '../mailserver/bulk-events.ts'
 import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
 import { startMailServer } from '../mailserver/server.ts'
 
@@ -16,6 +16,8 @@ interface Size {
   messages?: number
   contacts?: number
   events?: number
+  /** As many events in each week around today. */
+  weekly?: number
 }
 
 /** A Monday in whose week many of the events lie. */
@@ -29,11 +31,11 @@ export async function startGreatMailServer(size: Size): Promise<GreatMailServer>
 }
 
 if (!isMainThread) {
-  const { messages: count = 0, contacts = 0, events = 0 }: Size = workerData
+  const { messages: count = 0, contacts = 0, events = 0, weekly = 0 }: Size = workerData
   const now = new Date()
   const messages = bulkMessages({ count, until: now })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]
-  const calendars = [{ events: bulkEvents({ count: events, week: busyWeek }) }]
+  const calendars = [{ events: [...bulkEvents({ count: events, week: busyWeek }), ...weeklyEvents(weekly, now)] }]
   const server = await startMailServer({
     accounts: [{ ...user, messages, addressBooks, calendars }],
     rateLimits: false,

@@ -1,3 +1,4 @@
+import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
 import { folderPage } from './folder-page.ts'
@@ -16,6 +17,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   mailRequests,
   contacts,
   calendarWeek,
+  busyGrid,
   inbox,
   shownAtOnce,
 ]

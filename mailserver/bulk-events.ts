@@ -30,3 +30,20 @@ export function* bulkEvents({ count, week }: { count: number; week: string }): G
     }
   }
 }
+
+/** Events of which each week around now has as many, from morning to evening. */
+export function weeklyEvents(count: number, now: Date): JsonObject[] {
+  const first = Temporal.PlainDate.from(now.toISOString().slice(0, 10)).subtract({ weeks: 8 })
+  return Array.from({ length: count }, (_, index) => ({
+    '@type': 'Event',
+    uid: `weekly-${index}@bulk.example.org`,
+    title: `Visit ${index}`,
+    start: first
+      .toPlainDateTime('07:00')
+      .add({ days: index % 7, minutes: Math.floor(index / 7) * 10 })
+      .toString({ smallestUnit: 'second' }),
+    duration: 'PT45M',
+    timeZone,
+    recurrenceRule: { frequency: 'weekly', count: 16 },
+  }))
+}

@@ -85,7 +85,13 @@ export class SnapScroller {
       options,
     )
     // Also when a section that was hidden is shown again.
-    const sizes = new ResizeObserver(() => this.center())
+    let step = 0
+    const sizes = new ResizeObserver(() => {
+      // A line more or less beside it disturbs no swipe.
+      if (step === this.#step) return
+      step = this.#step
+      this.center()
+    })
     sizes.observe(element)
     return () => {
       end.abort()

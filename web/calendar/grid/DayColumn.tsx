@@ -30,6 +30,7 @@ export function DayColumn({ day, events = NONE, drag, hidden, currentMinute }: D
   return (
     <section className="time-column" data-day={day} aria-label={formatLongDate(day)} inert={hidden}>
       <DayEvents day={day} events={events} drag={drag} />
+      <DragVeil drag={drag} />
       <PreviewBlock day={day} drag={drag} />
       {currentMinute !== undefined && (
         <i role="img" className="time-now" aria-label="Current time" style={{ top: currentMinute }} />
@@ -132,6 +133,10 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
   )
 }
 
+function DragVeil({ drag }: { drag: GridDrag }) {
+  return useStore(drag, ({ preview }) => preview !== null) && <i className="time-veil" />
+}
+
 /**
  * Where what is being dragged would land, as far as that is on this day. What was dropped stays there while the editor
  * is open for it.
@@ -145,7 +150,7 @@ function PreviewBlock({ day, drag }: { day: string; drag: GridDrag }) {
   const [start, end] = minutesOnDay(preview, day)
   const place = {
     ...(preview.color && { '--calendar-color': preview.color }),
-    top: start,
+    translate: `0 ${start}px`,
     height: Math.max(LOWEST_PREVIEW, end - start),
   } as CSSProperties
   return (

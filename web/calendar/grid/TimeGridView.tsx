@@ -2,7 +2,6 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   memo,
-  useDeferredValue,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -53,8 +52,7 @@ export function TimeGridView({ view }: { view: GridView }) {
   const span = SPAN[view]
   const columns = Array.from({ length: 3 * span }, (_, column) => addDays(first, column - span))
   const isHidden = (day: string) => !shown.includes(day)
-  // Their hundreds of events are told that they are in sight once somebody sees them.
-  const reachable = useDeferredValue(first)
+  const reachable = useReachable(first, span)
   const isOutOfReach = (day: string) => day < reachable || day >= addDays(reachable, span)
   const eventOf = (id: string) => index.allEvents.find((event) => event.id === id)
   const { scroller, drag, keyDown } = useGridScroller(view, first, eventOf)
@@ -116,6 +114,19 @@ export function TimeGridView({ view }: { view: GridView }) {
       <ScheduleFooter events={events} index={index} />
     </>
   )
+}
+
+/** The first of the days that can be reached. A day can have hundreds of events to tell: each takes a frame of its own. */
+function useReachable(first: string, span: number): string {
+  const [reachable, setReachable] = useState(first)
+  useEffect(() => {
+    if (reachable === first) return undefined
+    const isNear = first >= addDays(reachable, -span) && first <= addDays(reachable, span)
+    const next = isNear ? addDays(reachable, first > reachable ? 1 : -1) : first
+    const frame = requestAnimationFrame(() => setReachable(next))
+    return () => cancelAnimationFrame(frame)
+  }, [reachable, first, span])
+  return reachable
 }
 
 const HourLabels = memo(function HourLabels() {

@@ -232,7 +232,6 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const { column, pointerId } = this.#press!
     this.#press!.active = true
     if (pointerId !== undefined) column.setPointerCapture(pointerId)
-    this.#scroller!.toggleAttribute('data-dragging', true)
     this.#show()
     this.#frame = requestAnimationFrame(this.#autoScroll)
   }
@@ -300,7 +299,6 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#dropped = performance.now()
     const { column, pointerId } = press
     if (pointerId !== undefined && column.hasPointerCapture(pointerId)) column.releasePointerCapture(pointerId)
-    this.#scroller!.toggleAttribute('data-dragging', false)
     this.set({ preview: null })
   }
 
