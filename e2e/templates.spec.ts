@@ -52,6 +52,7 @@ test('a template is made in the settings and lands in a message, a field value j
 
   // The message itself becomes a template: without its picture, and with nothing to discard until something is typed.
   await composer.getByRole('button', { name: 'Formatting' }).click()
+  await expect(composer.getByRole('button', { name: 'Insert image' })).toBeEnabled()
   const dot = Buffer.from(PIXEL, 'base64')
   await composer.getByLabel('Choose inline images').setInputFiles({ name: 'a.png', mimeType: 'image/png', buffer: dot })
   await expect(composer.locator('.rich-text img')).toBeVisible()
