@@ -155,8 +155,9 @@ async function receiveMessage(page: Page, deliver: (source: Buffer) => void, sub
   deliver(Buffer.from(`From: Kettle & Crumb <bread@example.com>\r\nSubject: ${subject}\r\n\r\nWarm until noon.\r\n`))
   return async () => {
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    // Not always the first row: one that came in the same second may stand above it.
     await page.waitForFunction(
-      (text) => document.querySelector('.message-row .row-subject')?.textContent === text,
+      (text) => [...document.querySelectorAll('.message-row .row-subject')].some((one) => one.textContent === text),
       subject,
     )
   }
