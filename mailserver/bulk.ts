@@ -1,4 +1,4 @@
-import { dateHeader } from './mime/write-headers.ts'
+import { dateHeader } from '../server/mime/write-headers.ts'
 import type { SeedMessage, Threading } from './seed.ts'
 
 const given = 'Ada Ben Cleo Dario Emma Femi Greta Hugo Ines Jonas Kim Lena Malik Nora Omar Petra Quinn Rosa Sami Tilda'

@@ -1,6 +1,6 @@
+import { fileEntity, fold, headerText, multipart, render, textEntity } from '../../server/mime/write.ts'
+import { dateHeader } from '../../server/mime/write-headers.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { fileEntity, fold, headerText, multipart, render, textEntity } from '../mime/write.ts'
-import { dateHeader } from '../mime/write-headers.ts'
 import type { Account } from '../store/account.ts'
 import { icalendarOf } from './write-icalendar.ts'
 

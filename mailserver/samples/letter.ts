@@ -8,7 +8,7 @@ import {
   render,
   type TransferEncoding,
   textEntity,
-} from '../mime/write.ts'
+} from '../../server/mime/write.ts'
 import type { SeedMessage } from '../seed.ts'
 import type { Person } from './people.ts'
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { extname } from 'node:path'
-import type { File } from '../mime/write.ts'
+import type { File } from '../../server/mime/write.ts'
 
 const TYPES: Record<string, string> = {
   '.csv': 'text/csv',

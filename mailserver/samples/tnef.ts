@@ -1,4 +1,4 @@
-import type { File } from '../mime/write.ts'
+import type { File } from '../../server/mime/write.ts'
 
 const SIGNATURE = 0x223e9f78
 const MESSAGE = 1

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { asText } from '../../server/mime/headers.ts'
+import { lastHeader, parseHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { TestClient } from '../client.ts'
-import { asText } from '../mime/headers.ts'
-import { lastHeader, parseHeaders } from '../mime/parse.ts'
 import { type MailServer, startMailServer } from '../server.ts'
 import { parseScript } from './parse.ts'
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { asAddresses, asText } from '../mime/headers.ts'
-import { type Header, lastHeader } from '../mime/parse.ts'
-import { fold, headerText, render, textEntity } from '../mime/write.ts'
-import { dateHeader, octets } from '../mime/write-headers.ts'
+import { asAddresses, asText } from '../../server/mime/headers.ts'
+import { type Header, lastHeader } from '../../server/mime/parse.ts'
+import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
+import { dateHeader, octets } from '../../server/mime/write-headers.ts'
 import type { Reply } from './run.ts'
 import type { Arrival } from './scope.ts'
 

@@ -1,10 +1,10 @@
-import { asDate } from '../mime/headers.ts'
-import { lastHeader, type ParsedMessage, parseMessage } from '../mime/parse.ts'
-import { threadingOf } from '../mime/threading.ts'
+import { asDate } from '../../server/mime/headers.ts'
+import { lastHeader, type ParsedMessage, parseMessage } from '../../server/mime/parse.ts'
 import type { Threading } from '../seed.ts'
 import type { Blobs, Origin } from './blobs.ts'
 import { decodeId, encodeId } from './ids.ts'
 import type { Journal } from './journal.ts'
+import { threadingOf } from './threading.ts'
 
 interface NewMessage {
   origin: Origin & { threading?: Threading }

@@ -1,5 +1,5 @@
-import { parseHeaders } from '../mime/parse.ts'
-import { dateHeader } from '../mime/write-headers.ts'
+import { parseHeaders } from '../../server/mime/parse.ts'
+import { dateHeader } from '../../server/mime/write-headers.ts'
 import { RateLimit } from '../rate-limit.ts'
 import { deliver } from '../sieve/deliver.ts'
 import type { Account, Envelope, Submission } from './account.ts'

@@ -1,4 +1,4 @@
-import { content, type ParsedMessage, parseMessage } from '../mime/parse.ts'
+import { content, type ParsedMessage, parseMessage } from '../../server/mime/parse.ts'
 import { mayReadMessage } from './access.ts'
 import type { Account } from './account.ts'
 import type { Store } from './store.ts'

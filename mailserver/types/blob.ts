@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
+import { decodeText } from '../../server/mime/charset.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { decodeText } from '../mime/charset.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import { knownId, withKnownIds } from '../protocol/creation-ids.ts'
 import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'

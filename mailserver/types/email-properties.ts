@@ -1,7 +1,14 @@
+import { asAddresses, asDate, asGroupedAddresses, asMessageIds, asText, asUrls } from '../../server/mime/headers.ts'
+import {
+  contentText,
+  type Header,
+  lastHeader,
+  type ParsedMessage,
+  type Part,
+  statedSize,
+} from '../../server/mime/parse.ts'
+import { previewOf } from '../../server/mime/preview.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { asAddresses, asDate, asGroupedAddresses, asMessageIds, asText, asUrls } from '../mime/headers.ts'
-import { contentText, type Header, lastHeader, type ParsedMessage, type Part, statedSize } from '../mime/parse.ts'
-import { previewOf } from '../mime/preview.ts'
 import { MethodError } from '../protocol/errors.ts'
 import { partBlobId } from '../store/blobs.ts'
 

@@ -1,6 +1,6 @@
+import { asDate } from '../../server/mime/headers.ts'
+import { parseHeaders } from '../../server/mime/parse.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { asDate } from '../mime/headers.ts'
-import { parseHeaders } from '../mime/parse.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { withKnownIds } from '../protocol/creation-ids.ts'
 import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'

@@ -1,5 +1,5 @@
+import { asAddresses } from '../../server/mime/headers.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { asAddresses } from '../mime/headers.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'

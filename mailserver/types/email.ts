@@ -1,5 +1,5 @@
+import { parseHeaders, parseMessage } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { parseHeaders, parseMessage } from '../mime/parse.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'

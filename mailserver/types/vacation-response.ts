@@ -1,5 +1,5 @@
+import { multipart, render, textEntity } from '../../server/mime/write.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { multipart, render, textEntity } from '../mime/write.ts'
 import { type DataType, ownAccountOf } from '../protocol/context.ts'
 import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'

@@ -1,4 +1,4 @@
-import { decodeText, decodeTransfer } from '../mime/charset.ts'
+import { decodeText, decodeTransfer } from '../../server/mime/charset.ts'
 
 /** One property of a vCard, as any version writes it. */
 export interface VcardLine {

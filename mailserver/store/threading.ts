@@ -1,6 +1,6 @@
+import { asMessageIds, asText } from '../../server/mime/headers.ts'
+import { lastHeader, parseHeaders } from '../../server/mime/parse.ts'
 import type { Threading } from '../seed.ts'
-import { asMessageIds, asText } from './headers.ts'
-import { lastHeader, parseHeaders } from './parse.ts'
 
 export function threadingOf(source: Buffer): Threading {
   const { headers } = parseHeaders(source)
