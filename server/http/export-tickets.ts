@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { Failure } from '../jmap/failure.ts'
+import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
 import type { SignInSession } from '../session-types.ts'
 
 const LIFETIME = 10 * 60_000
@@ -17,27 +18,23 @@ export interface Manifest {
 /** Prepared exports, each for the sign-in that asked for it, until it has had time to fetch them. */
 export class ExportTickets<Kind extends Manifest> {
   readonly #now: () => number
-  readonly #held = new WeakMap<SignInSession, Map<string, { manifest: Kind; expires: number }>>()
+  readonly #held = perSignIn(() => new ShortMemory<Kind>({ lifetime: LIFETIME, most: MOST_FOR_SESSION }))
 
   constructor(now: () => number) {
     this.#now = now
   }
 
   issue(session: SignInSession, manifest: Kind): { ticket: string; name: string; count: number; bytes: number } {
-    const held = this.#held.get(session) ?? new Map()
-    this.#held.set(session, held)
-    const now = this.#now()
-    for (const [old, { expires }] of held) if (expires <= now || held.size >= MOST_FOR_SESSION) held.delete(old)
     const ticket = randomBytes(32).toString('base64url')
-    held.set(ticket, { manifest, expires: now + LIFETIME })
+    this.#held(session.jmap).set(ticket, manifest, this.#now())
     const { name, files, bytes } = manifest
     return { ticket, name, count: files.length, bytes }
   }
 
   /** A download that broke off can be started again with the same ticket. */
   get(session: SignInSession, accountId: string | null, ticket: string | null): Kind {
-    const found = this.#held.get(session)?.get(ticket ?? '')
-    if (found && found.expires > this.#now() && found.manifest.accountId === accountId) return found.manifest
+    const manifest = this.#held(session.jmap).get(ticket ?? '', this.#now())
+    if (manifest?.accountId === accountId) return manifest
     throw new Failure(404, 'EXPORT_EXPIRED', 'Prepare this export again.')
   }
 }

@@ -3,9 +3,9 @@ import type { EventAttachment, EventDetail } from '../../../shared/calendar.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { transferTimeout } from '../../../shared/transfer-time.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { fetchBytes, REQUEST_TIMEOUT, trustedUrl } from '../../jmap/protocol.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { CalendarDav, discard } from './calendar-dav.ts'
 
@@ -14,8 +14,8 @@ const MARGIN = 1_048_576
 const TYPE = /^[\w.+-]+\/[\w.+-]+$/
 const LONGEST_NAME = 120
 
-/** Which mail servers keep files for events, as far as they were asked since the sign-in. */
-const keepers = new WeakMap<JmapDiscovery, boolean>()
+/** Whether the mail server keeps files for events, once it was asked. */
+const keeping = perSignIn((): { known?: boolean } => ({}))
 
 interface SentFile {
   name: string
@@ -114,13 +114,10 @@ export class CalendarAttachments {
   }
 
   async #keepsFiles(): Promise<boolean> {
-    const { session } = this.#actions.calendars.connection
-    const known = keepers.get(session)
-    if (known !== undefined) return known
+    const keeps = keeping(this.#actions.calendars.connection.session)
     try {
-      const keeps = await this.#dav.keepsFiles()
-      keepers.set(session, keeps)
-      return keeps
+      keeps.known ??= await this.#dav.keepsFiles()
+      return keeps.known
     } catch {
       return false
     }

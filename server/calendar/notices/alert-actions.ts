@@ -4,11 +4,11 @@ import { type Check, exactRecord, isAnything, oneOf, optional } from '../../../s
 import type { AlertActionResult, AlertOptions } from '../../../shared/reminders.ts'
 import { isUuid } from '../../../shared/uuid.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
 import { isRevision } from '../../jmap/revision.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
 import { calendarContentFingerprint, eventFingerprint } from '../events/event-changes.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
@@ -52,11 +52,6 @@ interface Plan {
   expected: string
 }
 
-type Journal = OperationJournal<Plan, AlertActionResult>
-
-/** Kept with a sign-in, since a repeated request gets a service of its own. */
-const journals = new WeakMap<JmapDiscovery, Journal>()
-
 const changed = () =>
   new Failure(409, 'ALERT_CHANGED', 'This reminder changed elsewhere. Reload it before dismissing or snoozing.')
 const unverified = () =>
@@ -75,6 +70,16 @@ const WORDS: WriteWords = {
       'The server rejected this reminder change. Reload it to check your permissions.',
     ),
 }
+/** Kept with a sign-in, since a repeated request gets a service of its own. */
+const journalOf = perSignIn(
+  () =>
+    new OperationJournal<Plan, AlertActionResult>({
+      most: MOST_OPERATIONS,
+      full: () => new Failure(429, 'ALERT_LIMIT', 'Wait before making more reminder changes.'),
+      altered: changed,
+      isFinal: () => false,
+    }),
+)
 /** After one of these it is known what became of the change. */
 const SETTLED = ['ALERT_CHANGED', 'ALERT_PERMISSION', 'ALERT_REJECTED', 'EVENT_CHANGED']
 
@@ -107,8 +112,8 @@ export class CalendarAlertActions {
     this.#detail.actions.permitWriting()
     if (!isAction(action))
       throw new Failure(400, 'INVALID_ALERT_ACTION', 'Choose a reminder action and reload its current state.')
-    const { accountId } = this.#detail.actions.calendars
-    return this.#journal().run(action.operationId, [accountId, action], async (operation) => {
+    const { accountId, connection } = this.#detail.actions.calendars
+    return journalOf(connection.session).run(action.operationId, [accountId, action], async (operation) => {
       try {
         return await this.#attempt(action, operation)
       } catch (error) {
@@ -154,20 +159,6 @@ export class CalendarAlertActions {
       return rights.includes('mayReadItems') && (rights.includes('mayUpdatePrivate') || rights.includes('mayWriteAll'))
     }
     return this.#detail.actions.ownReminders && memberIds(base).every(isOpen)
-  }
-
-  #journal(): Journal {
-    const { session } = this.#detail.actions.calendars.connection
-    const journal: Journal =
-      journals.get(session) ??
-      new OperationJournal({
-        most: MOST_OPERATIONS,
-        full: () => new Failure(429, 'ALERT_LIMIT', 'Wait before making more reminder changes.'),
-        altered: changed,
-        isFinal: () => false,
-      })
-    journals.set(session, journal)
-    return journal
   }
 }
 

@@ -2,7 +2,7 @@ import type { AppContext } from '../../app-context.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Guard, type Route, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
-import type { SignInSession } from '../../session-types.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { CalendarWeather } from './calendar-weather.ts'
 
 const WINDOW = 60_000
@@ -21,12 +21,11 @@ export function weatherRoutes(app: AppContext): Route[] {
 
 /** So many requests of a sign-in within a minute, which begins with the first of them. */
 function weatherLimit({ now }: AppContext): Guard<SignedInExchange> {
-  const windows = new WeakMap<SignInSession, { ends: number; count: number }>()
+  const windows = perSignIn(() => ({ ends: 0, count: 0 }))
   return ({ session }) => {
-    const open = windows.get(session)
-    const current = open && now() < open.ends ? open : { ends: now() + WINDOW, count: 0 }
-    if (current.count >= MOST) throw new Failure(429, 'WEATHER_LIMIT', 'Wait a minute before updating weather again.')
-    current.count++
-    windows.set(session, current)
+    const window = windows(session.jmap)
+    if (now() >= window.ends) Object.assign(window, { ends: now() + WINDOW, count: 0 })
+    if (window.count >= MOST) throw new Failure(429, 'WEATHER_LIMIT', 'Wait a minute before updating weather again.')
+    window.count++
   }
 }

@@ -1,9 +1,9 @@
 import { hash } from 'node:crypto'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
@@ -15,21 +15,16 @@ const MOST_KEPT_BYTES = 16 * 1024 * 1024
  * What the mail server made of the vCards of a sign-in, by the hash of their text. Each costs an upload, of which
  * people have few in an hour, their mail's attachments included: a second look at a file must not ask again.
  */
-const kept = new WeakMap<JmapDiscovery, Map<string, string>>()
+const kept = perSignIn(() => new ShortMemory<string>({ most: MOST_KEPT_BYTES, weigh: ({ length }) => length }))
 
 /** The mail server reads vCards; this gives the JSContact card that it makes of one. */
 export async function parseVcard(contacts: ContactsJmap, text: string): Promise<JsonObject> {
   const { records } = prepareContactFile('vcard', text)
   if (records.length !== 1) throw invalidFile('Preview one card per record.')
-  const { session } = contacts.connection
-  const known = kept.get(session) ?? new Map<string, string>()
-  kept.set(session, known)
+  const known = kept(contacts.connection.session)
   const key = hash('sha256', text)
   const card = known.get(key) ?? JSON.stringify(withoutOrigin(await parsedByServer(contacts, text)))
-  known.delete(key)
   known.set(key, card)
-  const sizes = () => [...known.values()].reduce((total, each) => total + each.length, 0)
-  while (sizes() > MOST_KEPT_BYTES) known.delete(known.keys().next().value!)
   return JSON.parse(card)
 }
 

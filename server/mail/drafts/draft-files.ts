@@ -3,9 +3,9 @@ import type { DraftAttachment, DraftUpload } from '../../../shared/drafts.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../../shared/image-bytes.ts'
 import type { MailFilePart, WritingOptions } from '../../../shared/mail.ts'
 import { messageFiles } from '../../../shared/mail-body-files.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { shownAttachments } from '../reading/message-record.ts'
@@ -30,14 +30,9 @@ interface UploadGrant extends DraftFile, FileEvidence {
   accountId: string
 }
 
-/** What a sign-in has proven about files. It ends with the sign-in. */
-interface FileMemory {
-  draftUploads: Map<string, UploadGrant>
-  /** By account, blob, size and type: a blob's bytes never change. */
-  draftFileEvidence: Map<string, FileEvidence>
-}
-
-const memories = new WeakMap<JmapDiscovery, FileMemory>()
+const uploads = perSignIn(() => new Map<string, UploadGrant>())
+/** By account, blob, size and type: a blob's bytes never change. */
+const evidence = perSignIn(() => new ShortMemory<FileEvidence>({ most: MOST_EVIDENCE }))
 
 /** The files of drafts: takes uploads, and proves that what a draft names is the user's to send. */
 export class DraftFiles {
@@ -61,8 +56,8 @@ export class DraftFiles {
     if (bytes.length > limits.uploadBytes)
       throw new Failure(413, 'ATTACHMENT_TOO_LARGE', 'This file exceeds the upload limit.')
     const given = fileInfo({ blobId: 'pending', size: bytes.length, name, type: carriedType(type, bytes) })
-    const { draftUploads } = this.#memory()
-    if (draftUploads.size >= MOST_UPLOADS)
+    const granted = uploads(connection.session)
+    if (granted.size >= MOST_UPLOADS)
       throw new Failure(429, 'UPLOAD_LIMIT', 'Save your draft and reconnect before uploading more files.')
 
     const url = fillTemplate(uploadUrl, { accountId }, 'Unsupported upload URL template.')
@@ -70,7 +65,7 @@ export class DraftFiles {
     if (!stored) throw new Failure(502, 'INVALID_UPLOAD', 'The server did not confirm this file. Attach it again.')
     const file = fileInfo({ ...given, blobId: stored.blobId, type: stored.type || given.type })
     const uploadId = randomUUID()
-    draftUploads.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
+    granted.set(uploadId, { ...file, ...evidenceOf(file.type, bytes), accountId })
     return { ...file, uploadId }
   }
 
@@ -102,17 +97,15 @@ export class DraftFiles {
   /** What is in a part of a message; asked of the mail server once for a sign-in. */
   async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
     const { blobId, size, type, sourceId, partId } = file
-    const { draftFileEvidence } = this.#memory()
+    const proven = evidence(this.#mail.connection.session)
     const key = JSON.stringify([this.#mail.account.id, blobId, size, type])
-    const known = draftFileEvidence.get(key)
+    const known = proven.get(key)
     if (known) return known
 
     const read = (await this.#told(file)) ?? evidenceOf(type, (await this.#mail.attachment(sourceId, partId)).bytes)
     if (read.size !== size && !/^text\//i.test(type))
       throw changed('An attachment did not preserve its complete contents.')
-    const [oldest] = draftFileEvidence.keys()
-    if (draftFileEvidence.size >= MOST_EVIDENCE && oldest !== undefined) draftFileEvidence.delete(oldest)
-    draftFileEvidence.set(key, read)
+    proven.set(key, read)
     return read
   }
 
@@ -124,7 +117,7 @@ export class DraftFiles {
   }
 
   #granted(uploadId: string, file: DraftFile): FileEvidence {
-    const grant = this.#memory().draftUploads.get(uploadId)
+    const grant = uploads(this.#mail.connection.session).get(uploadId)
     if (grant?.accountId !== this.#mail.account.id || !sameFile(file, grant)) throw unavailable()
     return grant
   }
@@ -147,13 +140,6 @@ export class DraftFiles {
     const email = (await this.#mail.email(sourceId, { properties: PART_FILE_PROPERTIES })) ?? {}
     const files = messageFiles(email)
     return [...files, ...shownAttachments({ ...email, attachments: files })]
-  }
-
-  #memory(): FileMemory {
-    const { session } = this.#mail.connection
-    const memory = memories.get(session) ?? { draftUploads: new Map(), draftFileEvidence: new Map() }
-    memories.set(session, memory)
-    return memory
   }
 }
 

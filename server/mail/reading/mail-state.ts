@@ -1,7 +1,7 @@
 import { foundIds, invalidAnswer } from '../../jmap/answers.ts'
 import { isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 /** Milliseconds for which a busy mail server may lag behind with its sorted lists. */
@@ -16,7 +16,7 @@ interface Watch {
 }
 
 /** What each sign-in has seen last, by account. */
-const watches = new WeakMap<JmapDiscovery, Map<string, Watch>>()
+const watches = perSignIn(() => new Map<string, Watch>())
 
 /**
  * Names how an account's mail and folders stand: the text is another one after each change. Mail servers tell of new
@@ -24,8 +24,7 @@ const watches = new WeakMap<JmapDiscovery, Map<string, Watch>>()
  */
 export async function mailState(connection: JmapConnection, accountId: unknown, now: number): Promise<string> {
   const mail = new ReadOnlyJmap(connection, accountId)
-  const seen = watches.get(connection.session) ?? new Map<string, Watch>()
-  watches.set(connection.session, seen)
+  const seen = watches(connection.session)
   const before = seen.get(mail.account.id) ?? { states: '', changed: 0, newest: [] }
   const none = { ids: [], properties: ['id'] }
   const newest = { sort: [{ property: 'receivedAt', isAscending: false }], limit: MOST_NEWEST }

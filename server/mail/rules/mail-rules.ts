@@ -2,11 +2,11 @@ import { type JsonObject, object } from '../../../shared/json.ts'
 import type { RuleSetList, RuleSetResult } from '../../../shared/mail-rules.ts'
 import { SIEVE } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
 import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
 import { revisionOf } from '../../jmap/revision.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import {
   checkRuleChange,
   isRuleChange,
@@ -33,10 +33,18 @@ interface Plan {
   sourceHash?: string
 }
 
-type Journal = OperationJournal<Plan, RuleSetResult>
-
 /** Kept with a sign-in, since a repeated request gets a service of its own. */
-const journals = new WeakMap<JmapDiscovery, Journal>()
+const journalOf = perSignIn(
+  () =>
+    new OperationJournal<Plan, RuleSetResult>({
+      most: MOST_OPERATIONS,
+      full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
+      altered: () =>
+        new Failure(409, 'RULE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
+      // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
+      isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
+    }),
+)
 
 /** Creates, changes, activates and deletes rule sets: each change once, however often it is asked for. */
 export class MailRules {
@@ -50,7 +58,8 @@ export class MailRules {
     this.sets.checkWritable()
     if (!isRuleChange(action))
       throw new Failure(400, 'INVALID_RULE_ACTION', 'Choose a rule action and reload its current state.')
-    return this.#journal().run(action.operationId, [this.sets.mail.account.id, action], (operation) =>
+    const { connection, account } = this.sets.mail
+    return journalOf(connection.session).run(action.operationId, [account.id, action], (operation) =>
       this.#attempt(action, operation),
     )
   }
@@ -116,22 +125,6 @@ export class MailRules {
     if (!sourceHash) return true
     const written = writtenScript(change, before.items, list.items)
     return written !== undefined && revisionOf((await this.sets.read(written.id, list)).source) === sourceHash
-  }
-
-  #journal(): Journal {
-    const { session } = this.sets.mail.connection
-    const journal: Journal =
-      journals.get(session) ??
-      new OperationJournal({
-        most: MOST_OPERATIONS,
-        full: () => new Failure(429, 'RULE_OPERATION_LIMIT', 'Wait before making more rule changes.'),
-        altered: () =>
-          new Failure(409, 'RULE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
-        // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
-        isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
-      })
-    journals.set(session, journal)
-    return journal
   }
 }
 

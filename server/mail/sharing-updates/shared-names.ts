@@ -5,6 +5,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 
 const LONGEST_NAME = 4096
 /** Milliseconds: names are worth a short wait, not a long one. */
@@ -25,21 +26,13 @@ type Kind = keyof typeof KINDS
 type SharedObject = Pick<ShareNotice, 'objectType' | 'objectAccountId' | 'objectId'>
 
 /** Outlives a request, so that an update about access that was withdrawn can still name what it was about. */
-const memories = new WeakMap<JmapDiscovery, Map<string, { name: string; until: number }>>()
+const memories = perSignIn(() => new ShortMemory<string>({ lifetime: KEPT, most: MOST_KEPT }))
 
 /** Gives each notice a name to show: its own, else the one that the object has now or had a while ago. */
 export async function withNames(connection: JmapConnection, notices: ShareNotice[]): Promise<NamedShareNotice[]> {
-  const { session } = connection
-  const memory = memories.get(session) ?? new Map()
-  memories.set(session, memory)
-  for (const [key, { until }] of memory) if (until <= Date.now()) memory.delete(key)
-
+  const memory = memories(connection.session)
   const current = await currentNames(connection, notices)
-  for (const [key, name] of current) {
-    memory.delete(key)
-    memory.set(key, { name, until: Date.now() + KEPT })
-  }
-  while (memory.size > MOST_KEPT) memory.delete(memory.keys().next().value!)
+  for (const [key, name] of current) memory.set(key, name)
 
   return notices.map((notice) => {
     const key = keyOf(notice)
@@ -52,7 +45,7 @@ export async function withNames(connection: JmapConnection, notices: ShareNotice
     const name = current.get(key)
     if (name !== undefined) return named(name, 'current')
     const known = memory.get(key)
-    return known ? named(known.name, 'previous') : named(referenceTo(notice), 'unavailable')
+    return known ? named(known, 'previous') : named(referenceTo(notice), 'unavailable')
   })
 }
 

@@ -1,6 +1,6 @@
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { mostObjects } from '../../jmap/limits.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MESSAGE_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import type { ImportPlan } from './import-plan.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
@@ -18,17 +18,14 @@ interface Search {
   checked: Set<string>
   total: number
   state: string
-  expires: number
 }
 
 /** What searches of one sign-in have learnt: checksums and ids, never mail. */
-interface Memory {
-  /** By account and blob, the one used last at the end. */
-  checksums: Map<string, { checksum: string; expires: number }>
-  searches: Map<string, Search>
-}
-
-const memories = new WeakMap<JmapDiscovery, Memory>()
+const memories = perSignIn(() => ({
+  /** By account and blob. */
+  checksums: new ShortMemory<string>({ lifetime: LIFETIME, most: MOST_CHECKSUMS }),
+  searches: new ShortMemory<Search>({ lifetime: LIFETIME, most: MOST_SEARCHES }),
+}))
 
 type Wanted = Pick<ImportPlan, 'size' | 'fingerprint'>
 
@@ -42,15 +39,11 @@ export async function findImportDuplicate(
   now: () => number,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const memory = memoryOf(mail.connection.session, now())
+  const { checksums: remembered, searches } = memories(mail.connection.session)
   const key = JSON.stringify([mail.account.id, size, fingerprint])
-  const earlier = memory.searches.get(key)
-  memory.searches.delete(key)
-  const remember = (search: Omit<Search, 'expires'>) => {
-    const [oldest] = memory.searches.keys()
-    if (memory.searches.size >= MOST_SEARCHES && oldest) memory.searches.delete(oldest)
-    memory.searches.set(key, { ...search, expires: now() + LIFETIME })
-  }
+  const earlier = searches.get(key, now())
+  searches.delete(key)
+  const remember = (search: Search) => searches.set(key, search, now())
 
   let known = earlier && (await mail.state()) === earlier.state ? earlier : undefined
   const checked = known?.checked ?? new Set<string>()
@@ -71,9 +64,9 @@ export async function findImportDuplicate(
     if (!state || !isSame || emails.length !== ids.length || ids.some((id) => checked.has(id))) throw mailChanged()
     const files = emails.map((email) => mail.file(email))
     if ((ids.length === 0 && checked.size < total) || files.some((file) => file.size !== size)) throw incomplete()
-    known = { checked, total, state, expires: 0 }
+    known = { checked, total, state }
 
-    const checksums = new Checksums(mail, memory, now)
+    const checksums = new Checksums(mail, remembered, now)
     await checksums.ask(files)
     for (const file of files) {
       signal?.throwIfAborted()
@@ -93,10 +86,10 @@ export async function findImportDuplicate(
 
 class Checksums {
   readonly #mail: TransferMail
-  readonly #memory: Memory['checksums']
+  readonly #memory: ShortMemory<string>
   readonly #now: () => number
 
-  constructor(mail: TransferMail, { checksums }: Memory, now: () => number) {
+  constructor(mail: TransferMail, checksums: ShortMemory<string>, now: () => number) {
     this.#mail = mail
     this.#memory = checksums
     this.#now = now
@@ -112,12 +105,10 @@ class Checksums {
   }
 
   known(file: MessageFile): string | undefined {
-    const key = this.#key(file)
-    const entry = this.#memory.get(key)
-    if (!entry) return undefined
-    this.#memory.delete(key)
-    this.#memory.set(key, entry)
-    return entry.checksum
+    const checksum = this.#memory.get(this.#key(file), this.#now())
+    // What is used stays.
+    if (checksum !== undefined) this.#keep(file, checksum)
+    return checksum
   }
 
   /** Nothing when the budget does not allow it. */
@@ -130,22 +121,12 @@ class Checksums {
   }
 
   #keep(file: MessageFile, checksum: string): void {
-    const [oldest] = this.#memory.keys()
-    if (this.#memory.size >= MOST_CHECKSUMS && oldest) this.#memory.delete(oldest)
-    this.#memory.set(this.#key(file), { checksum, expires: this.#now() + LIFETIME })
+    this.#memory.set(this.#key(file), checksum, this.#now())
   }
 
   #key({ blobId }: MessageFile): string {
     return JSON.stringify([this.#mail.account.id, blobId])
   }
-}
-
-function memoryOf(session: JmapDiscovery, now: number): Memory {
-  const memory = memories.get(session) ?? { checksums: new Map(), searches: new Map() }
-  memories.set(session, memory)
-  for (const entries of [memory.checksums, memory.searches])
-    for (const [key, { expires }] of entries) if (expires <= now) entries.delete(key)
-  return memory
 }
 
 function incomplete(): Failure {

@@ -5,9 +5,9 @@ import { utcTime } from '../../../shared/mail-backup.ts'
 import type { ImportUpload } from '../../../shared/mail-transfer.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
 import { streamFileUpload } from '../../jmap/blob-streams.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { inServerTurn } from '../../jmap/turns.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { shownAddresses, shownSubject } from './shown-headers.ts'
@@ -24,21 +24,17 @@ export interface UploadedMessage extends ImportUpload {
   accountId: string
   blobId: string
   fingerprint: string
-  expires: number
+  uploadedAt: number
 }
 
 /** The uploads of one sign-in, and those that a review has granted to an attempt, by its id. */
-interface Uploads {
-  files: Map<string, UploadedMessage>
-  granted: Map<string, UploadedMessage>
-}
+const uploads = perSignIn(() => ({
+  files: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME }),
+  granted: new ShortMemory<UploadedMessage>({ lifetime: LIFETIME }),
+}))
 
-const uploads = new WeakMap<JmapDiscovery, Uploads>()
-
-export function uploadsOf({ connection }: TransferMail): Uploads {
-  const known = uploads.get(connection.session) ?? { files: new Map(), granted: new Map() }
-  uploads.set(connection.session, known)
-  return known
+export function uploadsOf({ connection }: TransferMail): ReturnType<typeof uploads> {
+  return uploads(connection.session)
 }
 
 /** Most bytes of a file that the mail server takes. */
@@ -66,8 +62,7 @@ export async function uploadMessage(
   if (!name || !/\.eml$/i.test(name) || !whole(size, 1, limit))
     throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
   const { files } = uploadsOf(mail)
-  for (const [id, { expires }] of files) if (expires <= now()) files.delete(id)
-  if (files.size >= MOST_FILES)
+  if (files.count(now()) >= MOST_FILES)
     throw new Failure(
       429,
       'IMPORT_FILE_LIMIT',
@@ -96,13 +91,8 @@ export async function uploadMessage(
     ...(await read(mail, receipt.blobId)),
   }
   signal.throwIfAborted()
-  files.set(summary.uploadId, {
-    ...summary,
-    accountId,
-    blobId: receipt.blobId,
-    fingerprint: hash,
-    expires: now() + LIFETIME,
-  })
+  const uploaded = { ...summary, accountId, blobId: receipt.blobId, fingerprint: hash, uploadedAt: now() }
+  files.set(summary.uploadId, uploaded, uploaded.uploadedAt)
   return summary
 }
 

@@ -82,7 +82,7 @@ export class MailImport {
     const current = this.#journal.get(this.#mail.scope, id)
     if (current.phase !== 'prepared') return reviewed(current)
     if (current.revision !== revision) throw changed()
-    if (file.expires <= this.#now())
+    if (!uploadsOf(this.#mail).files.get(file.uploadId, this.#now()))
       throw uploadExpired('The duplicate check outlasted this upload. Refresh the review again.')
     this.#grant(current, file)
     return { item: importReceipt(current), duplicate }
@@ -101,7 +101,7 @@ export class MailImport {
   cancel(id: unknown, revision: unknown): void {
     this.#journal.cancel(this.#mail.scope, id, revision)
     const { files, granted } = uploadsOf(this.#mail)
-    const file = granted.get(String(id))
+    const file = granted.get(String(id), this.#now())
     if (file?.accountId === this.#mail.account.id) files.delete(file.uploadId)
     granted.delete(String(id))
   }
@@ -112,7 +112,7 @@ export class MailImport {
 
   release(uploadId: unknown): void {
     const { files } = uploadsOf(this.#mail)
-    if (files.get(String(uploadId))?.accountId === this.#mail.account.id) files.delete(String(uploadId))
+    if (files.get(String(uploadId), this.#now())?.accountId === this.#mail.account.id) files.delete(String(uploadId))
   }
 
   #isEnabled(): boolean {
@@ -140,13 +140,13 @@ export class MailImport {
   }
 
   #upload(uploadId: unknown, complaint: string): UploadedMessage {
-    const file = uploadsOf(this.#mail).files.get(String(uploadId))
-    if (file?.accountId !== this.#mail.account.id || file.expires <= this.#now()) throw uploadExpired(complaint)
+    const file = uploadsOf(this.#mail).files.get(String(uploadId), this.#now())
+    if (file?.accountId !== this.#mail.account.id) throw uploadExpired(complaint)
     return file
   }
 
   #grant({ id }: ImportAttempt, file: UploadedMessage): void {
-    uploadsOf(this.#mail).granted.set(id, file)
+    uploadsOf(this.#mail).granted.set(id, file, file.uploadedAt)
   }
 
   /** A message of the account with exactly the bytes of a plan. */
@@ -171,9 +171,8 @@ export class MailImport {
       return this.#journal.skip(this.#mail.scope, { id, revision, state, emailId })
     }
 
-    const file = granted.get(id)
-    if (!file || file.expires <= this.#now())
-      throw uploadExpired('Refresh this review before importing. Its temporary upload has expired.')
+    const file = granted.get(id, this.#now())
+    if (!file) throw uploadExpired('Refresh this review before importing. Its temporary upload has expired.')
     await checkDestination(this.#mail, item.plan)
     const state = await this.#state()
     // A sign-in that has to be renewed first must not fail once the attempt counts as sent.
