@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { Dropped, RequestError } from '../server/jmap-host/errors.ts'
 import { object } from '../shared/json.ts'
 import type { Reply } from './http.ts'
-import { Dropped, RequestError } from './protocol/errors.ts'
 import { tooManyRequests, unauthorized } from './sign-in.ts'
 
 /** Where a fault waits: a JMAP method such as "Email/set", or a road of the server. */

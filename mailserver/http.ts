@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { limitError } from './protocol/errors.ts'
+import { limitError } from '../server/jmap-host/errors.ts'
 
 export interface Reply {
   status: number

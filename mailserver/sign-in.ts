@@ -1,4 +1,4 @@
-import { RequestError } from './protocol/errors.ts'
+import { RequestError } from '../server/jmap-host/errors.ts'
 import type { Account } from './store/account.ts'
 import type { Store } from './store/store.ts'
 

@@ -1,6 +1,6 @@
+import { Dropped, MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
-import { Dropped, MethodError } from '../protocol/errors.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { readIcalendar } from './read-icalendar.ts'
 

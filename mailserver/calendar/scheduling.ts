@@ -1,6 +1,6 @@
+import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
-import { invalidProperties, SetError } from '../protocol/errors.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import type { Store } from '../store/store.ts'

@@ -1,6 +1,6 @@
+import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { applyOverride, overridesOf, rootOf } from '../../shared/calendar-overrides.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
-import { invalidProperties } from '../protocol/errors.ts'
 
 /** What an event or a task can have; the server refuses any other member. */
 export const eventMembers = [

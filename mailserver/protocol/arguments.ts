@@ -1,7 +1,7 @@
+import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object, whole } from '../../shared/json.ts'
 import { decodeId } from '../store/ids.ts'
 import { statePattern } from '../store/journal.ts'
-import { MethodError, requestError } from './errors.ts'
 
 type Check = (value: unknown) => boolean
 

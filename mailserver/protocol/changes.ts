@@ -1,8 +1,8 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 import type { Changes } from '../store/journal.ts'
 import { accountOf, type Method } from './context.ts'
-import { MethodError } from './errors.ts'
 
 const mostChanges = 5000
 

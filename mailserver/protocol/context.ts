@@ -1,8 +1,8 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Switches } from '../faults.ts'
 import type { Account } from '../store/account.ts'
 import { Store } from '../store/store.ts'
-import { MethodError } from './errors.ts'
 
 export const metadataExtension = 'urn:ietf:params:jmap:metadata'
 

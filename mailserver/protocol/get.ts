@@ -1,7 +1,7 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Context } from './context.ts'
 import { knownId } from './creation-ids.ts'
-import { MethodError } from './errors.ts'
 import { limits } from './limits.ts'
 
 interface Source<Item extends { id: string }> {

@@ -1,7 +1,7 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Account } from '../store/account.ts'
 import { changesSince } from './changes.ts'
-import { MethodError } from './errors.ts'
 
 const mostResults = 5000
 

@@ -1,11 +1,12 @@
+import { Dropped, limitError, MethodError, RequestError, requestError } from '../../server/jmap-host/errors.ts'
+import { type Invocation, resolveReferences } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { checkArguments } from './arguments.ts'
 import type { Context, Method } from './context.ts'
-import { Dropped, limitError, MethodError, RequestError, requestError } from './errors.ts'
 import { limits } from './limits.ts'
-import { resolveReferences } from './references.ts'
 
-export type Invocation = [name: string, args: JsonObject, callId: string]
+/** Only these arguments can point into an earlier answer. */
+const referable = ['ids', 'properties', 'destroy', 'emailIds']
 
 export interface JmapRequest {
   using: string[]
@@ -58,7 +59,7 @@ export function answer(
   try {
     const method = methods.get(name)
     if (!method) throw new MethodError('unknownMethod', `Unknown method ${name}.`)
-    const args = resolveReferences(given, earlier)
+    const args = resolveReferences(given, earlier, (argument) => referable.includes(argument))
     checkArguments(args)
     const result: Invocation = [name, method(args, { ...context, follow }), callId]
     return [result, ...following.flatMap(([next, nextArgs]) => answer([next, nextArgs, callId], methods, context, []))]

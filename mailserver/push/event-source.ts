@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
+import { requestError } from '../../server/jmap-host/errors.ts'
 import { remindersOf } from '../calendar/reminders.ts'
-import { requestError } from '../protocol/errors.ts'
 import type { Account } from '../store/account.ts'
 import type { Store } from '../store/store.ts'
 import { announcedTypes, watchStates } from './state-changes.ts'

@@ -1,5 +1,5 @@
+import { invalidProperties } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { invalidProperties } from '../protocol/errors.ts'
 
 const texts = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
 const maps = [

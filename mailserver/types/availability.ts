@@ -1,6 +1,6 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import { occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { MethodError } from '../protocol/errors.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 

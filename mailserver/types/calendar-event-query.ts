@@ -1,7 +1,7 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object, trueKeys } from '../../shared/json.ts'
 import { type Occurrence, occurrencesOf, spanOf } from '../calendar/occurrences.ts'
 import type { Context } from '../protocol/context.ts'
-import { MethodError } from '../protocol/errors.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'

@@ -1,7 +1,7 @@
+import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, trueKeys } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
-import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { pointerPatched } from '../protocol/pointer-patch.ts'
 import { page, queryChanges } from '../protocol/query.ts'

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../../server/mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { isBlobId } from '../store/blobs.ts'
 import { namedHeaders, partDefaults } from './email-properties.ts'
 

@@ -1,3 +1,4 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import { asAddresses, asDate, asGroupedAddresses, asMessageIds, asText, asUrls } from '../../server/mime/headers.ts'
 import {
   contentText,
@@ -9,7 +10,6 @@ import {
 } from '../../server/mime/parse.ts'
 import { previewOf } from '../../server/mime/preview.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { MethodError } from '../protocol/errors.ts'
 import { partBlobId } from '../store/blobs.ts'
 
 /** What Email/get and Email/parse say of a message's bytes. The rest of an Email is what the store knows. */

@@ -1,7 +1,7 @@
+import { SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type DataType, ownAccountOf } from '../protocol/context.ts'
-import { SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'

@@ -1,7 +1,7 @@
+import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
-import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Identity } from '../store/account.ts'

@@ -1,6 +1,6 @@
+import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
-import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { ParticipantIdentity } from '../store/calendars.ts'

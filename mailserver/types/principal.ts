@@ -1,6 +1,6 @@
+import { MethodError, requestError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
-import { MethodError, requestError } from '../protocol/errors.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page } from '../protocol/query.ts'

@@ -1,7 +1,7 @@
+import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Context, DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
-import { invalidProperties, MethodError, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { filled, outcomes } from '../protocol/set.ts'
 import { type PushSubscription, PushSubscriptions } from '../push/subscriptions.ts'

@@ -1,5 +1,5 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import { type DataType, ownAccountOf } from '../protocol/context.ts'
-import { MethodError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'

@@ -1,7 +1,7 @@
+import { MethodError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
 import { knownId } from '../protocol/creation-ids.ts'
-import { MethodError } from '../protocol/errors.ts'
 import { mayReadMessage } from '../store/access.ts'
 import { wordsOf } from '../store/words.ts'
 import { bodyText, headerText } from './email-query.ts'

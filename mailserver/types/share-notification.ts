@@ -1,7 +1,7 @@
+import { MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
-import { MethodError, SetError } from '../protocol/errors.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
 import { page } from '../protocol/query.ts'

@@ -1,7 +1,7 @@
+import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { multipart, render, textEntity } from '../../server/mime/write.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { type DataType, ownAccountOf } from '../protocol/context.ts'
-import { invalidProperties, SetError } from '../protocol/errors.ts'
 import { getObjects } from '../protocol/get.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account, Vacation } from '../store/account.ts'

@@ -1,5 +1,5 @@
+import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { unescapePointer } from '../protocol/references.ts'
 import { components, nameKinds, ownAddressKinds, usedAddressParts } from './components.ts'
 import { dateOf, timeOf, zoneOf } from './dates.ts'
 import { firstVcard, parts, unescaped, type VcardLine } from './lines.ts'

@@ -1,5 +1,5 @@
 import type { Bridge } from '../bridge/bridge.ts'
-import { CustomError, customDefinition, customServer } from '../bridge/other-provider.ts'
+import { CustomError, customDefinition, customServer } from '../bridge/providers/other-provider.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { Failure } from '../jmap/failure.ts'

@@ -1,6 +1,6 @@
 import type { PublicSession } from '../../shared/session.ts'
 import type { AppContext } from '../app-context.ts'
-import { customRecord } from '../bridge/other-provider.ts'
+import { customRecord } from '../bridge/providers/other-provider.ts'
 import { connectionVersion } from '../http/tokens.ts'
 import type { SignInSession } from '../session-types.ts'
 

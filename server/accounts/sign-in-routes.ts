@@ -1,6 +1,6 @@
 import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import type { AppContext } from '../app-context.ts'
-import { providerGuide, UNSUPPORTED } from '../bridge/presets.ts'
+import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { body, limitGuesses, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'

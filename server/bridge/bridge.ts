@@ -1,6 +1,6 @@
 import type { ServerEntry } from '../config-types.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
-import { BRIDGE_SUFFIX, isBridged } from './bridged-server.ts'
+import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 
 /** Stands between the server and the network for IMAP providers, whose entries have origins that exist only here. */
 export interface Bridge {

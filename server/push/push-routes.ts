@@ -1,4 +1,4 @@
-import { isBridged } from '../bridge/bridged-server.ts'
+import { isBridged } from '../bridge/providers/bridged-server.ts'
 import { readBody } from '../http/body.ts'
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Guard, type PublicRoute, type Route, read, type SignedInExchange, write } from '../http/route.ts'

@@ -1,4 +1,4 @@
-import { text } from '../../shared/json.ts'
+import { text } from '../../../shared/json.ts'
 import { inDomains, isDnsName, isDomainName } from './host-names.ts'
 import { PRESETS, presetById, presetServer } from './presets.ts'
 import { onlyMembers, optionalFlag } from './settings.ts'

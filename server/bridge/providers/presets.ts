@@ -1,4 +1,4 @@
-import type { ServerEntry } from '../config-types.ts'
+import type { ServerEntry } from '../../config-types.ts'
 import { inDomains } from './host-names.ts'
 
 interface PresetEndpoint {

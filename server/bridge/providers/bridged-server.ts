@@ -1,6 +1,6 @@
-import { object, text, whole } from '../../shared/json.ts'
-import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../config-types.ts'
-import { isLoopbackHost } from '../jmap/protocol.ts'
+import { object, text, whole } from '../../../shared/json.ts'
+import type { MailEndpoint, ServerEntry, TrustedAuthority } from '../../config-types.ts'
+import { isLoopbackHost } from '../../jmap/protocol.ts'
 import { isDnsName } from './host-names.ts'
 import { onlyMembers } from './settings.ts'
 

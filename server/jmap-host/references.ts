@@ -1,17 +1,21 @@
 import { type JsonObject, object } from '../../shared/json.ts'
 import { MethodError } from './errors.ts'
-import type { Invocation } from './request.ts'
 
-/** Only these arguments can point into an earlier answer. */
-const referable = ['ids', 'properties', 'destroy', 'emailIds']
+/** A method call, or the answer to one. */
+export type Invocation = [name: string, args: JsonObject, callId: string]
 
-export function resolveReferences(args: JsonObject, earlier: readonly Invocation[]): JsonObject {
+/** The arguments, with those taken from earlier answers that "#ids" and the like point to (RFC 8620, section 3.7). */
+export function resolveReferences(
+  args: JsonObject,
+  earlier: readonly Invocation[],
+  isReferable = (_name: string) => true,
+): JsonObject {
   const resolved = { ...args }
-  for (const name of referable) {
-    const reference = args[`#${name}`]
-    if (reference === undefined) continue
+  for (const [key, reference] of Object.entries(args)) {
+    const name = key.slice(1)
+    if (!key.startsWith('#') || !isReferable(name)) continue
     if (args[name] !== undefined) throw new MethodError('invalidArguments', `${name} is given twice.`)
-    delete resolved[`#${name}`]
+    delete resolved[key]
     resolved[name] = lookUp(reference, earlier)
   }
   return resolved
