@@ -38,6 +38,11 @@ export class ImapClient {
     return client
   }
 
+  async capabilities(): Promise<string[]> {
+    const responses = await this.#command('CAPABILITY')
+    return responses.flatMap(({ text }) => text.split(' ').slice(2))
+  }
+
   /** `role` is a special use such as "\Drafts". */
   async create(mailbox: string, role?: string): Promise<void> {
     await this.#command(`CREATE ${quoted(mailbox)}${role ? ` (USE (${role}))` : ''}`)

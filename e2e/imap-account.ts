@@ -1,0 +1,43 @@
+import type { SeedAccount } from '../mailserver/seed.ts'
+import { ImapClient, type ImapMessage } from './imap.ts'
+
+/** The folders that the development mail server gives everybody, with the special use that tells their role. */
+export const ROLE_FOLDERS = {
+  'Deleted Items': '\\Trash',
+  'Junk Mail': '\\Junk',
+  Drafts: '\\Drafts',
+  'Sent Items': '\\Sent',
+  Archive: '\\Archive',
+}
+
+const FLAGS: Record<string, string> = {
+  $seen: '\\Seen',
+  $flagged: '\\Flagged',
+  $answered: '\\Answered',
+  $draft: '\\Draft',
+}
+
+/** Gives an account whose role folders are there the rest of its folders, and its mail. */
+export async function fillAccount(port: number, { login, password, mailboxes = [], messages = [] }: SeedAccount) {
+  const owner = await ImapClient.connect(port, login, password)
+  const ownFolders = mailboxes.map((mailbox) => mailbox.path).filter((path) => !(path in ROLE_FOLDERS))
+  for (const path of withParents(ownFolders)) await owner.create(path)
+  const copies = [...messages].flatMap(({ mailboxes, keywords = [], source, receivedAt }) => {
+    const flags = keywords.map((keyword) => FLAGS[keyword] ?? keyword)
+    return mailboxes.map((mailbox) => ({ mailbox, source, flags, receivedAt }))
+  })
+  for (const [mailbox, mail] of Map.groupBy(copies, (copy) => copy.mailbox)) await owner.append(mailbox, mail)
+  await owner.close()
+}
+
+export async function messagesIn(port: number, login: string, folder: string): Promise<ImapMessage[]> {
+  const owner = await ImapClient.connect(port, login, 'any')
+  const messages = await owner.fetch(folder)
+  await owner.close()
+  return messages
+}
+
+function withParents(paths: string[]): Set<string> {
+  const all = paths.flatMap((path) => path.split('/').map((_, index, names) => names.slice(0, index + 1).join('/')))
+  return new Set(all)
+}
