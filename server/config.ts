@@ -11,7 +11,7 @@ const SERVER_ID = /^[a-z\d_-]{1,40}$/
 const HOST_NAME = /^[a-z\d-]+(\.[a-z\d-]+)+$/
 const LOWERCASE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+$/
 
-/** The validated configuration. Its JSON text binds the saved sign-ins, so the order of its members matters. */
+/** The validated configuration. Its JSON text still opens the sign-ins that older versions have saved. */
 export interface AppConfig {
   publicUrl: string
   servers: ServerEntry[]

@@ -8,7 +8,6 @@ import type { JmapDiscovery } from '../jmap/discovery.ts'
 import type { SignInSession } from '../session-types.ts'
 import { openVault } from '../vault/vault.ts'
 import { VaultFile } from '../vault/vault-file.ts'
-import { rebindSessionStore } from './rebind-sessions.ts'
 import { sessionStore } from './session-store.ts'
 
 const entry = { sessionUrl: 'https://mail.test/', allowedOrigins: ['https://mail.test'], password: true }
@@ -20,6 +19,12 @@ const larger = validateConfig({
     { ...entry, id: 'mail' },
   ],
 })
+const oauth = {
+  issuer: 'https://mail.test',
+  metadataUrl: 'https://mail.test/oauth',
+  clientId: 'tavro',
+  scope: 'mail',
+}
 const key = Buffer.alloc(32, 7)
 const now = () => 1000
 
@@ -68,7 +73,8 @@ test('what is remembered comes back, without what services hung on it and withou
   expect([...loaded.keys()].sort()).toEqual([id('a'), id('d')])
   expect(loaded.get(id('a'))).toEqual({ ...signIn(), jmap: { username: 'ada' } })
   const files = readdirSync(join(directory, 'sign-ins')).map((name) => join(directory, 'sign-ins', name))
-  expect(files).toHaveLength(2)
+  // One more waits for the policy to allow its provider again.
+  expect(files).toHaveLength(3)
   for (const file of files) {
     expect(`${file}${readFileSync(file)}`).not.toMatch(/ada|aaa/)
     expect(statSync(file).mode & 0o777).toBe(0o600)
@@ -76,22 +82,38 @@ test('what is remembered comes back, without what services hung on it and withou
   expect(statSync(directory).mode & 0o777).toBe(0o700)
 })
 
-test('another configuration or a damaged file means no sign-ins, until the old one is back', () => {
+test.each([
+  ['one more server, and other words for this one', { label: 'Mail', drafts: true }, 1],
+  ['another address', { sessionUrl: 'https://mail.test/new' }, 0],
+  ['one more place that gets the password', { allowedOrigins: ['https://mail.test', 'https://files.test'] }, 0],
+  ['no more sign-in with a password', { password: false, oauth }, 0],
+])('with %s a sign-in holds or waits, and is there when the old configuration is back', (_, changes, count) => {
   vault().saveAll([[id('a'), signIn()]])
-  expect(vault({ settings: larger }).load().size).toBe(0)
-  writeFileSync(join(directory, 'sign-ins', 'damaged'), 'short')
+  const servers = [
+    { ...entry, id: 'new' },
+    { ...entry, id: 'mail', ...changes },
+  ]
+  expect(vault({ settings: validateConfig({ publicUrl: 'https://new.test/', servers }) }).load().size).toBe(count)
   expect(vault().load().size).toBe(1)
 })
 
-test('the list that all sign-ins once stood in is taken over', () => {
+test('sign-ins that opened only under their whole configuration are taken over', () => {
   const { store } = vault()
   const binding = hash('sha256', JSON.stringify(config), 'buffer')
   const { server, remember, ...saved } = signIn({ jmap: { username: 'ada' } as JmapDiscovery })
   const row = { ...saved, remember, serverId: server.id }
   store('sessions', (path, given) => new VaultFile(path, given, binding)).write([[id('a'), row]])
-  expect(vault().load().size).toBe(1)
-  expect(vault().load().get(id('a'))).toEqual({ ...saved, remember, server })
+  store('sign-ins', (path, given) => new VaultFile(join(path, hash('sha256', id('b'))), given, binding)).write({
+    id: id('b'),
+    ...row,
+  })
+  writeFileSync(join(directory, 'sign-ins', hash('sha256', id('c'))), 'of another configuration')
+  expect(vault().load().size).toBe(2)
+  const loaded = vault({ settings: larger }).load()
+  expect(loaded.get(id('b'))).toEqual({ ...saved, remember, server: larger.servers[1] })
+  expect(loaded.size).toBe(2)
   expect(existsSync(join(directory, 'sessions'))).toBe(false)
+  expect(readdirSync(join(directory, 'sign-ins'))).toHaveLength(3)
 })
 
 test('a file that cannot be read stops the start', () => {
@@ -121,26 +143,5 @@ describe('the key', () => {
   test('opens the stores of the features too', () => {
     const opened = vault({ suppliedKey: key }).store('templates', (path, given) => ({ path, given }))
     expect(opened).toEqual({ path: join(directory, 'templates'), given: key })
-  })
-})
-
-describe('a configuration that grows', () => {
-  test('takes the remembered sign-ins along, once', () => {
-    vault({ suppliedKey: key }).save(id('a'), signIn())
-    rebindSessionStore(directory, config, larger, key)
-    rebindSessionStore(directory, config, larger, key)
-    expect(vault({ settings: larger, suppliedKey: key }).load().size).toBe(1)
-  })
-
-  test('may adopt its first provider policy, and change nothing else', () => {
-    const adopted = validateConfig({ publicUrl: 'https://app.test/', servers: [...config.servers], mailProviders: {} })
-    const adopting = ['mailProviders']
-    const move = (from: typeof config, to: typeof config) => () =>
-      rebindSessionStore(directory, from, to, key, { adopting })
-    expect(move(config, adopted)).not.toThrow()
-    expect(move(adopted, adopted)).toThrow('Existing mail server policy cannot change')
-    expect(() => rebindSessionStore(directory, larger, config, key)).toThrow(
-      'Existing mail server policy cannot change',
-    )
   })
 })

@@ -1,18 +1,14 @@
 import { hash } from 'node:crypto'
-import { mkdirSync, readdirSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { object } from '../../shared/json.ts'
 import type { ProviderSettings } from '../../shared/session.ts'
 import { customRecord } from '../bridge/providers/other-provider.ts'
 import type { AppConfig } from '../config.ts'
-import type { ServerEntry } from '../config-types.ts'
+import type { MailEndpoint, ServerEntry } from '../config-types.ts'
 import { type JmapDiscovery, savedDiscovery } from '../jmap/discovery.ts'
 import type { SessionAuth, SignInSession } from '../session-types.ts'
+import { type RecordName, SealedRecords } from '../vault/sealed-records.ts'
 import type { Vault } from '../vault/vault.ts'
-import { UnreadableFile, VaultFile } from '../vault/vault-file.ts'
-
-const SESSION_ID = /^[\w-]{43}$/
-/** Milliseconds. */
-const LONGEST_LIFE = 2_592_000_000
+import { olderSignIns } from './older-sign-ins.ts'
 
 /** Keeps the remembered sign-ins. */
 export interface SessionStore {
@@ -25,7 +21,9 @@ export interface SessionStore {
 /** Gives the entry of a saved "Other mail provider", or nothing when the policy no longer allows it. */
 type ResolveCustom = (record: ProviderSettings, username: string) => ServerEntry | undefined
 
-interface SavedSignIn {
+export interface SavedSignIn {
+  /** The secret that the browser's cookie holds: it stands in the encrypted text alone. */
+  id: string
   serverId: string
   custom?: ProviderSettings
   connectionId: string
@@ -34,6 +32,8 @@ interface SavedSignIn {
   csrf: string
   expires: number
   remember: true
+  /** The `wayTo` its server when it was saved. */
+  way: string
 }
 
 export function sessionStore(
@@ -42,89 +42,69 @@ export function sessionStore(
   now: () => number,
   resolveCustom: ResolveCustom,
 ): SessionStore {
-  const files = new SignInFiles(vault, config)
-  const serverOf = ({ serverId, custom, jmap }: SavedSignIn) => {
+  const records = vault.store(
+    'sign-ins',
+    (directory, key) =>
+      new SealedRecords<SavedSignIn>(directory, key, {
+        label: 'sign-in-2',
+        accept: (saved) => (object(saved) ? (saved as unknown as SavedSignIn) : undefined),
+        failed: (cause) => new Error('Remembered sign-ins cannot be read or saved', { cause }),
+      }),
+  )
+  const serverOf = ({ serverId, custom, jmap }: Omit<SavedSignIn, 'way'>) => {
     const configured = () => config.servers.find(({ id }) => id === serverId)
     const server = custom ? resolveCustom(custom, jmap.username) : configured()
     return server?.id === serverId ? server : undefined
   }
   return {
     load() {
+      for (const { saved, taken } of olderSignIns(vault, config)) {
+        const server = serverOf(saved)
+        if (!server) continue
+        records.write(name(saved.id), { ...saved, way: wayTo(server, saved.auth) })
+        taken()
+      }
+      records.prune(({ expires }) => expires <= now())
       const sessions = new Map<string, SignInSession>()
-      files.takeOverList()
-      for (const { id, ...saved } of files.all()) {
-        const server = SESSION_ID.test(id) && saved.expires > now() ? serverOf(saved) : undefined
-        if (server) sessions.set(id, restored(saved, server))
-        else files.of(id).delete()
+      for (const { content } of records.list().records) {
+        const server = serverOf(content)
+        // Any other waits until its server is as it was, or its time is over.
+        if (server && wayTo(server, content.auth) === content.way) sessions.set(content.id, restored(content, server))
       }
       return sessions
     },
-    save: (id, session) => files.of(id).write({ id, ...savedForm(session) }),
-    remove: (id) => files.of(id).delete(),
+    save: (id, session) => void records.write(name(id), savedForm(id, session)),
+    remove: (id) => records.delete(name(id)),
   }
 }
 
-interface SavedRow extends SavedSignIn {
-  /** The secret that the browser's cookie holds: it stands in the encrypted text alone. */
-  id: string
+/** They all lie together: a browser names nothing but the id. */
+function name(id: string): RecordName {
+  return { owner: [], id }
 }
 
-/** One file for each remembered sign-in, which opens only under the configuration that wrote it. */
-export class SignInFiles {
-  readonly #directory: string
-  readonly #file: (path: string) => VaultFile
-  /** Where they all stood once. */
-  readonly #list: VaultFile
-
-  constructor(vault: Vault, config: AppConfig) {
-    const binding = hash('sha256', JSON.stringify(config), 'buffer')
-    const { directory, file } = vault.store('sign-ins', (directory, key) => {
-      mkdirSync(directory, { recursive: true, mode: 0o700 })
-      return { directory, file: (path: string) => new VaultFile(path, key, binding) }
-    })
-    this.#directory = directory
-    this.#file = file
-    this.#list = vault.store('sessions', file)
-  }
-
-  of(id: string): VaultFile {
-    return this.#file(join(this.#directory, hash('sha256', id)))
-  }
-
-  /** Those that open. Others wait for their configuration to come back, for as long as they could have lasted. */
-  all(): SavedRow[] {
-    return readdirSync(this.#directory).flatMap((name) => {
-      const path = join(this.#directory, name)
-      const row = readable<SavedRow>(this.#file(path))
-      if (!row && Date.now() - statSync(path).mtimeMs > LONGEST_LIFE) this.#file(path).delete()
-      return row ?? []
-    })
-  }
-
-  isEmpty(): boolean {
-    return readdirSync(this.#directory).length === 0
-  }
-
-  takeOverList(): void {
-    const rows = readable<[string, SavedSignIn][]>(this.#list)
-    if (!Array.isArray(rows)) return
-    for (const [id, saved] of rows) this.of(id).write({ id, ...saved })
-    this.#list.delete()
-  }
+/**
+ * Names where a password or token goes and how it is proven there. A sign-in is used only while this is the same, so
+ * anything more in here signs people out.
+ */
+function wayTo(server: ServerEntry, { kind }: SessionAuth): string {
+  const { sessionUrl, allowedOrigins, allowLoopbackHttp, emailDomain, imap, smtp, password, oauth } = server
+  const means =
+    kind === 'password' ? password === true : oauth && [oauth.issuer, oauth.metadataUrl, oauth.clientId, oauth.scope]
+  const way = [sessionUrl, allowedOrigins.toSorted(), allowLoopbackHttp, emailDomain, side(imap), side(smtp), means]
+  return hash('sha256', JSON.stringify(way))
 }
 
-/** The content of a file; nothing when there is none or it does not open. One that cannot be read at all stops the start. */
-function readable<Content>(file: VaultFile): Content | undefined {
-  try {
-    return file.read() as Content | undefined
-  } catch (error) {
-    if (error instanceof UnreadableFile) return undefined
-    throw error
-  }
+function side(endpoint: MailEndpoint | undefined) {
+  if (!endpoint) return null
+  const { host, port, security, tls = {} } = endpoint
+  const trusted = 'certificate' in tls ? [tls.certificate] : [tls.caFile, tls.serverName]
+  return [host, port, security, ...trusted]
 }
 
-function savedForm({ server, jmap, auth, csrf, expires, connectionId }: SignInSession): SavedSignIn {
+function savedForm(id: string, { server, jmap, auth, csrf, expires, connectionId }: SignInSession): SavedSignIn {
   return {
+    id,
     serverId: server.id,
     ...(server.custom && { custom: customRecord(server) }),
     connectionId,
@@ -133,6 +113,7 @@ function savedForm({ server, jmap, auth, csrf, expires, connectionId }: SignInSe
     csrf,
     expires,
     remember: true,
+    way: wayTo(server, auth),
   }
 }
 

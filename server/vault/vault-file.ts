@@ -1,9 +1,5 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-
-const CIPHER = 'aes-256-gcm'
-const NONCE = 12
-const TAG = 16
+import { open, seal } from './seal.ts'
 
 /** A vault file that does not open: damaged, moved, or written under another key or binding. */
 export class UnreadableFile extends Error {}
@@ -43,20 +39,6 @@ export class VaultFile {
   }
 }
 
-function seal(key: Buffer, binding: Uint8Array, content: Uint8Array): Buffer {
-  const nonce = randomBytes(NONCE)
-  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(binding)
-  const sealed = [cipher.update(content), cipher.final()]
-  return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed])
-}
-
-/** Throws for anything but what `seal` made with the same key and binding. */
-function open(key: Buffer, binding: Uint8Array, file: Uint8Array): Buffer {
-  const decipher = createDecipheriv(CIPHER, key, file.subarray(0, NONCE), { authTagLength: TAG })
-  decipher.setAAD(binding).setAuthTag(file.subarray(NONCE, NONCE + TAG))
-  return Buffer.concat([decipher.update(file.subarray(NONCE + TAG)), decipher.final()])
-}
-
 /** A reader, or a restart after a crash, finds the old content or the new, never a part. */
 export function replaceFile(path: string, content: Uint8Array): void {
   const temporary = `${path}.tmp`
@@ -71,7 +53,8 @@ export function replaceFile(path: string, content: Uint8Array): void {
   }
 }
 
-function readExisting(path: string): Buffer | undefined {
+/** The bytes of a file; nothing when there is none. */
+export function readExisting(path: string): Buffer | undefined {
   try {
     return readFileSync(path)
   } catch (error) {

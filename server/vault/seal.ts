@@ -1,0 +1,25 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+
+const CIPHER = 'aes-256-gcm'
+const NONCE = 12
+const TAG = 16
+
+/** Encrypts bytes. The binding says what they are for: they open with the same one only. */
+export function seal(key: Uint8Array, binding: string | Uint8Array, content: Uint8Array): Buffer {
+  const nonce = randomBytes(NONCE)
+  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(binding))
+  const sealed = [cipher.update(content), cipher.final()]
+  return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed])
+}
+
+/** Throws for anything but what `seal` made with the same key and binding. */
+export function open(key: Uint8Array, binding: string | Uint8Array, sealed: Uint8Array): Buffer {
+  const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE), { authTagLength: TAG })
+  decipher.setAAD(Buffer.from(binding)).setAuthTag(sealed.subarray(NONCE, NONCE + TAG))
+  return Buffer.concat([decipher.update(sealed.subarray(NONCE + TAG)), decipher.final()])
+}
+
+/** Another one each time that something is sealed. */
+export function sealOf(sealed: Uint8Array): string {
+  return Buffer.from(sealed.subarray(0, NONCE)).toString('hex')
+}

@@ -1,0 +1,78 @@
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { SealedRecords } from './sealed-records.ts'
+
+let directory: string
+beforeEach(() => {
+  directory = mkdtempSync(join(tmpdir(), 'tavro-records-'))
+})
+afterEach(() => rmSync(directory, { recursive: true, force: true }))
+
+function records(key = 1) {
+  return new SealedRecords<{ text: string }>(directory, Buffer.alloc(32, key), {
+    label: 'notes-1',
+    largest: 100,
+    accept: (content) => content as { text: string },
+    failed: () => new Error('no storage'),
+  })
+}
+
+const ada = { owner: ['mail.test', 'ada'], id: 'first' }
+const ben = { owner: ['mail.test', 'ben'], id: 'first' }
+
+test('each owner finds the own records, and the files tell nothing', () => {
+  records().write(ada, { text: 'secret' })
+  records().write({ ...ada, id: 'second' }, { text: 'more' })
+  records().write(ben, { text: 'other' })
+  expect(records().read(ben)?.content).toEqual({ text: 'other' })
+  expect(records().list(ada.owner).records).toHaveLength(2)
+  expect(records().list().records).toHaveLength(3)
+  records().delete(ada)
+  expect(records().read(ada)).toBeUndefined()
+  const files = readdirSync(directory).map((name) => name + readFileSync(join(directory, name)))
+  expect(files.join()).not.toMatch(/ada|ben|first|secret|other/)
+})
+
+test('a write that names its revision fails when another one came first', () => {
+  const first = records().writeIf(ada, undefined, { text: 'one' })
+  expect(records().writeIf(ada, undefined, { text: 'two' })).toBeUndefined()
+  expect(records().read(ada)).toEqual({ content: { text: 'one' }, revision: first })
+  expect(records().writeIf(ada, first, { text: 'one' })).not.toBe(first)
+  expect(records().writeIf(ada, first, { text: 'two' })).toBeUndefined()
+  expect(records().read(ada)?.content.text).toBe('one')
+})
+
+test('what does not open is told, and never deleted', () => {
+  records().write(ada, { text: 'kept' })
+  const [file] = readdirSync(directory)
+  copyFileSync(
+    join(directory, file!),
+    join(
+      directory,
+      file!.replace(/^./, (digit) => (digit === '0' ? '1' : '0')),
+    ),
+  )
+  expect(records().list()).toMatchObject({ records: [{}], unreadable: 1 })
+  expect(() => records(2).read(ada)).toThrow('no storage')
+  expect(records(2).prune(() => true)).toEqual({ removed: 0, unreadable: 2 })
+  expect(records().prune(() => true)).toEqual({ removed: 1, unreadable: 1 })
+  expect(() => records().write(ada, { text: 'x'.repeat(100) })).toThrow('no storage')
+})
+
+test('plain bytes go with their record', async () => {
+  records().write(ada, { text: 'a file' })
+  const bytes = Buffer.alloc(4 * 1024 * 1024, 'part')
+  await records().writePart(ada, 4194304, bytes)
+  expect(bytes.equals(await records().readPart(ada, 4194304))).toBe(true)
+  await expect(records().readPart(ada, 0)).rejects.toThrow('no storage')
+  records().delete(ada)
+  // A new record under the same name has none of them, at once.
+  records().write(ada, { text: 'another file' })
+  await expect(records().readPart(ada, 4194304)).rejects.toThrow('no storage')
+  await expect.poll(() => readdirSync(directory)).toHaveLength(1)
+  await records().writePart(ben, 0, bytes)
+  records().prune(() => false)
+  await expect.poll(() => readdirSync(directory)).toHaveLength(1)
+})
