@@ -72,16 +72,32 @@ describe('a card', () => {
     expect(await read(ann, id, ['emails', 'phones'])).toEqual({ id, emails: { e: { address: 'b@x.org' } } })
   })
 
-  test("loses a phone's own labels when its entries are replaced without what is kept beside them", async () => {
-    const convertedProperties = { 'phones/k1/label': { name: 'x-ablabel', parameters: { group: 'item1' } } }
-    const phones = { k1: { number: '1', label: 'Boat' }, k2: { number: '2' } }
-    const { ids } = await create(ann, { c: { ...inBook, uid: 'u', phones, vCard: { convertedProperties } } })
-    const { id } = ids.c!
-    await ann.call('ContactCard/set', { update: { [id]: { phones, vCard: {} } } })
-    expect((await read(ann, id)).phones).toEqual(phones)
-    await ann.call('ContactCard/set', { update: { [id]: { vCard: { convertedProperties } } } })
-    await ann.call('ContactCard/set', { update: { [id]: { phones } } })
-    expect((await read(ann, id)).phones).toEqual({ k1: { number: '1' }, k2: { number: '2' } })
+  test('loses more than its first phone when its phones are written without it', async () => {
+    const line = (group: string) => ({ name: 'x-ablabel', parameters: { group } })
+    const convertedProperties = { 'phones/k1/label': line('item1'), 'phones/k2/label': line('item2') }
+    const phones = { k1: { number: '1', label: 'Boat' }, k2: { number: '2', label: 'Shed' }, k3: { number: '3' } }
+    const card = { ...inBook, phones, vCard: { convertedProperties } }
+    const { ids } = await create(ann, { whole: { ...card, uid: 'u' }, single: { ...card, uid: 'v' } })
+    const [whole, single] = [ids.whole!.id, ids.single!.id]
+    const { k1, ...rest } = phones
+    await ann.call('ContactCard/set', { update: { [whole]: { phones: rest }, [single]: { 'phones/k1': null } } })
+    expect((await read(ann, whole)).phones).toEqual({ k3: phones.k3 })
+    expect((await read(ann, single)).phones).toEqual(rest)
+    await ann.call('ContactCard/set', { update: { [single]: { phones: { ...rest, k1 }, vCard: {} } } })
+    expect((await read(ann, single)).phones).toEqual({ ...rest, k1 })
+  })
+
+  test('has its address in three when a zone and a place stood beside it', async () => {
+    const convertedProperties = { 'addresses/k1/coordinates': { name: 'geo' }, 'addresses/k1/timeZone': { name: 'tz' } }
+    const street = { components: [{ kind: 'name', value: 'Lake 5' }] }
+    const addresses = { k1: { ...street, coordinates: '50.9;6.9', timeZone: 'Etc/GMT-1' } }
+    const { ids } = await create(ann, { c: { ...inBook, uid: 'u', addresses, vCard: { convertedProperties } } })
+    const split = {
+      k1: { timeZone: 'Etc/GMT-1' },
+      k2: { coordinates: '50.9;6.9' },
+      'k1-3': { ...street, isOrdered: true },
+    }
+    expect((await read(ann, ids.c!.id)).addresses).toEqual(split)
   })
 })
 
@@ -107,6 +123,11 @@ test('a shared address book opens just itself, with the rights given', async () 
     updated: { [ids.open!.id]: null },
     notUpdated: { [ids.both!.id]: { type: 'forbidden' } },
   })
+  const destroy = [ids.open!.id]
+  const remove = () => bob.call('ContactCard/set', { accountId, destroy })
+  expect(await remove()).toMatchObject({ notDestroyed: { [destroy[0]!]: { type: 'forbidden' } } })
+  await share({ mayRead: true, mayWrite: true, mayDelete: true })
+  expect(await remove()).toMatchObject({ destroyed: destroy })
   await bob.call('AddressBook/set', { accountId, update: { b: { name: "Ann's" } } })
   const nameFor = async (client: TestClient) =>
     (await client.call<{ list: JsonObject[] }>('AddressBook/get', { accountId, ids: ['b'] })).list[0]!.name

@@ -88,7 +88,7 @@ export class Contacts {
   }
 
   /** A card that lies in a hidden book too is nobody's to change but the owner's. */
-  mayWrite(card: Pick<ContactCard, 'addressBookIds'>, user: Account): boolean {
-    return [...card.addressBookIds].every((id) => this.may(this.books.get(id)!, user, 'mayWrite'))
+  mayChange({ addressBookIds }: Pick<ContactCard, 'addressBookIds'>, user: Account, right: AddressBookRight): boolean {
+    return [...addressBookIds].every((id) => this.may(this.books.get(id)!, user, right))
   }
 }

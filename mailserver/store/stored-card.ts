@@ -1,4 +1,5 @@
 import { invalidProperties } from '../../server/jmap-host/errors.ts'
+import { unescapePointer } from '../../server/jmap-host/references.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 
 const texts = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
@@ -29,11 +30,7 @@ export function storedCard(given: JsonObject): JsonObject {
   const card = Object.fromEntries(Object.entries(given).filter(([name, value]) => isKept(name, value)))
   const isDerived = !object(card.name) || typeof card.name.full !== 'string'
   const name = storedName(object(card.name) ? card.name : {})
-  const addresses = mapped(withSplitAddresses(card), ({ components = [], ...address }) => ({
-    ...address,
-    components,
-    ...(Array.isArray(components) && components.length > 0 ? { isOrdered: true } : {}),
-  }))
+  const { addresses, vCard: split } = withSplitAddresses(card)
   const organizations = entriesOf(card.organizations)
   const titles = mapped(card.titles, ({ kind = 'title', ...title }) => ({
     ...(kind === 'role' && organizations.length === 1 ? { organizationId: organizations[0]![0] } : {}),
@@ -41,7 +38,7 @@ export function storedCard(given: JsonObject): JsonObject {
     kind,
   }))
   const services = entriesOf(card.onlineServices).filter(([, { uri }]) => typeof uri === 'string')
-  const vCard = storedExtras(card.vCard, isDerived && name.components !== undefined)
+  const vCard = storedExtras(split, isDerived && name.components !== undefined)
   return withoutUndefined({
     ...wholeSeconds(card),
     name,
@@ -50,6 +47,15 @@ export function storedCard(given: JsonObject): JsonObject {
     onlineServices: services.length > 0 ? Object.fromEntries(services) : undefined,
     vCard,
   })
+}
+
+/** How the parts of a card were written that it still has. */
+function stillThere(converted: JsonObject, card: JsonObject): JsonObject {
+  const valueAt = (path: string) => {
+    const steps = path.split('/').map((step) => unescapePointer(step))
+    return steps.reduce<unknown>((inner, step) => (object(inner) ? inner[step] : undefined), card)
+  }
+  return Object.fromEntries(Object.entries(converted).filter(([path]) => valueAt(path) !== undefined))
 }
 
 function isKept(name: string, value: unknown): boolean {
@@ -94,19 +100,39 @@ function storedExtras(given: unknown, hasDerivedName: boolean): JsonObject | und
  * A zone or a place on earth that once stood in a line of its own does so again, as an address of its own, when a card
  * is written with what tells how it was read.
  */
-function withSplitAddresses({ addresses, vCard }: JsonObject): JsonObject {
+function withSplitAddresses(card: JsonObject): { addresses: JsonObject | undefined; vCard: unknown } {
+  const { addresses, vCard } = card
+  const converted = { ...convertedOf(vCard) }
   const split: JsonObject = {}
+  const add = (address: JsonObject, own?: string) => {
+    const place = Object.keys(split).length + 1
+    const id = own === undefined ? `k${place}` : Object.hasOwn(split, own) ? `${own}-${place}` : own
+    split[id] = address
+    return id
+  }
   for (const [id, address] of entriesOf(addresses)) {
-    const rest = { ...address }
-    for (const member of ['timeZone', 'coordinates']) {
-      const isOwnLine = object(convertedOf(vCard)[`addresses/${id}/${member}`]) && Object.keys(rest).length > 1
-      if (!isOwnLine || rest[member] === undefined) continue
-      split[`${id}-${member}`] = { [member]: rest[member] }
+    const { components = [], ...rest }: JsonObject = address
+    const lines = ['timeZone', 'coordinates'].flatMap((member) => {
+      const { [`addresses/${id}/${member}`]: told } = converted
+      delete converted[`addresses/${id}/${member}`]
+      return told === undefined || rest[member] === undefined ? [] : [{ member, told }]
+    })
+    for (const { member, told } of lines) {
+      const own = add({ [member]: rest[member] })
+      converted[`addresses/${own}/${member}`] = told
       delete rest[member]
     }
-    split[id] = rest
+    const isOrdered = Array.isArray(components) && components.length > 0
+    if (lines.length > 0 && !isOrdered && Object.keys(rest).length === 0) continue
+    add({ ...rest, components, ...(isOrdered ? { isOrdered } : {}) }, id)
   }
-  return split
+  return {
+    addresses: Object.keys(split).length > 0 ? split : undefined,
+    vCard: {
+      ...(object(vCard) ? vCard : {}),
+      convertedProperties: stillThere(converted, { ...card, addresses: split }),
+    },
+  }
 }
 
 function convertedOf(vCard: unknown): JsonObject {
@@ -114,20 +140,29 @@ function convertedOf(vCard: unknown): JsonObject {
 }
 
 /**
- * A label that a phone wrote is a row of its own, joined to its entry by how the vCard was read. Where a map of entries
- * is replaced and that is not told anew, the labels of the new entries are lost.
+ * A label that a phone wrote is a row of its own, which is put back by its order and not by the id of its entry. Where a
+ * patch writes a whole map, an entry takes the place of one that has gone, and is lost with it.
  */
-export function withLostLabels(card: JsonObject, patch: JsonObject): JsonObject {
-  if ('vCard' in patch) return card
+export function withMovedLabels(card: JsonObject, before: JsonObject, patch: JsonObject): JsonObject {
   const converted = convertedOf(card.vCard)
-  const labelled = new Set(
-    Object.keys(converted)
-      .filter((path) => path.endsWith('/label'))
-      .map((path) => path.split('/')[0]!),
+  const moved = Object.keys(patch).flatMap((name) => {
+    const labelled = entriesOf(before[name]).filter(([id]) => Object.hasOwn(converted, `${name}/${id}/label`))
+    return labelled.length > 0 ? [[name, movedLabels(entriesOf(card[name]), labelled)]] : []
+  })
+  return { ...card, ...Object.fromEntries(moved) }
+}
+
+function movedLabels(entries: [string, JsonObject][], labelled: [string, JsonObject][]): JsonObject {
+  const isThere = ([id]: [string, JsonObject]) => entries.some(([other]) => other === id)
+  const left = labelled.filter(isThere)
+  const places = entries.map(([id]) => id).filter((id) => left.some(([other]) => other === id))
+  const lost = labelled.flatMap((entry, place) => (isThere(entry) ? [] : (labelled[place + 1]?.[0] ?? [])))
+  return Object.fromEntries(
+    entries.flatMap(([id, entry]) => {
+      const [other, { label }] = left[places.indexOf(id)] ?? [id, entry]
+      return lost.includes(id) ? [] : [[id, other === id ? entry : { ...entry, label }]]
+    }),
   )
-  const replaced = Object.keys(patch).filter((name) => labelled.has(name))
-  const stripped = replaced.map((name) => [name, mapped(card[name], ({ label: _, ...entry }) => entry)])
-  return withoutUndefined({ ...card, ...Object.fromEntries(stripped) })
 }
 
 function entriesOf(map: unknown): [string, JsonObject][] {

@@ -7,9 +7,9 @@ import { pointerPatched } from '../protocol/pointer-patch.ts'
 import { page, queryChanges } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
-import type { ContactCard } from '../store/contacts.ts'
+import type { AddressBookRight, ContactCard } from '../store/contacts.ts'
 import { readBlob } from '../store/read-blob.ts'
-import { cardProperties, storedCard, withLostLabels } from '../store/stored-card.ts'
+import { cardProperties, storedCard, withMovedLabels } from '../store/stored-card.ts'
 import { parseVcard } from '../vcard/parse.ts'
 import { queryCards } from './contact-query.ts'
 
@@ -77,10 +77,10 @@ function setCards(args: JsonObject, context: Context): JsonObject {
   const account = accountOf(args, context)
   const { contacts } = account
   const { user } = context
-  const find = (id: string) => {
+  const find = (id: string, right: AddressBookRight) => {
     const card = contacts.cards.get(id)
     if (!card || !contacts.mayRead(card, user)) throw new SetError('notFound', 'No such card.')
-    if (!contacts.mayWrite(card, user)) throw new SetError('forbidden', 'You may not change this card.')
+    if (!contacts.mayChange(card, user, right)) throw new SetError('forbidden', 'You may not change this card.')
     return card
   }
   return setObjects(args, context, account, {
@@ -93,19 +93,20 @@ function setCards(args: JsonObject, context: Context): JsonObject {
       return { id: contacts.addCard(bookIds, content).id }
     },
     update: (id, patch) => {
-      const card = find(id)
+      const card = find(id, 'mayWrite')
       const before = { ...card.content, addressBookIds: propertyOf(card, 'addressBookIds') }
       const { addressBookIds, ...given } = pointerPatched(before, patch)
       for (const name of ['created', 'updated', 'prodId']) if (patch[name] === null) given[name] = null
       if (given.uid !== card.content.uid) throw invalidProperties('A uid cannot change.', 'uid')
       const bookIds = checkedBooks(account, user, addressBookIds)
       checkUid(account, id, bookIds, given.uid)
-      card.content = withLostLabels(storedCard(given), patch)
+      card.content = storedCard(withMovedLabels(given, card.content, patch))
       card.addressBookIds = bookIds
       contacts.cards.changed(id)
       return undefined
     },
-    destroy: (id) => contacts.cards.remove(find(id).id),
+    // Not only the standard's right to write.
+    destroy: (id) => contacts.cards.remove(find(id, 'mayDelete').id),
   })
 }
 
@@ -114,7 +115,7 @@ function checkedBooks({ contacts }: Account, user: Account, given: unknown): Set
   if (ids.size === 0 || [...ids].some((id) => !contacts.books.get(id))) {
     throw invalidProperties('A card needs an address book.', 'addressBookIds')
   }
-  if (!contacts.mayWrite({ addressBookIds: ids }, user)) {
+  if (!contacts.mayChange({ addressBookIds: ids }, user, 'mayWrite')) {
     throw new SetError('forbidden', 'You may not write to this address book.')
   }
   return ids

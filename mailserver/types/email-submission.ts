@@ -25,6 +25,8 @@ const defaults = [
 const day = 24 * 60 * 60 * 1000
 /** Whatever the session promises. */
 const longestHold = 7 * day
+/** Ends of addresses that exist only by a slip of the fingers: the server refuses the letter for one of them. */
+const NOWHERE = /\.(con|cmo|nte|ogr)$/i
 
 export const emailSubmission: DataType = {
   name: 'EmailSubmission',
@@ -159,6 +161,8 @@ function submit(given: JsonObject, account: Account, { store }: Context): Submis
   }
   if (addressesIn(message, 'From').length === 0) throw new SetError('invalidEmail', 'The message names no sender.')
   if (used.rcptTo.length === 0) throw new SetError('noRecipients', 'The message is to nobody.')
+  const impossible = used.rcptTo.find(({ email }) => NOWHERE.test(email))
+  if (impossible) throw invalidProperties(`Invalid recipient address: ${impossible.email}`, 'envelope')
   const now = store.clock.now()
   const sendAt = sendTime(used.mailFrom.parameters, now)
   // Recipients that are refused do not fail the creation: who asks for the status learns of them, nobody else.
