@@ -1,7 +1,7 @@
 import { ApiError } from './request.ts'
 
 /** Whether a failure proves that nothing was written. `again`: an earlier try of the same request is still open. */
-type Settles = (failure: ApiError, again: boolean) => boolean
+export type Settles = (failure: ApiError, again: boolean) => boolean
 
 /** For writes whose refusals are known by their codes; any other failure leaves the outcome open. */
 export function settledBy(codes: readonly string[]): Settles {

@@ -1,19 +1,17 @@
 import { useState } from 'react'
 import type { CalendarItem } from '../../../shared/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
+import { isChosen } from '../../api/write-in-turn.ts'
 import { calendarForNew, isWritable } from '../../events/calendar-rights.ts'
-import { Alert } from '../../ui/Alert.tsx'
-import { Confirmation } from '../../ui/Confirmation.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
-import { ProgressLine } from '../../ui/ProgressLine.tsx'
+import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useForm } from '../../ui/use-form.ts'
-import { useTask } from '../../ui/use-task.ts'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { ImportList } from './ImportList.tsx'
-import { type ImportRow, importSelectedEntries, isChosen, reviewImportFile } from './import-run.ts'
+import { type ImportRow, importSelectedEntries, reviewImportFile } from './import-run.ts'
 import './calendar-import.css'
 
 interface CalendarImportDialogProps {
@@ -27,80 +25,40 @@ interface CalendarImportDialogProps {
   onChanged(): void
 }
 
-type Phase = 'preview' | 'import'
-
 /** Brings events and tasks in from a file: first they are looked at, then the chosen ones are written one by one. */
 export function CalendarImportDialog(props: CalendarImportDialogProps) {
   const { source, account, calendars, calendarId, onClose, onChanged } = props
   const { clock } = useWorkspace().surroundings
   const form = useForm({ calendarId: calendarForNew(calendars, calendarId) ?? '', reminders: false })
   const [fileName, setFileName] = useState('')
-  const [rows, setRows] = useState<ImportRow[]>([])
-  const [phase, setPhase] = useState<Phase>('preview')
-  const [status, setStatus] = useState('')
-  const [asking, setAsking] = useState(false)
-  const { busy, pausing, progress, error, run, pause, cancel } = useTask()
-
-  const chosen = rows.filter(isChosen).length
-  const unconfirmed = rows.some((row) => row.status === 'failed')
+  const run = useReviewedRun<ImportRow>(clock, 'Preview cancelled.')
   // One file goes into one calendar, over as many runs as it takes.
-  const begun = phase === 'import'
-  const telling = { clock, tell: setStatus, show: setRows }
+  const { rows, busy, begun, chosen } = run
 
-  const review = async ([file]: File[]) => {
-    setRows([])
+  const review = ([file]: File[]) => {
     setFileName(file!.name)
-    const reviewed = await run(
-      (stop, advance) => reviewImportFile(source, account, file!, { ...telling, stop, advance }),
-      'The file could not be reviewed.',
-    )
-    if (!reviewed) setStatus((now) => (now === CANCELLED ? now : ''))
+    return run.review((telling) => reviewImportFile(source, account, file!, telling), 'The file could not be reviewed.')
   }
   const start = async () => {
-    setPhase('import')
-    await run(
-      (stop, advance) => importSelectedEntries(source, account, form.values, rows, { ...telling, stop, advance }),
+    await run.write(
+      (telling) => importSelectedEntries(source, account, form.values, rows, telling),
       'Entries could not be imported.',
     )
     onChanged()
   }
-  const stop = () => {
-    if (begun) return pause()
-    cancel()
-    setStatus(CANCELLED)
-  }
-  const close = () => (unconfirmed ? setAsking(true) : onClose())
-  const footer = () => {
-    if (asking)
-      return (
-        <Confirmation
-          label="Unconfirmed entries"
-          question="Some entries could not be confirmed. Keep the original file and review your calendar before starting another import."
-        >
-          <button type="button" onClick={() => setAsking(false)}>
-            Keep reviewing
-          </button>
-          <button type="button" className="danger" onClick={onClose}>
-            Close and review calendar
-          </button>
-        </Confirmation>
-      )
-    return (
-      <>
-        <ProgressLine
-          status={pausing ? 'Stopping after the current entry is checked...' : status}
-          progress={busy ? progress : undefined}
-          label={begun ? 'Calendar import progress' : 'Calendar review progress'}
-        />
-        {busy ? (
-          <button type="button" disabled={pausing} onClick={stop}>
-            Stop {begun ? 'after current entry' : 'preview'}
-          </button>
-        ) : (
-          <button type="button" onClick={close}>
-            Done
-          </button>
-        )}
+  return (
+    <RunDialog
+      area="BRING YOUR SCHEDULE TOGETHER"
+      title="Import calendar"
+      closeLabel="Close calendar import"
+      className={rows.length > 0 ? 'calendar-import reviewed' : 'calendar-import'}
+      run={run}
+      stop={begun ? 'Stop after current entry' : 'Stop preview'}
+      stopping="Stopping after the current entry is checked..."
+      progressLabel={begun ? 'Calendar import progress' : 'Calendar review progress'}
+      loss={run.open ? LOSS : undefined}
+      onClose={onClose}
+      actions={
         <button
           type="button"
           className="primary"
@@ -110,19 +68,7 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
         >
           {busy && begun ? 'Importing...' : `Import ${chosen || ''} ${chosen === 1 ? 'entry' : 'entries'}`}
         </button>
-      </>
-    )
-  }
-  return (
-    <Dialog
-      area="BRING YOUR SCHEDULE TOGETHER"
-      title="Import calendar"
-      closeLabel="Close calendar import"
-      className={rows.length > 0 ? 'calendar-import reviewed' : 'calendar-import'}
-      busy={busy}
-      holdsWork={(busy && begun) || unconfirmed}
-      onClose={close}
-      footer={footer()}
+      }
     >
       <div className="form">
         <p>Review an ICS calendar or JSON backup before adding events and tasks. Up to 5,000 entries and 16 MiB.</p>
@@ -146,13 +92,18 @@ export function CalendarImportDialog(props: CalendarImportDialogProps) {
         </p>
         <ReplacementNote count={rows.filter((row) => isChosen(row) && row.existing).length} />
       </div>
-      {rows.length > 0 && <ImportList rows={rows} disabled={busy} onChange={setRows} />}
-      {error && <Alert>{error}</Alert>}
-    </Dialog>
+      {rows.length > 0 && <ImportList rows={rows} disabled={busy} onChange={run.show} />}
+    </RunDialog>
   )
 }
 
-const CANCELLED = 'Preview cancelled.'
+const LOSS = {
+  label: 'Unconfirmed entries',
+  question:
+    'Some entries could not be confirmed. Keep the original file and review your calendar before starting another import.',
+  keep: 'Keep reviewing',
+  leave: 'Close and review calendar',
+}
 const ACCEPTED = '.ics,.json,text/calendar,application/json,application/jscalendar+json'
 
 interface DestinationsProps extends ReturnType<ReturnType<typeof useForm<{ calendarId: string }>>['text']> {

@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { type ImportRow, isChosen, isNew } from './import-run.ts'
+import { isChosen, isPending } from '../../api/write-in-turn.ts'
+import { type ImportRow, isNew } from './import-run.ts'
 
 interface ImportListProps {
   rows: ImportRow[]
@@ -61,16 +62,15 @@ interface ImportEntryProps {
 }
 
 function ImportEntry({ row, disabled, onSelect }: ImportEntryProps) {
-  const { record, selected, status, existing, error } = row
-  const isFixed = !('entry' in record) || status === 'imported' || (error !== undefined && status !== 'failed')
+  const { record, status, existing, error } = row
   return (
     <li className={status === 'ready' ? undefined : status}>
       <label>
         <input
           type="checkbox"
           aria-label={`${existing ? 'Replace' : 'Import'} ${record.title}`}
-          checked={selected}
-          disabled={disabled || isFixed}
+          checked={isChosen(row)}
+          disabled={disabled || !isPending(row)}
           onChange={({ target }) => onSelect(target.checked)}
         />
         <span>
@@ -89,7 +89,7 @@ function ImportEntry({ row, disabled, onSelect }: ImportEntryProps) {
 }
 
 function stateOf({ status, existing, error }: ImportRow): string {
-  if (status === 'imported') return 'Imported'
+  if (status === 'done') return 'Imported'
   if (existing) return `Already in your calendar: ${existing.title}. Select to replace its contents.`
   return error ? 'Needs attention' : 'New entry'
 }

@@ -1,18 +1,18 @@
 import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calendar-files.ts'
 import { afterLimit } from '../../api/after-limit.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { type FileRow, type ImportTelling, importInTurn } from '../../api/import-in-turn.ts'
+import { isChosen, type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
 /** One event or task of the file. */
-export interface ImportRow extends FileRow {
+export interface ImportRow extends ReviewedRow {
   record: CalendarImportRecord
   /** What the account has of the same identity. */
   existing?: ExistingEntry | null
 }
 
 type PreparedRecord = Extract<CalendarImportRecord, { entry: unknown }>
-type Telling = ImportTelling<ImportRow>
+type Telling = RunTelling<ImportRow>
 type Transfer = Pick<CalendarSource, 'prepareImport' | 'previewImport' | 'importEntry'>
 
 interface ImportOptions {
@@ -24,12 +24,8 @@ interface ImportOptions {
 const LARGEST_FILE = 16_777_216
 const BATCH = 10
 
-export function isNew({ record, existing, error, status }: ImportRow): boolean {
-  return 'entry' in record && !existing && !error && status !== 'imported'
-}
-
-export function isChosen({ record, selected, status }: ImportRow): boolean {
-  return 'entry' in record && selected && status !== 'imported'
+export function isNew({ existing, status }: ImportRow): boolean {
+  return status === 'ready' && !existing
 }
 
 /** Reads a file and looks for its entries in the account; nothing is written. */
@@ -70,7 +66,7 @@ async function reviewed(
   const reviews = items.values()
   return records.map((record) => {
     const review = 'entry' in record ? reviews.next().value! : { error: record.error }
-    const row: ImportRow = { record, selected: false, status: 'ready', ...review }
+    const row: ImportRow = { record, status: 'error' in review ? 'blocked' : 'ready', ...review }
     return { ...row, selected: isNew(row) }
   })
 }
@@ -83,20 +79,18 @@ export async function importSelectedEntries(
   before: ImportRow[],
   telling: Telling,
 ): Promise<void> {
-  const steps = {
-    isChosen,
-    nameOf: ({ record }: ImportRow) => record.title,
-    async write({ record, existing }: ImportRow) {
+  const steps: WriteSteps<ImportRow> = {
+    status: ({ record }, { done, total }) => `Importing ${done} of ${total}: ${record.title}`,
+    async send({ record, existing }) {
       const { entry } = record as PreparedRecord
       const mode = existing ? 'replace' : 'create'
       await source.importEntry(account, { entry, calendarId, mode, reminders, existing })
-      return {}
     },
     otherwise: 'Import could not be confirmed. Retry this entry to check it.',
     endsRun: () => true,
   }
-  const rows = await importInTurn(before, steps, telling)
-  const imported = rows.filter(({ status }) => status === 'imported').length
+  const rows = await writeInTurn(before, steps, telling)
+  const imported = rows.filter(({ status }) => status === 'done').length
   const isStopped = rows.some(isChosen)
   telling.tell(`${imported} imported.${isStopped ? ' Stopped. Remaining entries are still selected.' : ''}`)
 }

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { ContactAction, ContactEditorView, ContactSummary } from '../../../shared/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
-import { applyBulkChange, type BulkReview, reviewBulkChange } from './bulk-change.ts'
+import { TestClock } from '../../lib/test-clock.ts'
+import { applyBulkChange, type BulkRow, reviewBulkChange } from './bulk-change.ts'
 
 const { signal } = new AbortController()
 const selection = ['a', 'b', 'c'].map((id) => ({ id, name: id }) as ContactSummary)
@@ -36,22 +37,23 @@ function address(fails: string[] = []) {
   return { source, saved }
 }
 
-async function apply(source: ContactsSource, review: BulkReview): Promise<BulkReview> {
-  let last = review
-  await applyBulkChange(source, 'a', review, signal, (now) => {
+async function apply(source: ContactsSource, rows: BulkRow[]): Promise<BulkRow[]> {
+  let last = rows
+  const show = (now: BulkRow[]) => {
     last = now
-  })
+  }
+  await applyBulkChange(source, 'a', rows, { stop: signal, clock: new TestClock(), tell: () => {}, show })
   return last
 }
 
 test('a category is written for each contact that allows it, and again only where that failed', async () => {
   const { source, saved } = address(['CONTACT_UNCERTAIN'])
-  const review = await reviewBulkChange(source, 'a', selection, 'add-category', ' Crew ', signal)
-  expect(review.rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready'])
-  const first = await apply(source, review)
-  expect(first.rows.map(({ status }) => status)).toEqual(['failed', 'blocked', 'done'])
+  const { rows } = await reviewBulkChange(source, 'a', selection, 'add-category', ' Crew ', signal)
+  expect(rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready'])
+  const first = await apply(source, rows)
+  expect(first.map(({ status }) => status)).toEqual(['open', 'blocked', 'done'])
   const second = await apply(source, first)
-  expect(second.rows.map(({ status }) => status)).toEqual(['done', 'blocked', 'done'])
+  expect(second.map(({ status }) => status)).toEqual(['done', 'blocked', 'done'])
   expect(saved.map(({ id }) => id)).toEqual(['a', 'c', 'a'])
   expect(saved[0]).toEqual(saved[2])
 })
@@ -59,8 +61,8 @@ test('a category is written for each contact that allows it, and again only wher
 test('a group is written once, whatever books its members lie in', async () => {
   const { source, saved } = address()
   const group = [...selection, { id: 'g', name: 'g' } as ContactSummary]
-  const review = await reviewBulkChange(source, 'a', group, 'add-group', 'g', signal)
-  expect(review.rows.at(-1)).toMatchObject({ status: 'blocked', error: 'A group cannot contain itself.' })
-  await apply(source, review)
+  const { rows } = await reviewBulkChange(source, 'a', group, 'add-group', 'g', signal)
+  expect(rows.at(-1)).toMatchObject({ status: 'blocked', error: 'A group cannot contain itself.' })
+  await apply(source, rows)
   expect(saved).toEqual([{ kind: 'members', id: 'g', revision: 'r', members: ['ub', 'ua', 'uc'] }])
 })

@@ -1,6 +1,7 @@
 import type { AddressBookItem, ContactAction, ContactEditorView, ContactSummary } from '../../../shared/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { isSignInOver } from '../../api/request.ts'
+import { type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
 import { messageOf } from '../../lib/message-of.ts'
 
 export const BULK_LABELS = {
@@ -13,20 +14,10 @@ export const BULK_LABELS = {
 
 export type BulkKind = keyof typeof BULK_LABELS
 
-interface BulkRow {
+/** The members of a group are one action, which all rows share. */
+export interface BulkRow extends ReviewedRow<ContactAction> {
   id: string
   name: string
-  /** "blocked" was left out by the review and is never written. */
-  status: 'ready' | 'blocked' | 'done' | 'failed'
-  error?: string
-  /** What is written for this contact; a group is written once for all. */
-  action?: ContactAction
-}
-
-/** What was looked at, and is written exactly so. */
-export interface BulkReview {
-  rows: BulkRow[]
-  group?: { name: string; action: ContactAction }
 }
 
 type Source = Pick<ContactsSource, 'books' | 'editor' | 'save'>
@@ -35,6 +26,12 @@ const MOST_SELECTED = 200
 const MOST_CATEGORIES = 100
 const MOST_MEMBERS = 500
 const LONGEST_CATEGORY = 200
+
+interface BulkReview {
+  /** What is done with the contacts. */
+  title: string
+  rows: BulkRow[]
+}
 
 /** Reads each contact as it is now, and says what would be written. `value` is a category, or the id of a group. */
 export async function reviewBulkChange(
@@ -66,42 +63,37 @@ export async function reviewBulkChange(
       rows.push({ id, name, status: 'blocked', error: messageOf(error, 'This contact could not be checked.') })
     }
   }
-  if (!isGroup) return { rows }
+  const label = BULK_LABELS[kind]
+  if (!isGroup) return { title: category ? `${label}: ${category}` : label, rows }
   const group = await source.editor(accountId, value, signal)
-  return { rows, group: { name: group.name, action: membersAction(group, books, kind, uids) } }
-}
-
-/** Writes what is left of a review, telling of each step. Confirmed changes are never repeated. */
-export async function applyBulkChange(
-  source: Source,
-  accountId: string,
-  { rows: reviewed, group }: BulkReview,
-  stop: AbortSignal,
-  show: (review: BulkReview) => void,
-): Promise<void> {
-  let rows = reviewed
-  const pending = rows.filter(isPending)
-  const steps = group
-    ? [{ action: group.action, ids: pending.map(({ id }) => id) }]
-    : pending.map(({ id, action }) => ({ action: action!, ids: [id] }))
-  for (const { action, ids } of steps) {
-    if (stop.aborted || ids.length === 0) return
-    const settle = (changes: Pick<BulkRow, 'status' | 'error'>) => {
-      rows = rows.map((row) => (ids.includes(row.id) ? { ...row, ...changes } : row))
-      show({ rows, group })
-    }
-    try {
-      await source.save(accountId, action)
-      settle({ status: 'done', error: undefined })
-    } catch (error) {
-      settle({ status: 'failed', error: messageOf(error, 'This contact could not be checked.') })
-      if (isSignInOver(error)) return
-    }
+  const action = membersAction(group, books, kind, uids)
+  return {
+    title: `${label}: ${group.name}`,
+    rows: rows.map((row) => (row.status === 'ready' ? { ...row, action } : row)),
   }
 }
 
-export function isPending({ status }: BulkRow): boolean {
-  return status === 'ready' || status === 'failed'
+/** Writes what is left of a review. Confirmed changes are never repeated. */
+export async function applyBulkChange(
+  source: Source,
+  accountId: string,
+  reviewed: BulkRow[],
+  telling: RunTelling<BulkRow>,
+): Promise<void> {
+  const steps: WriteSteps<BulkRow> = {
+    status: () => 'Applying reviewed changes...',
+    send: (_, action) => source.save(accountId, action),
+    otherwise: 'This contact could not be checked.',
+    endsRun: isSignInOver,
+    follow: (rows, { action, status, error }) =>
+      rows.map((row) => (row.action === action ? { ...row, status, error } : row)),
+  }
+  const rows = await writeInTurn(reviewed, steps, telling)
+  telling.tell(
+    rows.some((row) => row.status === 'ready')
+      ? 'Stopped. Confirmed changes are kept; remaining contacts are still here.'
+      : 'Batch finished. Confirmed changes will be skipped on retry.',
+  )
 }
 
 function checkedCategory(value: string): string {

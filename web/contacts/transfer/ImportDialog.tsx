@@ -1,17 +1,16 @@
 import { type ReactNode, useState } from 'react'
+import { isChosen, isPending } from '../../api/write-in-turn.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
-import { Confirmation } from '../../ui/Confirmation.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
-import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useTask } from '../../ui/use-task.ts'
+import { RunDialog } from '../../ui/RunDialog.tsx'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { newContact } from '../editor/contact-form.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { type ImportRow, importRows, isImportable, previewFile } from './import-run.ts'
+import { type ImportRow, importRows, previewFile } from './import-run.ts'
 import './import-list.css'
 
 interface ImportDialogProps {
@@ -25,93 +24,53 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const { clock } = contacts.workspace.surroundings
   const { books, view } = useStore(contacts, (state) => state)
   const [bookId, setBookId] = useState(() => newContact(books, view.bookId, 'individual').addressBookIds[0] ?? '')
-  const [rows, setRows] = useState<ImportRow[]>([])
   const [fileName, setFileName] = useState('')
-  const [status, setStatus] = useState('')
-  const [imported, setImported] = useState(false)
-  const [asking, setAsking] = useState(false)
-  const { busy, pausing, error, run, pause, cancel } = useTask()
+  const run = useReviewedRun<ImportRow>(clock)
+  const { rows, busy, begun, chosen } = run
+  const replaced = rows.filter((row) => isChosen(row) && row.item?.existing).length
 
-  const importable = rows.filter(isImportable)
-  const unconfirmed = rows.some((row) => row.status === 'failed')
-  const replaced = importable.filter(({ item }) => item?.existing).length
-  const telling = (stop: AbortSignal) => ({ stop, clock, tell: setStatus, show: setRows })
-  const forget = () => {
-    setRows([])
-    setFileName('')
-    setStatus('')
-  }
-  const preview = async ([file]: File[]) => {
-    forget()
+  const preview = ([file]: File[]) => {
     setFileName(file!.name)
-    const read = await run(
-      (stop) => previewFile(source.transfer, accountId, file!, telling(stop)),
+    return run.review(
+      (telling) => previewFile(source.transfer, accountId, file!, telling),
       'The file could not be previewed.',
     )
-    if (!read) setStatus('')
   }
   const start = async () => {
-    setImported(true)
-    await run(
-      (stop) => importRows(source.transfer, accountId, bookId, rows, telling(stop)),
+    await run.write(
+      (telling) => importRows(source.transfer, accountId, bookId, rows, telling),
       'Contacts could not be imported.',
     )
     contacts.refresh()
   }
-  const close = () => (unconfirmed ? setAsking(true) : onClose())
 
   return (
-    <Dialog
+    <RunDialog
       title="Import / export contacts"
       closeLabel="Close contact transfer"
       className="contact-import"
-      busy={busy}
-      holdsWork={busy || unconfirmed}
-      onClose={close}
-      footer={
-        asking ? (
-          <Confirmation
-            label="Unconfirmed imports"
-            question="Some imports are unconfirmed. Keep this window open to retry safely with the same contact IDs. Closing discards this retry list."
+      run={run}
+      stop={begun ? 'Stop after current contact' : 'Cancel'}
+      stopping="Stopping after the current contact is confirmed..."
+      loss={run.open ? LOSS : undefined}
+      holdsWork={busy}
+      onClose={onClose}
+      actions={
+        rows.length > 0 && (
+          <button
+            type="button"
+            className="primary"
+            aria-busy={busy}
+            disabled={busy || !bookId || chosen === 0}
+            onClick={start}
           >
-            <button type="button" onClick={() => setAsking(false)}>
-              Keep retry list
-            </button>
-            <button type="button" className="danger" onClick={onClose}>
-              Close anyway
-            </button>
-          </Confirmation>
-        ) : (
-          <>
-            <StatusLine busy={busy}>
-              {pausing ? 'Stopping after the current contact is confirmed...' : status}
-            </StatusLine>
-            {busy ? (
-              <button type="button" disabled={pausing} onClick={imported ? pause : cancel}>
-                {imported ? 'Stop after current contact' : 'Cancel'}
-              </button>
-            ) : (
-              <button type="button" onClick={close}>
-                Done
-              </button>
-            )}
-            {rows.length > 0 && (
-              <button
-                type="button"
-                className="primary"
-                aria-busy={busy}
-                disabled={busy || !bookId || importable.length === 0}
-                onClick={start}
-              >
-                {imported ? 'Import / retry selected' : `Import ${importable.length} selected`}
-              </button>
-            )}
-          </>
+            {begun ? 'Import / retry selected' : `Import ${chosen} selected`}
+          </button>
         )
       }
     >
       <AccountLine />
-      {direction(busy || imported)}
+      {direction(busy || begun)}
       {rows.length === 0 && (
         <p>Preview a UTF-8 vCard 3.0 / 4.0 or JSContact JSON file. Up to 200 contacts and 10 MiB per file.</p>
       )}
@@ -119,14 +78,14 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         <select
           aria-label="Import into address book"
           value={bookId}
-          disabled={busy || imported}
+          disabled={busy || begun}
           onChange={(event) => setBookId(event.target.value)}
         >
           <NamedOptions of={books.filter(({ myRights }) => myRights.mayWrite)} />
         </select>
       </Field>
       <div className="button-row contact-import-file">
-        {!imported && (
+        {!begun && (
           <FileButton
             label="Contact file"
             accept=".vcf,.vcard,.json,text/vcard,application/json"
@@ -144,7 +103,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             New contacts are selected. Select an existing contact to replace it. Repeated UIDs in the file are skipped
             after the first entry.
           </p>
-          <ImportList rows={rows} disabled={busy} onChange={setRows} />
+          <ImportList rows={rows} disabled={busy} onChange={run.show} />
         </>
       )}
       {replaced > 0 && (
@@ -153,9 +112,16 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
           Fields absent from the file will be removed. Existing address-book memberships are kept.
         </Alert>
       )}
-      {error && <Alert>{error}</Alert>}
-    </Dialog>
+    </RunDialog>
   )
+}
+
+const LOSS = {
+  label: 'Unconfirmed imports',
+  question:
+    'Some imports are unconfirmed. Keep this window open to retry safely with the same contact IDs. Closing discards this retry list.',
+  keep: 'Keep retry list',
+  leave: 'Close anyway',
 }
 
 interface ImportListProps {
@@ -168,7 +134,7 @@ function ImportList({ rows, disabled, onChange }: ImportListProps) {
   return (
     <ul className="contact-import-list" aria-label="Contact import preview">
       {rows.map((row, index) => {
-        const { item, selected, duplicate, status, error, leftOut } = row
+        const { item, error, leftOut } = row
         const name = item?.name || `Contact ${index + 1}`
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: the contacts of a file keep their places
@@ -177,8 +143,8 @@ function ImportList({ rows, disabled, onChange }: ImportListProps) {
               <input
                 type="checkbox"
                 aria-label={`${item?.existing ? 'Replace' : 'Import'} ${name}`}
-                checked={selected}
-                disabled={disabled || !item || duplicate || status === 'imported'}
+                checked={isChosen(row)}
+                disabled={disabled || !isPending(row)}
                 onChange={({ target }) => onChange(rows.with(index, { ...row, selected: target.checked }))}
               />
               <span>
@@ -196,7 +162,7 @@ function ImportList({ rows, disabled, onChange }: ImportListProps) {
 }
 
 function stateOf({ item, status, duplicate }: ImportRow): string {
-  if (status === 'imported') return 'Imported'
+  if (status === 'done') return 'Imported'
   if (!item) return ''
   if (duplicate) return 'Duplicate UID in this file, skipped'
   if (item.existing) return `Existing: ${item.existing.name}`

@@ -2,14 +2,14 @@ import type { ContactImportResult, ContactPreviewItem } from '../../../shared/co
 import { text } from '../../../shared/json.ts'
 import { afterLimit } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-import { type FileRow, type ImportTelling, importInTurn } from '../../api/import-in-turn.ts'
 import { isSignInOver } from '../../api/request.ts'
+import { isChosen, type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
 type PreviewedContact = Extract<ContactPreviewItem, { card: unknown }>
 
 /** One contact of the file; without `item` it cannot be imported. */
-export interface ImportRow extends FileRow {
+export interface ImportRow extends ReviewedRow {
   item?: PreviewedContact
   /** An earlier contact of the file has the same uid. */
   duplicate?: true
@@ -17,15 +17,11 @@ export interface ImportRow extends FileRow {
   leftOut?: string[]
 }
 
-type Telling = ImportTelling<ImportRow>
+type Telling = RunTelling<ImportRow>
 type Transfer = ContactsSource['transfer']
 
 const LARGEST_FILE = 10_485_760
 const BATCH = 10
-
-export function isImportable({ item, selected, status, duplicate }: ImportRow): boolean {
-  return item !== undefined && selected && status !== 'imported' && !duplicate
-}
 
 /** Reads a file and looks at its contacts; nothing is written. */
 export async function previewFile(transfer: Transfer, accountId: string, file: File, telling: Telling): Promise<void> {
@@ -53,10 +49,11 @@ export async function previewFile(transfer: Transfer, accountId: string, file: F
 }
 
 function rowOf(item: ContactPreviewItem, before: ImportRow[]): ImportRow {
-  if (item.error !== undefined) return { selected: false, status: 'ready', error: item.error }
+  if (item.error !== undefined) return { selected: false, status: 'blocked', error: item.error }
   const { uid } = item.card
   const duplicate = text(uid) && before.some((row) => row.item?.card.uid === uid)
-  return { item, selected: !item.existing && !duplicate, status: 'ready', ...(duplicate && { duplicate: true }) }
+  if (duplicate) return { item, selected: false, status: 'blocked', duplicate }
+  return { item, selected: !item.existing, status: 'ready' }
 }
 
 /**
@@ -70,23 +67,20 @@ export async function importRows(
   before: ImportRow[],
   telling: Telling,
 ): Promise<void> {
-  const steps = {
-    isChosen: isImportable,
-    nameOf: ({ item }: ImportRow) => item!.name,
-    write: async ({ item }: ImportRow) => {
+  const steps: WriteSteps<ImportRow> = {
+    status: ({ item }, { done, total }) => `Importing ${done} of ${total}: ${item!.name}`,
+    async send({ item }, _, change) {
       const { leftOut } = await importOne(transfer, accountId, bookId, item!)
-      return { leftOut }
+      change({ leftOut })
     },
     otherwise: 'Import could not be confirmed. Retry this entry.',
     endsRun: isSignInOver,
   }
-  const rows = await importInTurn(before, steps, telling)
+  const rows = await writeInTurn(before, steps, telling)
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
-  const failed = count('failed') ? `, ${count('failed')} need attention` : ''
-  const left = rows.some((row) => isImportable(row) && row.status === 'ready')
-  telling.tell(
-    `${count('imported')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`,
-  )
+  const failed = count('open') ? `, ${count('open')} need attention` : ''
+  const left = rows.some((row) => isChosen(row) && row.status === 'ready')
+  telling.tell(`${count('done')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
 }
 
 function importOne(

@@ -1,0 +1,85 @@
+import { type ReactNode, useState } from 'react'
+import type { ReviewedRow } from '../api/write-in-turn.ts'
+import { Alert } from './Alert.tsx'
+import { Confirmation } from './Confirmation.tsx'
+import { Dialog } from './Dialog.tsx'
+import { ProgressLine } from './ProgressLine.tsx'
+import type { ReviewedRun } from './use-reviewed-run.ts'
+import './run-dialog.css'
+
+interface RunDialogProps {
+  area?: string
+  title: string
+  /** Names the close button: "Close calendar import". */
+  closeLabel: string
+  className?: string
+  run: ReviewedRun<ReviewedRow>
+  /** The button that ends what runs: "Stop after current entry". */
+  stop: string
+  /** Told until the present row has ended. */
+  stopping: string
+  /** The button that closes: "Done". */
+  close?: string
+  /** Names the bar that shows how far it is. */
+  progressLabel?: string
+  /** Asked before the list is closed while something would be lost with it. */
+  loss?: { label: string; question: string; keep: string; leave: string }
+  /** The browser asks before the page is left; it always does while rows are written, or something would be lost. */
+  holdsWork?: boolean
+  onClose(): void
+  /** The buttons that go on: the main one last. */
+  actions: ReactNode
+  children: ReactNode
+}
+
+/** The frame of a dialog in which a list is reviewed and then written row by row. */
+export function RunDialog(props: RunDialogProps) {
+  const { className = '', run, stop, stopping, close = 'Done', progressLabel, loss, holdsWork = false } = props
+  const { busy, begun, pausing, progress, error, status } = run
+  const [asking, setAsking] = useState(false)
+  const leave = () => (loss ? setAsking(true) : props.onClose())
+  return (
+    <Dialog
+      area={props.area}
+      title={props.title}
+      closeLabel={props.closeLabel}
+      className={`run-dialog ${className}`}
+      busy={busy}
+      holdsWork={holdsWork || (busy && begun) || loss !== undefined}
+      onClose={leave}
+      footer={
+        asking && loss ? (
+          <Confirmation label={loss.label} question={loss.question}>
+            <button type="button" onClick={() => setAsking(false)}>
+              {loss.keep}
+            </button>
+            <button type="button" className="danger" onClick={props.onClose}>
+              {loss.leave}
+            </button>
+          </Confirmation>
+        ) : (
+          <>
+            <ProgressLine
+              status={pausing ? stopping : status}
+              progress={busy ? progress : undefined}
+              label={progressLabel}
+            />
+            {busy ? (
+              <button type="button" disabled={pausing} onClick={run.stop}>
+                {stop}
+              </button>
+            ) : (
+              <button type="button" onClick={leave}>
+                {close}
+              </button>
+            )}
+            {props.actions}
+          </>
+        )
+      }
+    >
+      {props.children}
+      {error && <Alert>{error}</Alert>}
+    </Dialog>
+  )
+}
