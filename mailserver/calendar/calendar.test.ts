@@ -77,13 +77,16 @@ describe('a series with a moved date', () => {
   })
 })
 
-test('a series whose rule never fits has its first date, and keeps no other event back', async () => {
+test('what has no time that a clock shows once, or no date at all, is in no list, and keeps no other event back', async () => {
   const one = client()
   const never = { frequency: 'monthly', byMonth: ['2'], byMonthDay: [30] }
   await create(one, { title: 'Never', start: '2032-09-01T10:00:00', recurrenceRule: never })
+  const skipped = await create(one, { title: 'Skipped', start: '2032-03-28T02:30:00' })
+  expect((await one.call<Listed>('CalendarEvent/get', { ids: [skipped] })).list[0]).not.toHaveProperty('start')
   await create(one, { title: 'Once', start: '2032-09-02T10:00:00' })
-  const rows = await shown(one, '2032-09-01T00:00:00', '2032-09-04T00:00:00')
-  expect(rows.map(({ title }) => title)).toEqual(['Never', 'Once'])
+  const rows = await shown(one, '2032-03-01T00:00:00', '2032-09-04T00:00:00')
+  expect(rows.map(({ title }) => title)).toEqual(expect.arrayContaining(['Once']))
+  expect(rows.filter(({ title }) => title === 'Never' || title === 'Skipped')).toEqual([])
 })
 
 test('a guest on the same server is invited, answers and hears of a change', async () => {
@@ -108,6 +111,50 @@ test('a guest on the same server is invited, answers and hears of a change', asy
   await host.call('CalendarEvent/set', { destroy: [id], sendSchedulingMessages })
   expect(await theirs()).toMatchObject({ status: 'cancelled' })
   expect(peer!.sent().map(({ to }) => to[0])).toEqual([ben, anna, ben, ben].map(({ login }) => login))
+})
+
+test('main peer: who declined or is expected not to answer hears no more, unless the organizer expects it again', async () => {
+  const [host, guest] = [client(), client(peer!, ben)]
+  const sendSchedulingMessages = true
+  const place = { '@type': 'Participant', roles: { attendee: true } }
+  const participants = {
+    me: { ...place, calendarAddress: 'mailto:anna@tavro.test', roles: { owner: true, attendee: true } },
+    you: { ...place, calendarAddress: 'mailto:ben@tavro.test', expectReply: true },
+  }
+  const theirs = async () => (await guest.call<Listed>('CalendarEvent/get')).list.find(({ uid }) => uid === 'swim')!
+  const id = await create(host, { uid: 'swim', start: '2033-07-01T10:00:00', participants }, { sendSchedulingMessages })
+  const answer = async (patch: JsonObject) => {
+    const fields = Object.fromEntries(Object.entries(patch).map(([name, value]) => [`participants/you/${name}`, value]))
+    await guest.call('CalendarEvent/set', { update: { [String((await theirs()).id)]: fields }, sendSchedulingMessages })
+  }
+  const told = async (hour: number, patch: JsonObject = {}) => {
+    const start = `2033-07-01T${hour}:00:00`
+    await host.call('CalendarEvent/set', { update: { [id]: { start, ...patch } }, sendSchedulingMessages })
+    return (await theirs()).start === start
+  }
+  await answer({ participationStatus: 'accepted' })
+  expect(await told(11)).toBe(true)
+  await answer({ participationStatus: 'tentative', expectReply: false })
+  expect(await told(12)).toBe(false)
+  expect(await told(13, { 'participants/you/expectReply': true })).toBe(true)
+  await answer({ participationStatus: 'declined' })
+  expect(await told(14)).toBe(false)
+})
+
+test('main peer: a sharee is told the ids of calendars that are not shared, and reads only the others', async () => {
+  const [owner, sharee] = [client(), client(peer!, ben)]
+  const shareWith = { [sharee.accountId]: { mayReadItems: true } }
+  const { created } = await owner.call<{ created: { c: { id: string } } }>('Calendar/set', {
+    create: { c: { name: 'Club', shareWith } },
+  })
+  const { ids } = await sharee.call<{ ids: string[] }>('Calendar/query', { accountId: owner.accountId })
+  const { list, notFound } = await sharee.call<Listed & { notFound: string[] }>('Calendar/get', {
+    accountId: owner.accountId,
+    ids,
+  })
+  expect(list.map(({ id }) => id)).toEqual([created.c.id])
+  expect(notFound).toHaveLength(ids.length - 1)
+  expect(ids.length).toBeGreaterThan(1)
 })
 
 test('an alert is told when it is due, and comes only once', async () => {

@@ -60,7 +60,7 @@ function expanded(content: JsonObject, standard: boolean): Occurrence[] {
 
 function seriesDates(content: JsonObject, series: Occurrence, standard: boolean): Occurrence[] {
   const overrides = overridesOf(content)
-  const dates = startsOf(content.recurrenceRule, series.start)
+  const dates = startsOf(content.recurrenceRule, series.start, standard)
   const regular = dates
     .filter((date) => !Object.hasOwn(overrides, date))
     .filter((date) => standard || !isSkipped(date, series.zone))
@@ -76,13 +76,14 @@ function seriesDates(content: JsonObject, series: Occurrence, standard: boolean)
   return [...regular, ...changed]
 }
 
-/** A rule that nobody can follow, or that never fits, such as each 30 February, leaves the first date. */
-function startsOf(rule: unknown, start: string): string[] {
+/** A rule that nobody can follow, or that never fits, such as each 30 February, leaves the first date at most. */
+function startsOf(rule: unknown, start: string, standard: boolean): string[] {
   if (!object(rule)) return [start]
   try {
-    return ruleStarts(rule, start, { limit: mostDates })
+    const fits = standard || ruleStarts(rule, start, { limit: 1, excluding: true }).length > 0
+    return fits ? ruleStarts(rule, start, { limit: mostDates }) : []
   } catch {
-    return [start]
+    return standard ? [start] : []
   }
 }
 

@@ -9,6 +9,13 @@ import { occurrencesOf, spanOf } from './occurrences.ts'
 
 type Scheduled = Pick<CalendarEvent, 'content' | 'isOrigin'>
 
+/** What a guest says of the whole event, or of one date with the version of the event that this guest has of it. */
+interface Answer {
+  guest: JsonObject
+  date?: string
+  sequence?: number
+}
+
 const mostRecipients = 100
 
 const loginOf = (address: unknown) =>
@@ -38,7 +45,7 @@ export class Scheduling {
     const guests = this.#guestsOf(event)
     if (guests.length === 0 || !this.#isAhead(event)) return
     event.content = { ...event.content, sequence: 1 }
-    this.#tell(guests, event.content, 'REQUEST', 'Invitation')
+    this.#tell(this.#listenersOf(event), event.content, 'REQUEST', 'Invitation')
   }
 
   /** Somebody's change, before it is kept: the organizer's goes to the guests, a guest's answer to the organizer. */
@@ -51,15 +58,15 @@ export class Scheduling {
     const guests = this.#guestsOf(after)
     if (guests.length === 0 || !this.#isAhead(after)) return
     after.content = withNextSequence(after.content)
-    this.#tell(guests, after.content, 'REQUEST', 'Updated invitation')
-    const left = this.#guestsOf(before).filter((guest) => !guests.includes(guest))
+    this.#tell(this.#listenersOf(after), after.content, 'REQUEST', 'Updated invitation')
+    const left = this.#listenersOf(before).filter((guest) => !guests.includes(guest))
     this.#tell(left, before.content, 'CANCEL', 'Cancelled')
   }
 
   cancel(event: Scheduled): void {
     if (!event.content.participants || !this.#isAhead(event)) return
     if (isOrganizedBy(event.content, this.#account)) {
-      this.#tell(this.#guestsOf(event), event.content, 'CANCEL', 'Cancelled')
+      this.#tell(this.#listenersOf(event), event.content, 'CANCEL', 'Cancelled')
     } else {
       const declined = withStatus(event.content, this.#account, 'declined')
       this.#reply(event, { ...event, content: declined })
@@ -79,6 +86,16 @@ export class Scheduling {
     }
     if (guests.length > mostRecipients) throw invalidProperties('Too many guests.', 'participants')
     return guests.map(loginOf)
+  }
+
+  /** Here nothing is told to a guest of whom no reply is expected, nor to one who has declined. */
+  #listenersOf(event: Scheduled): string[] {
+    const guests = this.#guestsOf(event)
+    if (this.#standard) return guests
+    const deaf = participantsOf(event.content)
+      .filter(([, one]) => one.expectReply === false || one.participationStatus === 'declined')
+      .map(([, { calendarAddress }]) => loginOf(calendarAddress))
+    return guests.filter((guest) => !deaf.includes(guest))
   }
 
   #tell(guests: string[], content: JsonObject, method: 'REQUEST' | 'CANCEL', word: string): void {
@@ -102,12 +119,21 @@ export class Scheduling {
     const known = calendars.events.all().find(({ content }) => content.uid === told.uid)
     if (known) {
       const { alerts, color } = known.content
-      known.content = { ...told, ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
+      const kept = { ...(alerts !== undefined && { alerts }), ...(color !== undefined && { color }) }
+      known.content = { ...this.#asGuestHasIt(guest, known.content, told), ...kept }
       calendars.events.changed(known.id)
     }
     const calendarIds = new Set([calendars.defaultId])
     const event = known ?? calendars.addEvent({ calendarIds, content: told, isOrigin: false })
     this.#notify(guest, known ? 'updated' : 'created', event, told)
+  }
+
+  /** Whether a reply is expected stays as the guest has it, until the event is cancelled. */
+  #asGuestHasIt(guest: Account, known: JsonObject, told: JsonObject): JsonObject {
+    const [place, own] = [ownPlace(told, guest), ownPlace(known, guest)]
+    if (this.#standard || told.status === 'cancelled' || !place || own?.[1].expectReply === undefined) return told
+    const { participants } = told as { participants: JsonObject }
+    return { ...told, participants: { ...participants, [place[0]]: { ...place[1], expectReply: own[1].expectReply } } }
   }
 
   #reply(before: Scheduled, after: Scheduled): void {
@@ -117,22 +143,25 @@ export class Scheduling {
     const own = ownPlace(after.content, this.#account)
     const { uid } = after.content
     const event = organizer?.calendars.events.all().find(({ content }) => content.uid === uid)
-    const answers: { date?: string; guest: JsonObject }[] = []
+    const answers: Answer[] = []
     if (own && statusOf(before.content, this.#account) !== own[1].participationStatus) answers.push({ guest: own[1] })
     for (const [date, patch] of Object.entries(overridesOf(after.content))) {
       const place = ownPlace(guestsOfDate(after.content, patch), this.#account)
       const patched = overridesOf(before.content)[date]
       const earlier = statusOf(patched ? guestsOfDate(before.content, patched) : before.content, this.#account)
-      if (place && place[1].participationStatus !== earlier) answers.push({ date, guest: place[1] })
+      if (place && place[1].participationStatus !== earlier) {
+        answers.push({ date, guest: place[1], sequence: Number(patch.sequence ?? 0) })
+      }
     }
-    for (const { date, guest } of answers) {
+    for (const { date, guest, sequence = 0 } of answers) {
       const word = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }[
         String(guest.participationStatus)
       ]
       const said = date === undefined ? after.content : dateAlone(after.content, date)
       this.#mail([loginOf(after.content.organizerCalendarAddress)], said, 'REPLY', word ?? 'Reply')
       if (!organizer || !event) continue
-      event.content = date === undefined ? answered(event.content, guest) : answeredDate(event.content, date, guest)
+      event.content =
+        date === undefined ? answered(event.content, guest) : answeredDate(event.content, { date, guest, sequence })
       organizer.calendars.events.changed(event.id)
       this.#notify(organizer, 'updated', event, said)
     }
@@ -191,17 +220,18 @@ function withStatus(content: JsonObject, user: Account, participationStatus: str
   return place ? answered(content, { ...place[1], participationStatus }) : content
 }
 
-/** The list of guests with one of them replaced, whatever key the organizer has for that guest. */
-function answered(content: JsonObject, guest: JsonObject): JsonObject {
+/** The list of guests with the answer of one of them, whatever key the organizer has for that guest. */
+function answered(content: JsonObject, { calendarAddress, participationStatus, expectReply }: JsonObject): JsonObject {
+  const answer = { participationStatus, ...(expectReply !== undefined && { expectReply }) }
   const participants = participantsOf(content).map(([key, one]) => {
-    const isSame = loginOf(one.calendarAddress) === loginOf(guest.calendarAddress)
-    return [key, isSame ? { ...one, participationStatus: guest.participationStatus } : one]
+    const isSame = loginOf(one.calendarAddress) === loginOf(calendarAddress)
+    return [key, isSame ? { ...one, ...answer } : one]
   })
   return { ...content, participants: Object.fromEntries(participants) }
 }
 
 /** An answer for one date makes an exception of it that holds nobody but that guest and the organizer. */
-function answeredDate(content: JsonObject, date: string, guest: JsonObject): JsonObject {
+function answeredDate(content: JsonObject, { date, guest, sequence }: Required<Answer>): JsonObject {
   const overrides = overridesOf(content)
   const known = overrides[date]
   const { organizerCalendarAddress, updated } = content
@@ -221,7 +251,7 @@ function answeredDate(content: JsonObject, date: string, guest: JsonObject): Jso
           },
           [key?.[0] ?? 'guest']: guest,
         },
-        sequence: 0,
+        sequence,
         updated,
       }
   return { ...content, recurrenceOverrides: { ...overrides, [date]: exception } }

@@ -22,7 +22,7 @@ export function storedEvent(given: JsonObject, now: string, standard: boolean): 
   const unknown = Object.keys(given).find((name) => !known.includes(name))
   if (unknown !== undefined) throw invalidProperties('This property cannot be kept.', unknown)
   if (Buffer.byteLength(JSON.stringify(given)) > largest) throw invalidProperties('The event is too large.')
-  const event = storedMembers(given)
+  const event = standard ? storedMembers(given) : withKeptTimes(storedMembers(given))
   const overrides = Object.entries(overridesOf(event)).map(([date, patch]) => [
     date,
     standard ? patch : storedOverride(event, patch, now),
@@ -42,6 +42,24 @@ function storedMembers(given: JsonObject): JsonObject {
       return stored === undefined ? [] : [[name, stored]]
     }),
   )
+}
+
+/**
+ * A start in the hour that clocks skip or repeat is lost with its zone, and an event in a zone that comes with its
+ * iCalendar form is all-day no longer.
+ */
+function withKeptTimes(event: JsonObject): JsonObject {
+  const { start, timeZone, showWithoutTime, ...rest } = event
+  if (typeof timeZone !== 'string') return event
+  if (showWithoutTime === true) return event.iCalendar === undefined ? event : { ...rest, start, timeZone }
+  return typeof start === 'string' && !isUnambiguous(start, timeZone) ? rest : event
+}
+
+function isUnambiguous(time: string, zone: string): boolean {
+  const [earlier, later] = (['earlier', 'later'] as const).map((disambiguation) =>
+    Temporal.PlainDateTime.from(time).toZonedDateTime(zone, { disambiguation }),
+  )
+  return earlier!.equals(later!)
 }
 
 /** One member, or nothing when it says no more than its absence. */

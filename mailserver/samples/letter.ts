@@ -9,6 +9,7 @@ import {
   type TransferEncoding,
   textEntity,
 } from '../../server/mime/write.ts'
+import { escapeHtml } from '../escape-html.ts'
 import type { SeedMessage } from '../seed.ts'
 import type { Person } from './people.ts'
 
@@ -184,8 +185,4 @@ function htmlQuote({ answers }: Letter, now: Date): string {
     answers.html ?? htmlFromText(answers, now),
     '</blockquote></div>',
   ].join('\n')
-}
-
-export function escapeHtml(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }

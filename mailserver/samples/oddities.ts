@@ -1,5 +1,6 @@
+import { escapeHtml } from '../escape-html.ts'
 import { invitation } from './invitation.ts'
-import { escapeHtml, type Letter } from './letter.ts'
+import type { Letter } from './letter.ts'
 import { astrid, beatrix, freya, jonas, lotte, mira, pete, samira, tomasz } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 import { encodeTnef } from './tnef.ts'

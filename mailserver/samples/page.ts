@@ -1,4 +1,4 @@
-import { escapeHtml } from './letter.ts'
+import { escapeHtml } from '../escape-html.ts'
 
 /** The colours and type of a sender's mail. */
 export interface Look {

@@ -56,11 +56,13 @@ export const calendar: DataType = {
       return { accountId: account.id, state: account.journal.state('Calendar'), ...answer }
     },
     changes: changesOf('Calendar'),
-    /** Lists all of them, whatever the filter and the sort. */
+    /** Lists all of them, whatever the filter, the sort and the rights: a get tells which the user may see. */
     query(args, context) {
       const account = accountOf(args, context)
-      const queryState = account.journal.state('Calendar')
-      const ids = account.calendars.calendarsFor(context.user).map(({ id }) => id)
+      const queryState = account.journal.state(context.standard ? 'Calendar' : 'CalendarEvent')
+      const { calendars } = account
+      const listed = context.standard ? calendars.calendarsFor(context.user) : calendars.calendars.all()
+      const ids = listed.map(({ id }) => id)
       return { accountId: account.id, queryState, canCalculateChanges: true, ...page(args, ids) }
     },
     set(args, context) {
