@@ -3,6 +3,7 @@ import { chromiumPath } from './chromium.ts'
 
 const steps: [name: string, command: string, ...args: string[]][] = [
   ['Format and lint', 'biome', 'check', '--error-on-warnings'],
+  ['Layers', 'node', 'tools/layers.ts'],
   ['Types', 'tsc'],
   ['Units', 'vitest', 'run'],
   ['Page', 'node', 'tools/build.ts'],
