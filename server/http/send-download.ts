@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import type { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import type { BlobDownload } from '../jmap/blob-streams.ts'
 import type { RangeHeaders } from '../jmap/download-ranges.ts'
@@ -39,6 +40,30 @@ export async function sendDownload(
   } finally {
     download.cancel()
   }
+}
+
+export interface OpenArchive {
+  stream: Readable
+  size: number
+}
+
+/** Streams a ZIP of which the size is known. `name` is one of ours, in plain letters. */
+export async function sendArchive(
+  response: ServerResponse,
+  name: string,
+  { stream, size }: OpenArchive,
+  signal: AbortSignal,
+): Promise<void> {
+  if (signal.aborted) return void stream.destroy()
+  response.writeHead(200, {
+    'content-type': 'application/zip',
+    'content-disposition': `attachment; filename="${name}"`,
+    'content-length': size,
+    'accept-ranges': 'none',
+    'x-accel-buffering': 'no',
+    'content-security-policy': "sandbox; default-src 'none'",
+  })
+  await pipeline(stream, response, { signal })
 }
 
 /** Hands out a file that is held whole. It takes up memory, and a transfer slot, until the client has it or is gone. */

@@ -26,6 +26,20 @@ test.each([0, 3, 2000, 65_535])(
   },
 )
 
+test('a folder can be opened by whoever unpacks the archive', async () => {
+  const entries = [
+    { name: 'Trip/', size: 0 },
+    { name: 'Trip/plan.txt', size: 5 },
+  ]
+  const archive = await buffer(zipStream(entries, () => bytes('Frogs')))
+  const reader = new ZipReader(new BlobReader(new Blob([archive])), { ...strict, useWebWorkers: false })
+  const read = await reader.getEntries()
+  expect(read.map(({ directory, unixMode }) => [directory, unixMode])).toEqual([
+    [true, 0o040700],
+    [false, 0o100600],
+  ])
+})
+
 test.each([
   ['fewer', 'Frog'],
   ['more', 'Frogs!'],

@@ -9,7 +9,11 @@ const VERSION = 20
 const VERSION_64 = 45
 const MADE_ON_UNIX = 0x0300
 /** A regular file that only its owner may read and write. */
-const MODE = 0o100600
+const FILE_MODE = 0o100600
+/** A folder that its owner can open, and nobody else. */
+const FOLDER_MODE = 0o040700
+/** Programs that know no modes see a folder by this mark. */
+const FOLDER_MARK = 0x10
 
 const LOCAL = 30
 const LOCAL_64 = 20
@@ -21,6 +25,7 @@ const END = 22
 const END_64 = 76
 
 export interface ArchiveEntry {
+  /** A path with "/" between its parts. That of a folder ends in one, and nobody is asked for its content. */
   name: string
   size: number
 }
@@ -49,7 +54,7 @@ async function* archive(entries: readonly ArchiveEntry[], content: (index: numbe
     yield localHeader(name, size, moment)
     let checksum = 0
     let length = 0
-    for await (const chunk of content(index)) {
+    for await (const chunk of isFolder(name) ? [] : content(index)) {
       checksum = crc32(chunk, checksum)
       length += chunk.length
       if (length > size) break
@@ -66,6 +71,10 @@ async function* archive(entries: readonly ArchiveEntry[], content: (index: numbe
     at = placed(at, entry)
   }
   yield end(entries.length, at)
+}
+
+function isFolder(name: string): boolean {
+  return name.endsWith('/')
 }
 
 interface Place {
@@ -129,7 +138,7 @@ function centralHeader(
   header.writeUInt32LE(isLarge ? MOST_32 : size, 24)
   header.writeUInt16LE(named.length, 28)
   header.writeUInt16LE(isLarge ? CENTRAL_64 : 0, 30)
-  header.writeUInt32LE(MODE * 0x10000, 38)
+  header.writeUInt32LE(isFolder(name) ? FOLDER_MODE * 0x10000 + FOLDER_MARK : FILE_MODE * 0x10000, 38)
   header.writeUInt32LE(isLarge ? MOST_32 : offset, 42)
   return Buffer.concat([header, named, ...(isLarge ? [extraField(size, size, offset)] : [])])
 }

@@ -2,14 +2,13 @@ import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import { whole } from '../../../shared/json.ts'
 import { isPartId } from '../../../shared/mail-body-files.ts'
 import type { OpenDownload } from '../../http/send-download.ts'
-import { openFileDownload } from '../../jmap/blob-streams.ts'
+import { openBlob, type StoredBlob } from '../../jmap/blobs.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { downloadRange, type RangeHeaders } from '../../jmap/download-ranges.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { trustedUrl } from '../../jmap/protocol.ts'
 import { isRevision, revisionOf } from '../../jmap/revision.ts'
-import { inServerTurn } from '../../jmap/turns.ts'
 import { blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 import {
@@ -20,12 +19,9 @@ import {
   type StoredFile,
 } from './stored-files.ts'
 
-interface MailDownloadInfo {
-  name: string
-  size: number
+interface MailDownloadInfo extends StoredBlob {
   /** Changes with the content, so that a resumed download never mixes two files. */
   revision: string
-  url: string
 }
 
 /** Streams whole messages, and their parts, of any size. Without a part id the whole message is meant. */
@@ -49,10 +45,10 @@ export class MailDownloads {
     const size = file.isText ? await this.#byteCount(id, partId!, file) : file.size
     if (!whole(size)) throw new Failure(502, 'INVALID_DOWNLOAD_SIZE', 'The server returned an invalid download size.')
     const { connection, account } = this.#mail
-    const accountId = account.id
-    const url = blobUrl(connection.session, { accountId, blobId, name, type: 'application/octet-stream' })
-    const revision = revisionOf([accountId, id, partId, blobId, size, name])
-    return { name, size, revision, url: trustedUrl(connection.server, url) }
+    const blob = { accountId: account.id, blobId, name }
+    // Refused now, the page can still tell it; later the browser alone has the download.
+    trustedUrl(connection.server, blobUrl(connection.session, { ...blob, type: 'application/octet-stream' }))
+    return { ...blob, size, revision: revisionOf([account.id, id, partId, blobId, size, name]) }
   }
 
   /** Where the mail server does not tell how many bytes a text file has, they are counted. */
@@ -70,14 +66,11 @@ export class MailDownloads {
     headers: RangeHeaders = {},
   ): Promise<OpenDownload> {
     if (!isRevision(revision)) throw new Failure(400, 'INVALID_DOWNLOAD', 'Prepare this download again.')
-    const { name, size, url, revision: current } = await this.info(id, partId)
-    if (revision !== current)
+    const file = await this.info(id, partId)
+    if (revision !== file.revision)
       throw new Failure(409, 'DOWNLOAD_CHANGED', 'This message or attachment changed. Prepare the download again.')
-    const { connection } = this.#mail
-    const range = downloadRange(headers, size, revision)
-    const download = await inServerTurn(connection, (authorization) =>
-      openFileDownload(connection.server, url, { authorization, size, signal, range }, connection.fetcher),
-    )
-    return { ...download, name, etag: `"${revision}"` }
+    const range = downloadRange(headers, file.size, revision)
+    const download = await openBlob(this.#mail.connection, file, { signal, range })
+    return { ...download, name: file.name, etag: `"${revision}"` }
   }
 }

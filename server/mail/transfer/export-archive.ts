@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import type { Readable } from 'node:stream'
 import { BACKUP_INDEX_NAME } from '../../../shared/mail-backup.ts'
+import type { OpenArchive } from '../../http/send-download.ts'
 import { zipSize, zipStream } from '../../http/zip-stream.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
@@ -10,11 +10,6 @@ import type { MessageFile, TransferMail } from './transfer-mail.ts'
 /** Messages that are looked after with one request, and the most bytes that come with its answer. */
 const PORTION_FILES = 250
 const PORTION_BYTES = 2_097_152
-
-interface OpenArchive {
-  stream: Readable
-  size: number
-}
 
 /**
  * Writes a prepared export as a ZIP. The first messages are read before this returns, so that a mailbox that has

@@ -4,12 +4,9 @@ import { object, whole } from '../../../shared/json.ts'
 import { utcTime } from '../../../shared/mail-backup.ts'
 import type { ImportUpload } from '../../../shared/mail-transfer.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
-import { streamFileUpload } from '../../jmap/blob-streams.ts'
+import { sendBlob } from '../../jmap/blobs.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { isId } from '../../jmap/ids.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
-import { inServerTurn } from '../../jmap/turns.ts'
-import { fillTemplate } from '../../jmap/url-template.ts'
 import { shownAddresses, shownSubject } from './shown-headers.ts'
 import type { TransferMail } from './transfer-mail.ts'
 
@@ -56,8 +53,8 @@ export async function uploadMessage(
   now: () => number,
   signal: AbortSignal,
 ): Promise<ImportUpload> {
-  const { server, session, fetcher } = mail.connection
-  if (!session.uploadUrl) throw new Failure(403, 'IMPORT_DISABLED', 'This server does not provide mail uploads.')
+  if (!mail.connection.session.uploadUrl)
+    throw new Failure(403, 'IMPORT_DISABLED', 'This server does not provide mail uploads.')
   const limit = uploadLimit(mail)
   if (!name || !/\.eml$/i.test(name) || !whole(size, 1, limit))
     throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
@@ -70,28 +67,19 @@ export async function uploadMessage(
     )
 
   const accountId = mail.account.id
-  const url = fillTemplate(session.uploadUrl, { accountId }, 'This server uses an unsupported upload address.')
-  const { result, hash } = await inServerTurn(mail.connection, (authorization) =>
-    streamFileUpload(
-      server,
-      url,
-      content,
-      { authorization, size, limit, mediaType: 'message/rfc822', signal },
-      fetcher,
-    ),
-  )
-  const receipt = object(result) ? result : {}
-  if (receipt.accountId !== accountId || !isId(receipt.blobId) || receipt.size !== size)
-    throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
+  const file = { accountId, type: 'message/rfc822', size, content }
+  const complaint = 'This server uses an unsupported upload address.'
+  const sent = await sendBlob(mail.connection, file, { limit, signal, complaint })
+  if (!sent) throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
   signal.throwIfAborted()
   const summary = {
     uploadId: randomUUID(),
     name: shortened(attachmentName(name)),
     size,
-    ...(await read(mail, receipt.blobId)),
+    ...(await read(mail, sent.blobId)),
   }
   signal.throwIfAborted()
-  const uploaded = { ...summary, accountId, blobId: receipt.blobId, fingerprint: hash, uploadedAt: now() }
+  const uploaded = { ...summary, accountId, blobId: sent.blobId, fingerprint: sent.sha256, uploadedAt: now() }
   files.set(summary.uploadId, uploaded, uploaded.uploadedAt)
   return summary
 }

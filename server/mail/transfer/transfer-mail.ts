@@ -2,15 +2,15 @@ import { createHash } from 'node:crypto'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { MailAccount } from '../../../shared/session.ts'
 import { foundObjects, inOrder, isIdList } from '../../jmap/answers.ts'
-import { type BlobDownload, openFileDownload } from '../../jmap/blob-streams.ts'
+import type { BlobDownload } from '../../jmap/blob-streams.ts'
+import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB, MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
-import { inServerTurn } from '../../jmap/turns.ts'
-import { blobUrl, downloadTemplate } from '../../jmap/url-template.ts'
+import { downloadTemplate } from '../../jmap/url-template.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { readWords } from '../reading/read-words.ts'
 import { MESSAGE_FILE_PROPERTIES, messageFile } from '../reading/stored-files.ts'
@@ -114,11 +114,7 @@ export class TransferMail {
   }
 
   open({ blobId, size, name }: MessageFile, signal?: AbortSignal): Promise<BlobDownload> {
-    const { server, session, fetcher } = this.connection
-    const url = blobUrl(session, { accountId: this.account.id, blobId, name, type: 'application/octet-stream' })
-    return inServerTurn(this.connection, (authorization) =>
-      openFileDownload(server, url, { authorization, size, signal }, fetcher),
-    )
+    return openBlob(this.connection, { accountId: this.account.id, blobId, size, name }, { signal })
   }
 
   /** The SHA-256 of a message's bytes in hexadecimal, from the bytes themselves. */

@@ -1,9 +1,9 @@
-import { pipeline } from 'node:stream/promises'
 import { BACKUP_MAILBOX_LIMIT, MOST_KEYWORDS } from '../../../shared/mail-backup.ts'
 import { ExportTickets } from '../../http/export-tickets.ts'
 import { body, csrf, downloadGate, drain, noIdleLimit, originCheck, uploadGate, vault } from '../../http/guards.ts'
 import { disconnectSignal } from '../../http/reply.ts'
 import { type Guard, type Route, read, type SignedInExchange, write } from '../../http/route.ts'
+import { sendArchive } from '../../http/send-download.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { exportArchive } from './export-archive.ts'
 import { type ExportManifest, scopeManifest, selectionManifest } from './export-manifest.ts'
@@ -66,17 +66,8 @@ export function exportRoutes(now: () => number): Route[] {
       const accountId = query.get('accountId')
       const manifest = tickets.get(session, accountId, query.get('ticket'))
       const signal = disconnectSignal(response)
-      const { stream, size } = await exportArchive(transferMail(exchange, accountId, signal), manifest, signal)
-      if (signal.aborted) return void stream.destroy()
-      response.writeHead(200, {
-        'content-type': 'application/zip',
-        'content-disposition': `attachment; filename="${manifest.name}"`,
-        'content-length': size,
-        'accept-ranges': 'none',
-        'x-accel-buffering': 'no',
-        'content-security-policy': "sandbox; default-src 'none'",
-      })
-      await pipeline(stream, response, { signal })
+      const archive = await exportArchive(transferMail(exchange, accountId, signal), manifest, signal)
+      await sendArchive(response, manifest.name, archive, signal)
     }),
   ]
 }
