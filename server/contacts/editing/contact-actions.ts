@@ -9,16 +9,16 @@ import { underWay } from '../../jmap/joint-reads.ts'
 import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { contactStructure } from '../cards/card-details.ts'
+import { cardPatch } from '../cards/card-patch.ts'
 import { entryOf } from '../cards/card-rows.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
-import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
+import { contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { photoMatches } from '../people/contact-photos.ts'
 import { contactGone, invalidContact } from '../people/one-contact.ts'
 import { desiredFields, desiredMembers } from './desired-card.ts'
 import { desiredKeywords } from './desired-details.ts'
 import { editable, editableKind, isKeptAs, isSameCard } from './editable-card.ts'
-import { withPreservedVcard } from './preserved-vcard.ts'
 
 const KINDS = ['save', 'delete', 'categories', 'members'] as const
 const UID = /^urn:uuid:[0-9a-f-]{36}$/
@@ -78,7 +78,7 @@ export class ContactActions {
     if (isThere(card, { ...card, ...patch })) return { id: card.id, unchanged: true }
     if (!isCurrent) throw changed()
     checkBooks(await books, card, patch)
-    const change = { ...withPreservedVcard(changes(patch, card), card), updated: timeNow() }
+    const change = { ...cardPatch(card, patch), updated: timeNow() }
     return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, words))
   }
 
@@ -129,12 +129,6 @@ function checkBooks(books: AddressBookItem[], card: JsonObject, patch: JsonObjec
   const held = [card.addressBookIds, patch.addressBookIds].flatMap((ids) => Object.keys(object(ids) ? ids : {}))
   if (!held.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
     throw new Failure(403, 'CONTACT_PERMISSION', 'An address book does not allow this contact change.')
-}
-
-/** Without what the card has already: what is not written cannot be spoilt on the way. */
-function changes(patch: JsonObject, card: JsonObject): JsonObject {
-  const isNew = ([member, value]: [string, unknown]) => canonicalJson(value) !== canonicalJson(card[member] ?? null)
-  return Object.fromEntries(Object.entries(patch).filter(isNew))
 }
 
 function desiredPatch(action: CheckedAction, card: StoredCard): JsonObject {

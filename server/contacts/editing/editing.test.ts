@@ -128,11 +128,23 @@ describe('an edit', () => {
       addresses: { k1: { components: lines } },
       anniversaries: { k1: { date: { year: 1604 } } },
     })
-    const { 'phones/k1/label': _, ...kept } = convertedProperties
-    expect(content(view.id).vCard).toMatchObject({ properties: [['x-shoe', {}, 'unknown', '39']] })
-    expect(Object.keys((content(view.id).vCard as JsonObject).convertedProperties as object)).toEqual(
-      expect.arrayContaining(Object.keys(kept)),
-    )
+    expect(content(view.id).vCard).toMatchObject({ properties: [['x-shoe', {}, 'unknown', '39']], convertedProperties })
+  })
+
+  test('leaves the other phones their labels, and an address whole beside which a place stood', async () => {
+    const labels = ['Cabin', 'Boat', 'Shed']
+    const phones = Object.fromEntries(labels.map((label, index) => [`k${index + 1}`, { number: `${index}`, label }]))
+    const written = labels.map((_, index) => [`phones/k${index + 1}/label`, { name: 'x-ablabel' }])
+    const address = { components: [{ kind: 'name', value: 'Lake 5' }], coordinates: '50.9;6.9', timeZone: 'Etc/GMT-1' }
+    const places = { 'addresses/k1/coordinates': { name: 'geo' }, 'addresses/k1/timeZone': { name: 'tz' } }
+    const convertedProperties = { ...Object.fromEntries(written), ...places }
+    const view = await opened(person('Una', { phones, addresses: { k1: address }, vCard: { convertedProperties } }))
+    const [, boat, shed] = view.phones
+    await save(view, { phones: [{ ...boat, number: '9' }, shed, { id: 'new', number: '7', label: '' }] })
+    const { phones: now, addresses, vCard } = content(view.id)
+    expect(now).toEqual({ k2: { ...phones.k2, number: '9' }, k3: phones.k3, new: { number: '7' } })
+    expect(addresses).toMatchObject({ k1: address })
+    expect(vCard).toMatchObject({ convertedProperties: { 'phones/k2/label': { name: 'x-ablabel' } } })
   })
 
   test('moves translations with what they translate, and drops them with it', async () => {
