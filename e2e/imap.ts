@@ -59,12 +59,16 @@ export class ImapClient {
 
   /** Deletes the messages with that subject for good. */
   async remove(mailbox: string, subject: string): Promise<void> {
+    await this.mark(mailbox, subject, '\\Deleted')
+    await this.#command('EXPUNGE')
+  }
+
+  async mark(mailbox: string, subject: string, flag: string): Promise<void> {
     await this.#command(`SELECT ${quoted(mailbox)}`)
     const responses = await this.#command(`SEARCH SUBJECT ${quoted(subject)}`)
     const numbers = responses.find(({ text }) => text.startsWith('* SEARCH'))?.text.match(/\d+/g)
     if (!numbers) throw new Error(`IMAP: ${mailbox} has no message "${subject}"`)
-    await this.#command(`STORE ${numbers.join()} +FLAGS.SILENT (\\Deleted)`)
-    await this.#command('EXPUNGE')
+    await this.#command(`STORE ${numbers.join()} +FLAGS.SILENT (${flag})`)
   }
 
   async fetch(mailbox: string): Promise<ImapMessage[]> {

@@ -4,7 +4,7 @@ import { customEntry } from './accounts/other-provider.ts'
 import { sessionStore } from './accounts/session-store.ts'
 import { Sessions } from './accounts/sessions.ts'
 import type { AppContext } from './app-context.ts'
-import { createBridge } from './bridge/bridge.ts'
+import { type BridgeOptions, createBridge } from './bridge/bridge.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
 import { Attempts } from './http/attempts.ts'
@@ -29,6 +29,9 @@ export interface ApplicationOptions {
   feedTransport?: AppContext['feedTransport']
   /** Takes the place of the configuration's, also when it is empty. */
   pushRelayUrl?: string
+  /** Other ways to the mailboxes of IMAP providers, and to the addresses of hosts that users name. */
+  bridgeConnect?: BridgeOptions['connect']
+  providerLookup?: BridgeOptions['lookup']
 }
 
 export interface Application {
@@ -41,7 +44,12 @@ export interface Application {
 export function createApplication(input: unknown, options: ApplicationOptions = {}): Application {
   const { now = Date.now, staticDir } = options
   const config = validateConfig(input)
-  const bridge = createBridge(config, { fetcher: options.fetcher ?? fetch })
+  const bridge = createBridge(config, {
+    fetcher: options.fetcher ?? fetch,
+    now,
+    connect: options.bridgeConnect,
+    lookup: options.providerLookup,
+  })
   const { fetcher } = bridge
   const vault = openedVault(options)
   const resolveCustom = (record: ProviderSettings, username: string) =>
@@ -54,7 +62,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     bridge,
     vault,
     staticDir,
-    sessions: new Sessions({ config, now, fetcher, store }),
+    sessions: new Sessions({ config, now, fetcher, store, release: bridge.release }),
     attempts: new Attempts(now),
     transfers: new Transfers(),
     unsubscribeTransport: options.unsubscribeTransport,
@@ -92,7 +100,8 @@ function savedEntry<T>(entry: () => T): T | undefined {
   }
 }
 
-function close({ features, attempts }: AppContext): void {
+function close({ features, attempts, bridge }: AppContext): void {
   for (const feature of features) feature.close?.()
+  bridge.close()
   attempts.clear()
 }

@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isDeepStrictEqual } from 'node:util'
+import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
@@ -41,6 +43,8 @@ interface Surroundings {
   fetcher: Fetcher
   /** Absent where sign-ins end with the process. */
   store?: SessionStore
+  /** Told when nobody is signed in with a password any more. */
+  release: Bridge['release']
 }
 
 /** The signed-in connections: who they are, how they prove themselves upstream, and when they end. */
@@ -114,6 +118,10 @@ export class Sessions {
     if (session.remember) this.#around.store?.remove(id)
     this.#table.delete(id)
     stopStreams(session)
+    const { server, auth } = session
+    if (auth.kind !== 'password') return
+    const isSame = (other: SignInSession) => other.server.id === server.id && isDeepStrictEqual(other.auth, auth)
+    if (!this.#table.values().some(isSame)) this.#around.release(server, auth.value)
   }
 
   prune(): void {

@@ -1,8 +1,12 @@
 import type { ServerEntry } from '../config-types.ts'
+import type { OutsideTransport } from '../http/outside-transport.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
+import { AccountPool, type Connect } from './account-pool.ts'
+import { answerAsServer, basicCredentials } from './endpoint.ts'
+import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 
-/** Stands between the server and the network for IMAP providers, whose entries have origins that exist only here. */
+/** Stands between the server and the network and answers for IMAP providers, whose entries have origins that exist only here. */
 export interface Bridge {
   fetcher: Fetcher
   /** Adds an entry; one with the same origin gives way. */
@@ -11,25 +15,49 @@ export interface Bridge {
   retain: (wanted: (id: string) => boolean) => void
   /** How many entries there are. */
   registered: () => number
+  /** Closes the mailbox of a sign-in that has ended. */
+  release: (server: ServerEntry, authorization: string) => void
+  close: () => void
 }
 
-export function createBridge({ servers }: { servers: ServerEntry[] }, { fetcher }: { fetcher: Fetcher }): Bridge {
+export interface BridgeOptions {
+  fetcher: Fetcher
+  now: () => number
+  /** Another way to find the addresses of hosts that users name. */
+  lookup?: OutsideTransport['lookup']
+  /** Another way to mailboxes. */
+  connect?: Connect
+}
+
+export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
+  const { fetcher, now, lookup } = options
+  const atProvider: Connect = ({ imap }, credentials) => ImapMailbox.at(imap!, credentials, lookup)
+  const pool = new AccountPool(options.connect ?? atProvider, now)
   const entries = new Map<string, ServerEntry>()
   const register = (server: ServerEntry) => {
     if (!isBridged(server)) throw new Error('The bridge serves IMAP providers only')
-    entries.set(server.sessionUrl, server)
+    entries.set(server.allowedOrigins[0]!, server)
     return server
   }
   servers.filter(isBridged).forEach(register)
   return {
     async fetcher(url, init) {
-      if (new URL(url).hostname.endsWith(BRIDGE_SUFFIX)) throw new Error('This IMAP provider cannot be reached')
+      const target = URL.parse(url)
+      const server = target && entries.get(target.origin)
+      if (server) return answerAsServer(pool, server, target, init)
+      // An entry that is gone is no reason to ask the network for a name that leads nowhere.
+      if (target?.hostname.endsWith(BRIDGE_SUFFIX)) return new Response(null, { status: 404 })
       return fetcher(url, init)
     },
     register,
     retain(wanted) {
-      for (const [key, { id, custom }] of entries) if (custom && !wanted(id)) entries.delete(key)
+      for (const [origin, { id, custom }] of entries) if (custom && !wanted(id)) entries.delete(origin)
     },
     registered: () => entries.size,
+    release(server, authorization) {
+      const credentials = isBridged(server) ? basicCredentials(authorization) : undefined
+      if (credentials) pool.release(server, credentials)
+    },
+    close: () => pool.close(),
   }
 }

@@ -21,12 +21,9 @@ const ids = Array.from({ length: 5 }, (_, index) => `m${index}`)
 type Call = [method: string, args: JsonObject, callId: string]
 
 /** A mail server that answers a whole request as told, and notes how many calls came in each. */
-function reading(
-  answer: (call: Call) => [string, JsonObject],
-  { kind = 'jmap', refuses = (_: Call[]): boolean => false } = {},
-) {
+function reading(answer: (call: Call) => [string, JsonObject], { refuses = (_: Call[]): boolean => false } = {}) {
   const requests: string[][] = []
-  const server = { sessionUrl: 'https://mail.test/', allowedOrigins: ['https://mail.test'], kind } as ServerEntry
+  const server = { sessionUrl: 'https://mail.test/', allowedOrigins: ['https://mail.test'] } as ServerEntry
   const session = { apiUrl: 'https://mail.test/api', coreLimits: { maxObjectsInGet: 2 }, batchSize: 2 }
   const connection = new JmapConnection(
     server,
@@ -69,7 +66,6 @@ test('calls that are made together travel in one request, and refer to each othe
 
 test.each([
   ['too many for one call', {}],
-  ['asked of a bridge that knows no references', { kind: 'imap' }],
   ['in a request that a server turns away whole', { refuses: (calls: Call[]) => calls.length > 1 }],
 ])('ids that are %s are read in portions', async (_, peer) => {
   const { call } = reading(found, peer)
@@ -94,11 +90,11 @@ test('a read that met a closing connection is sent once more, and a change never
     requests++
     // The first answer is to an idle connection that is used again.
     if (requests === 2 || requests === 4) return void request.socket.destroy()
-    response.end(JSON.stringify({ methodResponses: [['Email/get', { accountId: 'a', list: [] }, 'tavro']] }))
+    response.end(JSON.stringify({ methodResponses: [['Email/get', { accountId: 'a', list: [] }, 'tavro0']] }))
   })
   await new Promise<void>((listening) => closing.listen(0, '127.0.0.1', listening))
   const url = `http://127.0.0.1:${(closing.address() as AddressInfo).port}`
-  const server = { sessionUrl: url, allowedOrigins: [url], allowLoopbackHttp: true, kind: 'imap' } as ServerEntry
+  const server = { sessionUrl: url, allowedOrigins: [url], allowLoopbackHttp: true } as ServerEntry
   const session = { apiUrl: `${url}/api`, coreLimits: {}, batchSize: 2 } as unknown as JmapDiscovery
   const connection = new JmapConnection(server, session, async () => '', fetch)
   const call = readCall(connection, 'a', area)

@@ -63,14 +63,12 @@ export function readTogether(
 }
 
 function send(connection: JmapConnection, readings: Reading[]): void {
-  const { server, session } = connection
-  const most = session.coreLimits.maxCallsInRequest
+  const most = connection.session.coreLimits.maxCallsInRequest
   const together: Reading[] = []
   for (const reading of readings) {
     const known = references(reading).every(({ answer }) => together.some((earlier) => earlier.answer === answer))
     const fits = together.length < (whole(most, 1) ? most : MOST_CALLS) && !isTooLong(connection, reading)
-    // The bridge to IMAP knows no references, and no way to save.
-    if (server.kind !== 'imap' && known && fits) together.push(reading)
+    if (known && fits) together.push(reading)
     else reading.settle(readAlone(connection, reading))
   }
   if (together.length > 0) void readJointly(connection, together)

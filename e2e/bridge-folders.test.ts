@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Mailbox } from '../shared/mail.ts'
+import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
+import { ImapClient } from './imap.ts'
+import { Client, startTavro, type Tavro } from './tavro.ts'
+
+const login = 'ada@tavro.test'
+let provider: Dovecot
+let tavro: Tavro
+
+beforeAll(async () => {
+  if (!testsDovecot) return
+  provider = await startDovecot()
+  await provider.addAccount({ login, displayName: 'Ada', password: 'any', mailboxes: [{ path: 'Projects/Garden' }] })
+  tavro = await startTavro([
+    {
+      id: 'mail',
+      kind: 'imap',
+      password: true,
+      mailActions: true,
+      allowLoopbackHttp: true,
+      imap: { host: '127.0.0.1', port: provider.imapPort, security: 'none' },
+    },
+  ])
+}, 60_000)
+afterAll(async () => {
+  await tavro?.close()
+  await provider?.close()
+})
+
+test.runIf(testsDovecot)('somebody with an IMAP mailbox signs in and arranges the folders', async () => {
+  const client = new Client(tavro.url)
+  await expect(client.signIn(login, WRONG_PASSWORD)).rejects.toThrow('app password')
+  const { primaryAccountId: accountId } = await client.signIn(login, 'any')
+  const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
+  const found = async (name: string) => (await folders()).find((folder) => folder.name === name)
+  expect((await folders()).map(({ name, role }) => role ?? name)).toEqual([
+    ...['inbox', 'drafts', 'sent', 'archive', 'junk', 'trash'],
+    ...['Garden', 'Projects'],
+  ])
+
+  const manage = (action: object) => client.post('api/mailbox-action', { accountId, action })
+  const change = (folder: Mailbox, kind: 'update' | 'delete', wanted = {}) => {
+    const { id, name, parentId } = folder
+    const placed = kind === 'update' ? { name, parentId, ...wanted } : {}
+    return manage({ kind, id, expectedName: name, expectedParentId: parentId, ...placed })
+  }
+  expect(await manage({ kind: 'create', name: 'Grün & Co', parentId: null })).toMatchObject({ status: 200 })
+  const created = await found('Grün & Co')
+  expect(await change((await found('Projects'))!, 'update', { parentId: created!.id })).toMatchObject({ status: 200 })
+  expect(await change(created!, 'update', { name: 'grün & co' })).toMatchObject({ status: 200 })
+  const parent = await found('grün & co')
+  expect(await found('Projects')).toMatchObject({ parentId: parent!.id })
+  expect(await found('Garden')).toMatchObject({ parentId: (await found('Projects'))!.id })
+
+  // A letter that has come in since the page showed the folder as empty.
+  const garden = (await found('Garden'))!
+  const other = await ImapClient.connect(provider.imapPort, login, 'any')
+  await other.append('gr&APw-n &- co/Projects/Garden', [{ source: Buffer.from('Subject: Seeds\r\n\r\n') }])
+  await other.close()
+  expect(await change(garden, 'delete')).toMatchObject({ status: 409, body: { code: 'MAILBOX_REJECTED' } })
+  expect(await found('Garden')).toMatchObject({ name: 'Garden' })
+})

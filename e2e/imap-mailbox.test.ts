@@ -1,0 +1,112 @@
+import { X509Certificate } from 'node:crypto'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
+import type { MailEndpoint } from '../server/config-types.ts'
+import { startCyrus, testsCyrus } from './cyrus.ts'
+import { startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
+import { ImapClient } from './imap.ts'
+
+const login = 'bridge@tavro.test'
+const account = { login, displayName: 'Bridge', password: 'any', mailboxes: [{ path: 'Projects' }] }
+const message = (subject: string) => ({
+  source: Buffer.from(`From: ada@tavro.test\r\nSubject: ${subject}\r\n\r\nThe text of ${subject}\r\n`),
+})
+
+describe.each([
+  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
+  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
+])('a mailbox at $name', ({ start, isThere }) => {
+  if (!isThere) return test.skip('is missing')
+  let server: Awaited<ReturnType<typeof start>>
+  let mailbox: ImapMailbox
+  let other: ImapClient
+
+  beforeAll(async () => {
+    server = await start()
+    await server.addAccount(account)
+    const endpoint: MailEndpoint = { host: '127.0.0.1', port: server.imapPort, security: 'none' }
+    mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
+    other = await ImapClient.connect(server.imapPort, login, 'any')
+  }, 60_000)
+  afterAll(async () => {
+    mailbox?.close()
+    await other?.close()
+    await server?.close()
+  })
+
+  const status = async (path: string) => (await mailbox.list()).folders.find((folder) => folder.path === path)?.status
+  const subjects = async (path: string) =>
+    (await server.messagesIn(login, path)).map(({ source }) => /Subject: (.*)\r/.exec(String(source))?.[1])
+
+  test('shows at once what another program delivers, marks and deletes in the open folder', async () => {
+    await mailbox.select('INBOX')
+    await other.append('INBOX', [message('one'), message('two')])
+    expect(await status('INBOX')).toMatchObject({ messages: 2, unseen: 2, uidNext: 3 })
+    await other.append('INBOX', [message('three')])
+    expect(await mailbox.search('INBOX', { field: 'subject', value: 'three' })).toEqual([3])
+    expect(await mailbox.sort('INBOX', { and: [] })).toEqual([3, 2, 1])
+    await other.append('INBOX', [message('four')])
+    expect(await mailbox.fetch('INBOX', [2, 4, 99], { size: true })).toHaveLength(2)
+    await other.remove('INBOX', 'two')
+    expect(await mailbox.search('INBOX', { and: [] })).toEqual([1, 3, 4])
+    expect(await status('INBOX')).toMatchObject({ messages: 3 })
+  })
+
+  test('lets one of two win who change a message at once', async () => {
+    const [before] = await mailbox.fetch('INBOX', [1], { flags: true })
+    const change = { add: ['tavro-send-pending'], unchangedSince: before!.modseq }
+    const second = ImapMailbox.at(
+      { host: '127.0.0.1', port: server.imapPort, security: 'none' },
+      { user: login, pass: 'any' },
+    )
+    const lost = await Promise.all([mailbox.store('INBOX', [1], change), second.store('INBOX', [1], change)])
+    second.close()
+    expect(lost.toSorted()).toEqual([[], [1]])
+  })
+
+  test('deletes nothing that another program has marked for it', async () => {
+    await other.mark('INBOX', 'one', '\\Deleted')
+    await mailbox.expunge('INBOX', [3])
+    const { uids } = await mailbox.move('INBOX', [4], 'Projects')
+    expect([...uids!.keys()]).toEqual([4])
+    await mailbox.renameFolder('Projects', 'Grün & Co')
+    await mailbox.select('INBOX')
+    await mailbox.createFolder('Empty')
+    await mailbox.deleteFolder('Empty')
+    const [left] = await server.messagesIn(login, 'INBOX')
+    expect(await subjects('INBOX')).toEqual(['one'])
+    expect(left?.flags).toContain('\\Deleted')
+    expect(await mailbox.search('Grün & Co', { and: [] })).toEqual([...uids!.values()])
+  })
+
+  test('tells why something cannot be done', async () => {
+    await expect(mailbox.select('Nowhere')).rejects.toMatchObject({ kind: 'missing' })
+    await expect(mailbox.move('INBOX', [1], 'Nowhere')).rejects.toMatchObject({ kind: 'missing' })
+    const nobody = ImapMailbox.at({ host: '127.0.0.1', port: 1, security: 'none' }, { user: login, pass: 'any' })
+    await expect(nobody.verify()).rejects.toMatchObject({ kind: 'unavailable' })
+    mailbox.close()
+    await expect(mailbox.verify()).rejects.toMatchObject({ kind: 'unavailable' })
+  })
+})
+
+test.runIf(testsDovecot)('a certificate that was handed over is the only proof, whatever its name', async () => {
+  const server = await startDovecot()
+  const tls = { certificate: server.certificate, fingerprint: new X509Certificate(server.certificate).fingerprint256 }
+  const verify = (endpoint: Partial<MailEndpoint>, pass = 'any') => {
+    const mailbox = ImapMailbox.at(
+      { host: '127.0.0.1', port: server.imapsPort, security: 'tls', ...endpoint },
+      { user: login, pass },
+    )
+    return mailbox.verify().finally(() => mailbox.close())
+  }
+  try {
+    await verify({ tls })
+    await verify({ tls, port: server.imapPort, security: 'starttls' })
+    await expect(verify({ tls }, WRONG_PASSWORD)).rejects.toMatchObject({ kind: 'auth' })
+    await expect(verify({ tls: { ...tls, fingerprint: 'AA:BB' } })).rejects.toMatchObject({ kind: 'unavailable' })
+    await expect(verify({})).rejects.toMatchObject({ kind: 'unavailable' })
+    await expect(verify({ tls, guard: { classes: ['public'] } })).rejects.toMatchObject({ kind: 'unavailable' })
+  } finally {
+    await server.close()
+  }
+})

@@ -1,0 +1,101 @@
+import { hash } from 'node:crypto'
+import type { ServerEntry } from '../config-types.ts'
+import { Account } from './account.ts'
+import { BridgeError } from './bridge-error.ts'
+import type { MailboxConnection } from './imap/mailbox-connection.ts'
+import type { Credentials } from './imap/sign-in.ts'
+
+const IDLE = 1_800_000
+const SWEEP = 60_000
+/** Beyond this many, those who are away make room. */
+const MANY = 200
+/** Milliseconds without a request, which an open page sends every minute at least. */
+const AWAY = 300_000
+
+/** Gives the mailbox of a sign-in, not connected yet. */
+export type Connect = (server: ServerEntry, credentials: Credentials) => MailboxConnection
+
+interface Entry {
+  account: Account
+  /** When it was last asked for something. */
+  used: number
+  /** Requests under way. */
+  busy: number
+}
+
+/** The accounts of all who are signed in to IMAP providers. Only sign-ins that the provider has accepted get in. */
+export class AccountPool {
+  readonly #connect: Connect
+  readonly #now: () => number
+  readonly #entries = new Map<string, Entry>()
+  readonly #proofs = new Map<string, Promise<Entry>>()
+  #sweep?: NodeJS.Timeout
+  #closed = false
+
+  constructor(connect: Connect, now: () => number) {
+    this.#connect = connect
+    this.#now = now
+  }
+
+  get size(): number {
+    return this.#entries.size
+  }
+
+  /** Works with the account of a sign-in. Those who come first with the same one wait for one proof. */
+  async use<T>(server: ServerEntry, credentials: Credentials, work: (account: Account) => Promise<T>): Promise<T> {
+    const key = keyOf(server, credentials)
+    const prove = () => this.#prove(key, server, credentials).finally(() => this.#proofs.delete(key))
+    const entry = this.#entries.get(key) ?? (await this.#proofs.getOrInsertComputed(key, prove))
+    entry.busy++
+    try {
+      return await work(entry.account)
+    } catch (error) {
+      if (error instanceof BridgeError && error.kind === 'auth') this.#drop(key)
+      throw error
+    } finally {
+      entry.busy--
+      entry.used = this.#now()
+    }
+  }
+
+  release(server: ServerEntry, credentials: Credentials): void {
+    this.#drop(keyOf(server, credentials))
+  }
+
+  close(): void {
+    this.#closed = true
+    clearInterval(this.#sweep)
+    for (const key of this.#entries.keys()) this.#drop(key)
+  }
+
+  async #prove(key: string, server: ServerEntry, credentials: Credentials): Promise<Entry> {
+    const mailbox = this.#connect(server, credentials)
+    try {
+      await mailbox.verify()
+      if (this.#closed) throw new BridgeError('unavailable')
+    } catch (error) {
+      mailbox.close()
+      throw error
+    }
+    this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
+    if (this.#entries.size >= MANY) this.#leave(AWAY)
+    const entry = { account: new Account(server, credentials.user, mailbox, this.#now), used: this.#now(), busy: 0 }
+    this.#entries.set(key, entry)
+    return entry
+  }
+
+  /** Lets go of everybody who has been away for so long. */
+  #leave(away: number): void {
+    for (const [key, { busy, used }] of this.#entries) if (busy === 0 && used + away <= this.#now()) this.#drop(key)
+  }
+
+  #drop(key: string): void {
+    this.#entries.get(key)?.account.mailbox.close()
+    this.#entries.delete(key)
+  }
+}
+
+/** Holds the password as no one can read it. */
+function keyOf({ id }: ServerEntry, { user, pass }: Credentials): string {
+  return hash('sha256', JSON.stringify([id, user, pass]))
+}

@@ -1,0 +1,16 @@
+import type { JsonObject } from '../../shared/json.ts'
+import type { Account } from './account.ts'
+import type { MailboxConnection } from './imap/mailbox-connection.ts'
+
+/** What a method works with. */
+export interface Call {
+  account: Account
+  /** Where it reads: that ends when nobody waits for the answer any more. */
+  mailbox: MailboxConnection
+  /** To be told after each change at the provider, also after one that failed half way. */
+  changed: () => void
+  /** Whether this request has changed anything so far. */
+  hasChanged: () => boolean
+}
+
+export type Method = (args: JsonObject, call: Call) => Promise<JsonObject>

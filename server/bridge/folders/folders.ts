@@ -1,0 +1,158 @@
+import { hash } from 'node:crypto'
+import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
+import type { FolderEntry, FolderList, MailboxConnection } from '../imap/mailbox-connection.ts'
+import { assignRoles, isInbox, type Role } from './folder-roles.ts'
+
+/** Milliseconds for which a list is good enough to read from. */
+const FRESH = 3000
+const MOST_RENAMES = 100
+
+/** Without a status, the folder cannot be opened. */
+export interface ListedFolder extends FolderEntry {
+  id: string
+  role: Role | null
+  /** Holds folders whose parent the server does not list, and exists only here. */
+  virtual: boolean
+}
+
+/** All folders at one moment. */
+export interface Listing {
+  at: number
+  /** By path, in the server's order. */
+  folders: ReadonlyMap<string, ListedFolder>
+  /** Another one after each change of mail that the server's counters show, or that was made here. */
+  mailState: string
+  /** Another one when folders come, go, or get another role. */
+  folderState: string
+  delimiter: string
+  /** What the paths of one's own folders begin with. */
+  prefix: string
+}
+
+/** The folders of an account. Reading them is the most frequent question of all, so those who ask together share it. */
+export class Folders {
+  readonly #mailbox: MailboxConnection
+  readonly #now: () => number
+  #last?: Listing
+  #reading?: Promise<Listing>
+  #writes = 0
+  #renames: { from: string; to: string; delimiter: string }[] = []
+
+  constructor(mailbox: MailboxConnection, now: () => number) {
+    this.#mailbox = mailbox
+    this.#now = now
+  }
+
+  /** As they stood some seconds ago at most, and after all that was written here. */
+  async recent(): Promise<Listing> {
+    return this.#last && this.#now() - this.#last.at < FRESH ? this.#last : this.current()
+  }
+
+  current(): Promise<Listing> {
+    this.#reading ??= this.#read(this.#writes)
+    return this.#reading
+  }
+
+  /** Something was written: what was read before, or is being read, no longer holds. */
+  changed(): void {
+    this.#writes++
+    this.#last = undefined
+    this.#reading = undefined
+  }
+
+  renamed(from: string, to: string, delimiter: string): void {
+    this.#renames = [...this.#renames, { from, to, delimiter }].slice(-MOST_RENAMES)
+  }
+
+  /** The folder that an id names; one from before a folder was renamed here still leads to it. */
+  find({ folders }: Listing, id: unknown): ListedFolder | undefined {
+    const path = mailboxPath(id)
+    return path === undefined ? undefined : (folders.get(path) ?? folders.get(this.pathNow(path)))
+  }
+
+  /** Where a folder lies by now that was at this path once. */
+  pathNow(path: string): string {
+    return this.#renames.reduce(
+      (current, { from, to, delimiter }) =>
+        current === from || (delimiter && current.startsWith(from + delimiter))
+          ? to + current.slice(from.length)
+          : current,
+      path,
+    )
+  }
+
+  async #read(writes: number): Promise<Listing> {
+    try {
+      const listing = this.#listing(await this.#mailbox.list())
+      // What was written meanwhile may be missing from it.
+      if (writes === this.#writes) this.#last = listing
+      return listing
+    } finally {
+      if (writes === this.#writes) this.#reading = undefined
+    }
+  }
+
+  #listing({ folders: entries, prefix }: FolderList): Listing {
+    const named = entries.filter(({ path }) => isNameablePath(path))
+    const roles = assignRoles(named.filter(({ status }) => status))
+    const folders = new Map(
+      [...named.map((entry) => ({ ...entry, virtual: false })), ...missingParents(named)].map((entry) => [
+        entry.path,
+        { ...entry, id: mailboxId(entry.path), role: roles.get(entry.path) ?? null },
+      ]),
+    )
+    const inOrder = [...folders.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
+    const { capabilities } = this.#mailbox
+    const isCounted = capabilities.has('CONDSTORE') || capabilities.has('QRESYNC')
+    return {
+      at: this.#now(),
+      folders,
+      mailState: digest(['email', isCounted ? 0 : this.#writes, inOrder.flatMap(counters)]),
+      folderState: digest(['mailbox', inOrder.map(({ path, role, flags }) => [path, role, lasting(flags)])]),
+      delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
+      prefix,
+    }
+  }
+}
+
+/** A server may list a folder without those it lies in. */
+function missingParents(entries: FolderEntry[]): (FolderEntry & { virtual: true })[] {
+  const paths = new Set(entries.map(({ path }) => path))
+  const missing: (FolderEntry & { virtual: true })[] = []
+  for (const { parentPath, delimiter } of entries) {
+    for (let path = parentPath; path && !paths.has(path); ) {
+      const end = path.lastIndexOf(delimiter)
+      const above = path.slice(0, Math.max(end, 0))
+      missing.push({
+        path,
+        name: path.slice(end + 1),
+        delimiter,
+        parentPath: above,
+        flags: new Set(['\\Noselect']),
+        subscribed: false,
+        virtual: true,
+      })
+      paths.add(path)
+      path = above
+    }
+  }
+  return missing
+}
+
+function counters({ path, status }: ListedFolder) {
+  if (!status) return []
+  const { uidValidity, uidNext, messages, unseen, highestModseq } = status
+  return [[path, uidValidity, uidNext, messages, unseen, highestModseq]]
+}
+
+/** The attributes that belong to the folder. Two of them only tell whether mail has come in. */
+function lasting(flags: ReadonlySet<string>): string[] {
+  return Array.from(flags, (flag) => flag.toLowerCase())
+    .filter((flag) => flag !== '\\marked' && flag !== '\\unmarked')
+    .sort()
+}
+
+/** A short name for a state of things. */
+export function digest(value: unknown): string {
+  return hash('sha256', JSON.stringify(value), 'base64url').slice(0, 27)
+}

@@ -1,0 +1,159 @@
+import { transferTimeout } from '../../../shared/transfer-time.ts'
+import type { MailEndpoint } from '../../config-types.ts'
+import type { OutsideTransport } from '../../http/outside-transport.ts'
+import { BridgeError } from '../bridge-error.ts'
+import { ImapLine, type Unit } from './imap-line.ts'
+import type { ImapSession } from './imap-session.ts'
+import type { FetchRequest, FlagChange, MailboxConnection, NewMessage, Uids } from './mailbox-connection.ts'
+import type { SearchNode } from './search-node.ts'
+import { type Credentials, signInToImap } from './sign-in.ts'
+
+/** Providers count the connections of a mailbox, and other programs have theirs. */
+const MOST_APART = 3
+/** Milliseconds for what takes long, beside the time for its bytes. */
+const LONG_TIMEOUT = 120_000
+/** Bytes that are read without anybody having to wait for them. */
+const QUICK_READ = 262_144
+const LARGEST_READ = 52_428_800
+
+/** The connections of one mailbox: one for all that is quick, and others on which the rest holds up nobody. */
+interface Lines {
+  quick: ImapLine
+  apart: ImapLine[]
+  open: () => ImapLine
+}
+
+/** A mailbox at an IMAP server. */
+export class ImapMailbox implements MailboxConnection {
+  readonly #lines: Lines
+  readonly #asker: AbortSignal | undefined
+
+  private constructor(lines: Lines, asker?: AbortSignal) {
+    this.#lines = lines
+    this.#asker = asker
+  }
+
+  static at(endpoint: MailEndpoint, credentials: Credentials, lookup?: OutsideTransport['lookup']): ImapMailbox {
+    const open = () => new ImapLine((end) => signInToImap(endpoint, credentials, end, lookup))
+    return new ImapMailbox({ quick: open(), apart: [], open })
+  }
+
+  get capabilities(): ReadonlySet<string> {
+    return this.#lines.quick.capabilities
+  }
+
+  until(signal: AbortSignal): ImapMailbox {
+    return new ImapMailbox(this.#lines, signal)
+  }
+
+  verify() {
+    return this.#quick(async () => {})
+  }
+
+  list() {
+    return this.#quick((session) => session.list())
+  }
+
+  select(path: string) {
+    return this.#quick((session) => session.select(path))
+  }
+
+  search(path: string, node: SearchNode) {
+    return this.#find(node, (session) => session.search(path, node))
+  }
+
+  sort(path: string, node: SearchNode) {
+    return this.#find(node, (session) => session.sort(path, node))
+  }
+
+  async fetch(path: string, uids: Uids, request: FetchRequest) {
+    if (uids.length === 0) return []
+    const read = (session: ImapSession) => session.fetch(path, uids, request)
+    if (isQuick(request)) return this.#quick(read)
+    return this.#apart(read, { timeout: transferTimeout(LARGEST_READ, LONG_TIMEOUT), endsWithAsker: true })
+  }
+
+  store(path: string, uids: readonly number[], change: FlagChange) {
+    return this.#quick((session) => session.store(path, uids, change))
+  }
+
+  move(path: string, uids: readonly number[], destination: string) {
+    return this.#quick((session) => session.move(path, uids, destination))
+  }
+
+  expunge(path: string, uids: readonly number[]) {
+    return this.#quick((session) => session.expunge(path, uids))
+  }
+
+  append(path: string, message: NewMessage) {
+    const write = (session: ImapSession) => session.append(path, message)
+    const { length } = message.source
+    if (length <= QUICK_READ) return this.#quick(write)
+    return this.#apart(write, { timeout: transferTimeout(length, LONG_TIMEOUT) })
+  }
+
+  createFolder(path: string) {
+    return this.#quick((session) => session.createFolder(path))
+  }
+
+  renameFolder(path: string, newPath: string) {
+    return this.#quick((session) => session.renameFolder(path, newPath))
+  }
+
+  deleteFolder(path: string) {
+    return this.#quick((session) => session.deleteFolder(path))
+  }
+
+  quota() {
+    return this.#quick((session) => session.quota())
+  }
+
+  close() {
+    const { quick, apart } = this.#lines
+    for (const line of [quick, ...apart]) line.close()
+  }
+
+  #quick<T>(work: (session: ImapSession) => Promise<T>): Promise<T> {
+    return this.#lines.quick.run(work, { asker: this.#asker })
+  }
+
+  #find(node: SearchNode, work: (session: ImapSession) => Promise<number[]>): Promise<number[]> {
+    return readsMessages(node) ? this.#apart(work, { timeout: LONG_TIMEOUT, endsWithAsker: true }) : this.#quick(work)
+  }
+
+  async #apart<T>(work: (session: ImapSession) => Promise<T>, unit: Unit): Promise<T> {
+    const line = this.#freeLine()
+    const { quick } = this.#lines
+    const asked = { ...unit, asker: this.#asker }
+    const isOpen = await line
+      .run(async () => true, { asker: this.#asker })
+      .catch((error: unknown) => {
+        if (error instanceof BridgeError && error.kind === 'busy') return false
+        throw error
+      })
+    // Where the provider allows no further connection, others have to wait after all.
+    return (isOpen ? line : quick).run(work, asked)
+  }
+
+  #freeLine(): ImapLine {
+    const { quick, apart, open } = this.#lines
+    if (quick.isClosed) return quick
+    const free = apart.find(({ waiting }) => waiting === 0)
+    if (free) return free
+    if (apart.length < MOST_APART) return apart[apart.push(open()) - 1]!
+    return apart.reduce((best, line) => (line.waiting < best.waiting ? line : best))
+  }
+}
+
+function isQuick({ source, parts = [] }: FetchRequest): boolean {
+  const bytes = parts.reduce((sum, { maxLength = Number.POSITIVE_INFINITY }) => sum + maxLength, 0)
+  return !source && bytes <= QUICK_READ
+}
+
+/** Whether a server may have to open each message to answer. */
+function readsMessages(node: SearchNode): boolean {
+  if ('and' in node) return node.and.some(readsMessages)
+  if ('or' in node) return node.or.some(readsMessages)
+  if ('not' in node) return readsMessages(node.not)
+  return 'field' in node || 'header' in node
+}

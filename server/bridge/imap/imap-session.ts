@@ -1,0 +1,367 @@
+import type { ImapAttribute, ImapFlow, ImapResponse, ListResponse, StatusObject } from 'imapflow'
+import { encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
+import { BridgeError } from '../bridge-error.ts'
+import type {
+  Appended,
+  FetchedMessage,
+  FetchRequest,
+  FlagChange,
+  FolderEntry,
+  FolderList,
+  FolderSelection,
+  FolderStatus,
+  Moved,
+  NewMessage,
+  Uids,
+} from './mailbox-connection.ts'
+import { type SearchNode, searchKeys } from './search-node.ts'
+
+const DELETED = { flag: '\\Deleted', set: true }
+
+type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
+
+/**
+ * The library answers many refused commands with `false` and keeps the server's reason to itself, so those commands are
+ * sent here one level below: then a refusal is an error with its response code.
+ */
+interface Executor {
+  exec: (
+    command: string,
+    attributes: ImapAttribute[],
+    options?: { untagged: Untagged },
+  ) => Promise<{ response: ImapResponse; next: () => void }>
+}
+
+/** One signed-in IMAP connection. Its methods are called one after the other, each of them whole. */
+export class ImapSession {
+  readonly #client: ImapFlow & Executor
+  /** Folders that are listed but cannot be opened. */
+  readonly #closed = new Set<string>()
+
+  constructor(client: ImapFlow) {
+    this.#client = client as ImapFlow & Executor
+  }
+
+  async list(): Promise<FolderList> {
+    const client = this.#client
+    // The counters of the open folder stand still until the server has had a chance to look.
+    if (client.mailbox) await this.#command('NOOP')
+    const highestModseq = this.#counts('CONDSTORE')
+    const statusQuery = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
+    const folders: FolderEntry[] = []
+    for (const folder of await client.list({ statusQuery }))
+      folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
+    return { folders, prefix: this.#prefix }
+  }
+
+  /** Opens the folder anew, so that all it tells is of this moment. */
+  async select(path: string): Promise<FolderSelection> {
+    const { uidValidity, uidNext, exists, permanentFlags, highestModseq, readOnly } =
+      await this.#client.mailboxOpen(path)
+    return {
+      uidValidity: Number(uidValidity),
+      uidNext,
+      exists,
+      permanentFlags,
+      highestModseq: highestModseq?.toString(),
+      readOnly: readOnly === true,
+    }
+  }
+
+  async search(path: string, node: SearchNode): Promise<number[]> {
+    await this.#openNow(path)
+    return (await this.#find(node)).sort((a, b) => a - b)
+  }
+
+  async sort(path: string, node: SearchNode): Promise<number[]> {
+    await this.#openNow(path)
+    const { charset, keys } = searchKeys(node)
+    // Asked for the reverse order, servers still list mail of the same second with the oldest first.
+    return (await this.#numbers('SORT', [[atom('ARRIVAL')], atom(charset), ...keys])).reverse()
+  }
+
+  async fetch(path: string, uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
+    await this.#open(path)
+    const found = await this.#fetch(uids, request)
+    if (typeof uids === 'string' || found.length >= uids.length) return found
+    // What came in by another connection is not there before the server has had a chance to look.
+    await this.#command('NOOP')
+    const known = new Set(found.map(({ uid }) => uid))
+    return [
+      ...found,
+      ...(await this.#fetch(
+        uids.filter((uid) => !known.has(uid)),
+        request,
+      )),
+    ]
+  }
+
+  async store(path: string, uids: readonly number[], change: FlagChange): Promise<number[]> {
+    await this.#open(path)
+    const { add = [], remove = [] } = change
+    let { unchangedSince } = change
+    const lost = new Set<number>()
+    for (const [sign, flags] of [['+', add] as const, ['-', remove] as const]) {
+      const open = uids.filter((uid) => !lost.has(uid))
+      if (flags.length === 0 || open.length === 0) continue
+      for (const uid of await this.#flag(sign, open, flags, unchangedSince)) lost.add(uid)
+      // The first command has changed them itself.
+      unchangedSince = undefined
+    }
+    return [...lost]
+  }
+
+  async move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
+    await this.#open(path)
+    const target = [sequence(uids), atom(encodePath(this.#client, destination))]
+    if (this.#client.capabilities.has('MOVE')) {
+      let moved: Moved = {}
+      const note = async (response: ImapResponse) => {
+        moved = copied(response) ?? moved
+      }
+      const answer = await this.#command('UID MOVE', target, { OK: note })
+      return copied(answer) ?? moved
+    }
+    const copies = copied(await this.#command('UID COPY', target)) ?? {}
+    try {
+      await this.#remove(uids)
+    } catch (error) {
+      // Two are worse than one in the old place.
+      if (isRefusal(error) && copies.uids) await this.expunge(destination, [...copies.uids.values()])
+      throw error
+    }
+    return copies
+  }
+
+  async expunge(path: string, uids: readonly number[]): Promise<void> {
+    await this.#open(path)
+    await this.#remove(uids)
+  }
+
+  async append(path: string, { source, flags, receivedAt }: NewMessage): Promise<Appended> {
+    const answer = await this.#client.append(path, source, flags, receivedAt)
+    if (!answer) throw new BridgeError('rejected')
+    // A UID without its UIDVALIDITY is a guess of the library.
+    const { uid, uidValidity } = answer
+    return uidValidity === undefined ? {} : { uid, uidValidity: Number(uidValidity) }
+  }
+
+  async createFolder(path: string): Promise<string> {
+    const { path: given, created } = await this.#client.mailboxCreate(path)
+    if (!created) throw new BridgeError('exists')
+    return given
+  }
+
+  /** Other mail programs show only what is subscribed, and servers leave that with the old names. */
+  async renameFolder(path: string, newPath: string): Promise<void> {
+    await this.#leave(path)
+    const folders = await this.#client.list()
+    await this.#client.mailboxRename(path, newPath)
+    for (const { path: old, delimiter, subscribed } of folders) {
+      if (!subscribed || !(old === path || (delimiter && old.startsWith(path + delimiter)))) continue
+      await this.#client.mailboxSubscribe(newPath + old.slice(path.length))
+      await this.#client.mailboxUnsubscribe(old)
+    }
+  }
+
+  async deleteFolder(path: string): Promise<void> {
+    await this.#leave(path)
+    await this.#client.mailboxDelete(path)
+    await this.#client.mailboxUnsubscribe(path)
+  }
+
+  async quota(): Promise<{ used: number; limit: number } | undefined> {
+    const quota = await this.#client.getQuota('INBOX')
+    const { usage, limit } = quota ? (quota.storage ?? {}) : {}
+    return usage === undefined || limit === undefined ? undefined : { used: usage, limit }
+  }
+
+  get #prefix(): string {
+    return this.#client.namespace?.prefix ?? ''
+  }
+
+  #counts(extension: 'CONDSTORE'): boolean {
+    return this.#client.capabilities.has(extension) || this.#client.capabilities.has('QRESYNC')
+  }
+
+  /** The counters of a folder. Some servers leave one out of the list: its size is unknown then, not zero. */
+  async #status(folder: ListResponse): Promise<FolderStatus | undefined> {
+    if (!isSelectable(folder) || this.#closed.has(folder.path)) return undefined
+    const status = statusOf(folder.status)
+    if (status) return status
+    try {
+      const { exists: messages, ...selection } = await this.select(folder.path)
+      const unseen = await this.#find({ flag: '\\Seen', set: false })
+      return { ...selection, messages, unseen: unseen.length }
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      this.#closed.add(folder.path)
+      return undefined
+    }
+  }
+
+  async #open(path: string): Promise<void> {
+    const { mailbox } = this.#client
+    if (!mailbox || mailbox.path !== path) await this.#client.mailboxOpen(path)
+  }
+
+  /** The same, with all that has come in until now. */
+  async #openNow(path: string): Promise<void> {
+    const { mailbox } = this.#client
+    if (mailbox && mailbox.path === path) await this.#command('NOOP')
+    else await this.#client.mailboxOpen(path)
+  }
+
+  /** Closing a folder deletes what any program has marked for it, unless it was opened only to be read. */
+  async #leave(path: string): Promise<void> {
+    const { mailbox } = this.#client
+    if (!mailbox || mailbox.path !== path) return
+    await this.#client.mailboxOpen(path, { readOnly: true })
+    await this.#client.mailboxClose()
+  }
+
+  async #fetch(uids: Uids, request: FetchRequest): Promise<FetchedMessage[]> {
+    const { threadId, parts, ...items } = request
+    const range = typeof uids === 'string' ? uids : packMessageRange([...uids])
+    const isGmail = this.#client.capabilities.has('X-GM-EXT-1')
+    const query = { ...items, uid: true, bodyParts: parts, ...(isGmail && { threadId }) }
+    const messages = await this.#client.fetchAll(range, query, { uid: true })
+    return messages.map(
+      ({ uid, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts }) => ({
+        uid,
+        modseq: modseq?.toString(),
+        flags,
+        internalDate: internalDate === undefined ? undefined : new Date(internalDate),
+        size,
+        headers,
+        bodyStructure,
+        source,
+        threadId,
+        parts: bodyParts,
+      }),
+    )
+  }
+
+  /**
+   * Deletes these messages alone. Without UIDPLUS a server can only delete all that are marked, so the marks of others
+   * are taken off meanwhile. If it refuses, no mark stays that was not there before.
+   */
+  async #remove(uids: readonly number[]): Promise<void> {
+    const isExact = this.#client.capabilities.has('UIDPLUS')
+    const marked = new Set(await this.#find(DELETED))
+    const others = isExact ? [] : [...marked.difference(new Set(uids))]
+    const unmarked = uids.filter((uid) => !marked.has(uid))
+    try {
+      if (others.length > 0) await this.#flag('-', others, [DELETED.flag])
+      await this.#flag('+', uids, [DELETED.flag])
+      if (isExact) await this.#command('UID EXPUNGE', [sequence(uids)])
+      else await this.#command('EXPUNGE')
+    } catch (error) {
+      if (isRefusal(error) && unmarked.length > 0) await this.#flag('-', unmarked, [DELETED.flag])
+      throw error
+    } finally {
+      // By now the messages are gone or not, whatever becomes of the marks.
+      if (others.length > 0) await this.#flag('+', others, [DELETED.flag]).catch(() => {})
+    }
+  }
+
+  /** Gives the messages that the server left alone because they have changed. */
+  async #flag(sign: '+' | '-', uids: readonly number[], flags: string[], unchangedSince?: string): Promise<number[]> {
+    const condition = unchangedSince === undefined ? [] : [[atom('UNCHANGEDSINCE'), atom(unchangedSince)]]
+    const answer = await this.#command('UID STORE', [
+      sequence(uids),
+      ...condition,
+      atom(`${sign}FLAGS.SILENT`),
+      flags.map(atom),
+    ])
+    return modified(answer)
+  }
+
+  #find(node: SearchNode): Promise<number[]> {
+    const { charset, keys } = searchKeys(node)
+    // Where names are in UTF-8, searches are too, and may not say so.
+    const isNamed = charset === 'UTF-8' && !this.#client.enabled.has('UTF8=ACCEPT')
+    return this.#numbers('SEARCH', isNamed ? [atom('CHARSET'), atom(charset), ...keys] : keys)
+  }
+
+  async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
+    const found: number[][] = []
+    const collect = async ({ numbers, attributes = [] }: ImapResponse) => {
+      found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
+    }
+    await this.#command(`UID ${command}`, attributes, { [command]: collect })
+    return found.flat()
+  }
+
+  async #command(command: string, attributes: ImapAttribute[] = [], untagged: Untagged = {}): Promise<ImapResponse> {
+    const { response, next } = await this.#client.exec(command, attributes, { untagged })
+    next()
+    return response
+  }
+}
+
+/** Whether the server has understood a command and said no; anything else leaves its outcome open. */
+export function isRefusal(error: unknown): boolean {
+  const { responseStatus } = error as { responseStatus?: string }
+  return responseStatus === 'NO' || responseStatus === 'BAD'
+}
+
+function isSelectable({ flags }: ListResponse): boolean {
+  return !Array.from(flags, (flag) => flag.toLowerCase()).some(
+    (flag) => flag === '\\noselect' || flag === '\\nonexistent',
+  )
+}
+
+function folderEntry(folder: ListResponse): FolderEntry {
+  const { path, name, delimiter, parentPath, flags, specialUse, specialUseSource, subscribed } = folder
+  return {
+    path,
+    name,
+    delimiter: delimiter || '',
+    parentPath,
+    flags,
+    ...(specialUseSource === 'extension' && { specialUse }),
+    subscribed: subscribed === true,
+  }
+}
+
+function statusOf(status: StatusObject | undefined): FolderStatus | undefined {
+  const { messages, unseen, uidNext, uidValidity, highestModseq } = status ?? {}
+  if (messages === undefined || unseen === undefined) return undefined
+  return {
+    messages,
+    unseen,
+    uidNext,
+    uidValidity: uidValidity === undefined ? undefined : Number(uidValidity),
+    highestModseq: highestModseq?.toString(),
+  }
+}
+
+function atom(value: string): ImapAttribute {
+  return { type: 'ATOM', value }
+}
+
+function sequence(uids: readonly number[]): ImapAttribute {
+  return { type: 'SEQUENCE', value: packMessageRange([...uids]) }
+}
+
+/** What a response says in brackets: a code and its values. */
+function codeValues(response: ImapResponse, code: string): string[] | undefined {
+  if (getStatusCode(response) !== code) return undefined
+  return response.attributes?.[0]?.section?.slice(1).map((value) => String(value?.value))
+}
+
+function copied(response: ImapResponse): Moved | undefined {
+  const [uidValidity, from, to] = codeValues(response, 'COPYUID') ?? []
+  if (!uidValidity || !from || !to) return undefined
+  const targets = expandRange(to)
+  return {
+    uidValidity: Number(uidValidity),
+    uids: new Map(expandRange(from).map((uid, index) => [uid, targets[index]!])),
+  }
+}
+
+function modified(response: ImapResponse): number[] {
+  const [uids] = codeValues(response, 'MODIFIED') ?? []
+  return uids ? expandRange(uids) : []
+}

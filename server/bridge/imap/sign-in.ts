@@ -1,0 +1,62 @@
+import type { Socket } from 'node:net'
+import { ImapFlow } from 'imapflow'
+import type { MailEndpoint } from '../../config-types.ts'
+import type { OutsideTransport } from '../../http/outside-transport.ts'
+import { openMailSocket, startTls } from '../sockets/mail-socket.ts'
+
+const GREETING_TIMEOUT = 10_000
+/** Of a connection on which nothing moves. */
+const SOCKET_TIMEOUT = 90_000
+
+/** What a person signs in with. It is kept in memory alone, and never told to anybody but the provider. */
+export interface Credentials {
+  user: string
+  pass: string
+}
+
+/** Opens an IMAP connection and signs in; gives up and closes it when `end` comes first. */
+export async function signInToImap(
+  endpoint: MailEndpoint,
+  credentials: Credentials,
+  end: AbortSignal,
+  lookup?: OutsideTransport['lookup'],
+): Promise<ImapFlow> {
+  const { host, port, security } = endpoint
+  const socket = await openMailSocket(endpoint, lookup)
+  const client = new ImapFlow({
+    host,
+    port,
+    secure: security === 'tls',
+    doSTARTTLS: security === 'starttls',
+    auth: credentials,
+    clientInfo: { name: 'Tavro', version: false, vendor: false, 'support-url': false },
+    logger: false,
+    disableAutoIdle: true,
+    disableBinary: true,
+    disableIMAP4rev2: true,
+    greetingTimeout: GREETING_TIMEOUT,
+    socketTimeout: SOCKET_TIMEOUT,
+    transport: {
+      connect(_, onConnect) {
+        setImmediate(onConnect)
+        return socket
+      },
+      upgrade: (plain, _, onSecure) => startTls(plain as Socket, endpoint).once('secureConnect', onSecure),
+    },
+  })
+  const close = () => client.close()
+  // A line that drops is found out by the next command; without a listener it would end the process.
+  client.on('error', close)
+  end.addEventListener('abort', close, { once: true })
+  try {
+    end.throwIfAborted()
+    await client.connect()
+    return client
+  } catch (error) {
+    close()
+    socket.destroy()
+    throw error
+  } finally {
+    end.removeEventListener('abort', close)
+  }
+}

@@ -1,0 +1,311 @@
+import { content, lastHeader, type Part, parseMessage } from '../../mime/parse.ts'
+import { BridgeError, type FailureKind } from '../bridge-error.ts'
+import type {
+  Appended,
+  BodyStructure,
+  FetchedMessage,
+  FetchRequest,
+  FlagChange,
+  FolderList,
+  FolderSelection,
+  MailboxConnection,
+  Moved,
+  NewMessage,
+  Uids,
+} from './mailbox-connection.ts'
+import type { SearchNode } from './search-node.ts'
+
+interface StoredMessage {
+  uid: number
+  source: Buffer
+  flags: Set<string>
+  receivedAt: Date
+  modseq: number
+}
+
+interface StoredFolder {
+  uidValidity: number
+  uidNext: number
+  specialUse?: string
+  flags?: string[]
+  /** As the server names them; all can be stored when it names none. */
+  permanentFlags?: Set<string>
+  messages: StoredMessage[]
+}
+
+/** A mailbox in memory, for tests of what lies above the connection. It does as real servers do, and fails as told. */
+export class TestMailbox implements MailboxConnection {
+  readonly capabilities = new Set(['CONDSTORE', 'MOVE', 'SORT', 'SPECIAL-USE', 'UIDPLUS'])
+  readonly folders = new Map<string, StoredFolder>()
+  /** What was asked for, by the names of the methods. */
+  readonly asked: string[] = []
+  /** Lets the next call of a method fail; "before" it has done anything unless told otherwise. */
+  readonly faults: { method: string; kind: FailureKind; at?: 'after' }[] = []
+  #modseq = 1
+  #uidValidity = 1000
+
+  constructor(folders: Record<string, Partial<StoredFolder>> = { INBOX: {} }) {
+    for (const [path, folder] of Object.entries(folders)) this.#add(path, folder)
+  }
+
+  until() {
+    return this
+  }
+
+  verify() {
+    return this.#do('verify', () => {})
+  }
+
+  list() {
+    return this.#do(
+      'list',
+      (): FolderList => ({
+        prefix: '',
+        folders: Array.from(this.folders, ([path, { messages, uidNext, uidValidity, specialUse, flags = [] }]) => ({
+          path,
+          name: path.slice(path.lastIndexOf('/') + 1),
+          delimiter: '/',
+          parentPath: path.slice(0, Math.max(path.lastIndexOf('/'), 0)),
+          flags: new Set(flags),
+          specialUse,
+          subscribed: true,
+          ...(!flags.includes('\\Noselect') && {
+            status: {
+              messages: messages.length,
+              unseen: messages.filter((message) => !message.flags.has('\\Seen')).length,
+              uidNext,
+              uidValidity,
+              highestModseq: highestModseq(messages),
+            },
+          }),
+        })),
+      }),
+    )
+  }
+
+  select(path: string) {
+    return this.#do('select', (): FolderSelection => {
+      const { uidValidity, uidNext, messages, permanentFlags } = this.#folder(path)
+      const exists = messages.length
+      return { uidValidity, uidNext, exists, permanentFlags, highestModseq: highestModseq(messages), readOnly: false }
+    })
+  }
+
+  search(path: string, node: SearchNode) {
+    return this.#do('search', () => this.#find(path, node).map(({ uid }) => uid))
+  }
+
+  sort(path: string, node: SearchNode) {
+    return this.#do('sort', () =>
+      this.#find(path, node)
+        .sort((a, b) => b.receivedAt.getTime() - a.receivedAt.getTime() || b.uid - a.uid)
+        .map(({ uid }) => uid),
+    )
+  }
+
+  fetch(path: string, uids: Uids, request: FetchRequest) {
+    return this.#do('fetch', () => this.#chosen(path, uids).map((message) => fetched(message, request)))
+  }
+
+  store(path: string, uids: readonly number[], { add = [], remove = [], unchangedSince }: FlagChange) {
+    return this.#do('store', () => {
+      const chosen = this.#chosen(path, uids)
+      const isLost = ({ modseq }: StoredMessage) => unchangedSince !== undefined && modseq > Number(unchangedSince)
+      const lost = chosen.filter(isLost)
+      for (const message of chosen.filter((each) => !lost.includes(each))) {
+        message.flags = message.flags.union(new Set(add)).difference(new Set(remove))
+        message.modseq = ++this.#modseq
+      }
+      return lost.map(({ uid }) => uid)
+    })
+  }
+
+  move(path: string, uids: readonly number[], destination: string) {
+    return this.#do('move', (): Moved => {
+      const target = this.#folder(destination)
+      const moved = this.#take(path, uids).map(({ uid, source, flags, receivedAt }) => {
+        return [uid, this.deliver(destination, source, [...flags], receivedAt)] as const
+      })
+      return { uidValidity: target.uidValidity, uids: new Map(moved) }
+    })
+  }
+
+  expunge(path: string, uids: readonly number[]) {
+    return this.#do('expunge', () => {
+      this.#take(path, uids)
+    })
+  }
+
+  append(path: string, { source, flags, receivedAt }: NewMessage) {
+    return this.#do('append', (): Appended => {
+      const { uidValidity } = this.#folder(path)
+      return { uid: this.deliver(path, Buffer.from(source), flags, receivedAt), uidValidity }
+    })
+  }
+
+  createFolder(path: string) {
+    return this.#do('createFolder', () => {
+      if (this.folders.has(path)) throw new BridgeError('exists')
+      this.#add(path, {})
+      return path
+    })
+  }
+
+  renameFolder(path: string, newPath: string) {
+    return this.#do('renameFolder', () => {
+      this.#folder(path)
+      for (const [old, folder] of [...this.folders]) {
+        if (old !== path && !old.startsWith(`${path}/`)) continue
+        this.folders.delete(old)
+        this.folders.set(newPath + old.slice(path.length), folder)
+      }
+    })
+  }
+
+  deleteFolder(path: string) {
+    return this.#do('deleteFolder', () => {
+      this.#folder(path)
+      this.folders.delete(path)
+    })
+  }
+
+  quota() {
+    return this.#do('quota', () => undefined)
+  }
+
+  close() {
+    this.asked.push('close')
+  }
+
+  /** Puts a message into a folder, as another program might, and gives its UID. */
+  deliver(path: string, source: string | Buffer, flags: string[] = [], receivedAt = new Date()): number {
+    const folder = this.#folder(path)
+    const uid = folder.uidNext++
+    const message = { uid, source: Buffer.from(source), flags: new Set(flags), receivedAt, modseq: ++this.#modseq }
+    folder.messages.push(message)
+    return uid
+  }
+
+  #add(path: string, folder: Partial<StoredFolder>): void {
+    this.folders.set(path, { uidValidity: this.#uidValidity++, uidNext: 1, messages: [], ...folder })
+  }
+
+  async #do<T>(method: string, work: () => T): Promise<T> {
+    this.asked.push(method)
+    const index = this.faults.findIndex((fault) => fault.method === method)
+    const [fault] = index < 0 ? [] : this.faults.splice(index, 1)
+    if (fault && !fault.at) throw new BridgeError(fault.kind)
+    const result = work()
+    if (fault) throw new BridgeError(fault.kind)
+    return result
+  }
+
+  #folder(path: string): StoredFolder {
+    const folder = this.folders.get(path)
+    if (!folder) throw new BridgeError('missing')
+    return folder
+  }
+
+  #find(path: string, node: SearchNode): StoredMessage[] {
+    return this.#folder(path).messages.filter((message) => matches(message, node))
+  }
+
+  #chosen(path: string, uids: Uids): StoredMessage[] {
+    if (typeof uids === 'string') return this.#find(path, { uid: uids })
+    return this.#folder(path).messages.filter(({ uid }) => uids.includes(uid))
+  }
+
+  #take(path: string, uids: readonly number[]): StoredMessage[] {
+    const taken = this.#chosen(path, uids)
+    const folder = this.#folder(path)
+    folder.messages = folder.messages.filter((message) => !taken.includes(message))
+    return taken
+  }
+}
+
+function highestModseq(messages: StoredMessage[]): string {
+  return String(Math.max(1, ...messages.map(({ modseq }) => modseq)))
+}
+
+function fetched(message: StoredMessage, request: FetchRequest): FetchedMessage {
+  const { uid, source, flags, receivedAt, modseq } = message
+  const { root } = parseMessage(source)
+  const end = source.indexOf('\r\n\r\n')
+  const headers = source.subarray(0, end < 0 ? source.length : end + 4)
+  return {
+    uid,
+    modseq: String(modseq),
+    ...(request.flags && { flags: new Set(flags) }),
+    ...(request.internalDate && { internalDate: receivedAt }),
+    ...(request.size && { size: source.length }),
+    ...(request.headers && { headers }),
+    ...(request.source && { source }),
+    ...(request.bodyStructure && { bodyStructure: structure(root) }),
+    ...(request.parts && {
+      parts: new Map(
+        request.parts.map(({ key, start = 0, maxLength = source.length }) => [
+          key,
+          section(root, key).subarray(start, start + maxLength),
+        ]),
+      ),
+    }),
+  }
+}
+
+/** A message that is one part has the number 1; others count theirs. */
+function structure(part: Part, number = ''): BodyStructure {
+  const { type, subParts, encoded, encoding, charset, disposition, name, cid } = part
+  return {
+    type,
+    ...(number && { part: number }),
+    ...(charset && { parameters: { charset } }),
+    ...(disposition && { disposition, dispositionParameters: name ? { filename: name } : {} }),
+    ...(cid && { id: `<${cid}>` }),
+    ...(subParts
+      ? { childNodes: subParts.map((each, index) => structure(each, `${number && `${number}.`}${index + 1}`)) }
+      : { encoding, size: encoded.length }),
+  }
+}
+
+function section(root: Part, key: string): Buffer {
+  const steps = key.split('.').map(Number)
+  const part = steps.reduce<Part | undefined>(
+    (current, step) => (current?.subParts ? current.subParts[step - 1] : current),
+    root,
+  )
+  return part?.encoded ?? Buffer.alloc(0)
+}
+
+function matches(message: StoredMessage, node: SearchNode): boolean {
+  const { uid, source, flags, receivedAt, modseq } = message
+  if ('and' in node) return node.and.every((each) => matches(message, each))
+  if ('or' in node) return node.or.some((each) => matches(message, each))
+  if ('not' in node) return !matches(message, node.not)
+  if ('flag' in node) return flags.has(node.flag) === node.set
+  if ('since' in node) return receivedAt >= node.since
+  if ('before' in node) return receivedAt < node.before
+  if ('larger' in node) return source.length > node.larger
+  if ('smaller' in node) return source.length < node.smaller
+  if ('modseq' in node) return modseq >= Number(node.modseq)
+  if ('uid' in node) return node.uid.split(',').some((range) => within(uid, range))
+  if ('field' in node) return contains(textOf(source, node.field), node.value)
+  if ('header' in node) return contains(lastHeader(parseMessage(source).root.headers, node.header), node.value)
+  throw new BridgeError('rejected')
+}
+
+function within(uid: number, range: string): boolean {
+  const [first, last = first] = range.split(':')
+  return uid >= Number(first) && (last === '*' || uid <= Number(last))
+}
+
+function textOf(source: Buffer, field: string): string | undefined {
+  const { root, parts } = parseMessage(source)
+  const body = parts.filter(({ type }) => type.startsWith('text/')).map((part) => String(content(part)))
+  if (field === 'body') return body.join('\n')
+  if (field === 'text') return [...root.headers.map(({ value }) => value), ...body].join('\n')
+  return lastHeader(root.headers, field)
+}
+
+function contains(text: string | undefined, wanted: string): boolean {
+  return text?.toLowerCase().includes(wanted.toLowerCase()) === true
+}

@@ -1,0 +1,53 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { CORE, MAIL } from '../jmap/capabilities.ts'
+import type { Account } from './account.ts'
+
+/** Names no state: what the resource tells of an account holds for as long as its sign-in. */
+export const SESSION_STATE = 'bridge-1'
+export const MOST_CALLS = 16
+export const LARGEST_REQUEST = 10_485_760
+
+const CORE_LIMITS = {
+  maxSizeUpload: ATTACHMENT_LIMIT,
+  maxConcurrentUpload: 2,
+  maxSizeRequest: LARGEST_REQUEST,
+  maxConcurrentRequests: 4,
+  maxCallsInRequest: MOST_CALLS,
+  maxObjectsInGet: 50,
+  maxObjectsInSet: 50,
+  collationAlgorithms: [],
+}
+
+const MAIL_LIMITS = {
+  maxMailboxesPerEmail: 1,
+  maxMailboxDepth: null,
+  maxSizeMailboxName: 200,
+  maxSizeAttachmentsPerEmail: ATTACHMENT_LIMIT,
+  emailQuerySortOptions: ['receivedAt'],
+  mayCreateTopLevelMailbox: true,
+}
+
+/** What an account can do. The page shows only what it finds here. */
+export function accountCapabilities(_account: Account): Record<string, JsonObject> {
+  return { [MAIL]: MAIL_LIMITS }
+}
+
+export function sessionResource(account: Account): JsonObject {
+  const { id, address, username, server } = account
+  const [origin] = server.allowedOrigins
+  const capabilities = accountCapabilities(account)
+  const names = Object.keys(capabilities)
+  return {
+    capabilities: { [CORE]: CORE_LIMITS, ...Object.fromEntries(names.map((name) => [name, {}])) },
+    accounts: {
+      [id]: { name: address ?? username, isPersonal: true, isReadOnly: false, accountCapabilities: capabilities },
+    },
+    primaryAccounts: Object.fromEntries(names.map((name) => [name, id])),
+    username: address ?? username,
+    apiUrl: `${origin}/api`,
+    downloadUrl: `${origin}/download/{accountId}/{blobId}/{name}?accept={type}`,
+    uploadUrl: `${origin}/upload/{accountId}/`,
+    state: SESSION_STATE,
+  }
+}
