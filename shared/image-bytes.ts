@@ -1,7 +1,6 @@
 /** How files of these types begin, a character for each byte. */
 const SIGNATURES = new Map([
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are part of the signature
-  ['image/png', /^\u0089PNG\r\n\u001a\n/],
+  ['image/png', /^\u0089PNG\r\n\cZ\n/],
   ['image/jpeg', /^\u00ff\u00d8\u00ff/],
   ['image/gif', /^GIF8[79]a/],
   ['image/webp', /^RIFF.{4}WEBP/s],

@@ -1,3 +1,5 @@
+import { hasControls } from './plain-text.ts'
+
 export type JsonObject = Record<string, unknown>
 
 /** Whether a parsed JSON value is an object: not null, not a list. */
@@ -20,10 +22,7 @@ export function whole(value: unknown, least = 0, most = Number.MAX_SAFE_INTEGER)
   return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most
 }
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f\u007f]/
-
 /** Whether a value is text as above without control characters. */
 export function line(value: unknown, longest?: number): value is string {
-  return text(value, longest) && !CONTROL.test(value)
+  return text(value, longest) && !hasControls(value)
 }

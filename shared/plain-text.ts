@@ -1,5 +1,7 @@
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
+/** Whether a text has any of ASCII's control characters, tabs and line breaks among them. */
+export function hasControls(text: string): boolean {
+  return /[\p{Cc}--[\u0080-\u009f]]/v.test(text)
+}
 
 export function byteLength(text: string): number {
   return new TextEncoder().encode(text).length
@@ -12,7 +14,7 @@ export function cutToBytes(text: string, most: number): string {
 
 /** Whether a value is text of at most so many bytes, without control characters but tabs and line breaks. */
 export function plainText(value: unknown, bytes: number): value is string {
-  return typeof value === 'string' && byteLength(value) <= bytes && !CONTROL.test(value)
+  return typeof value === 'string' && byteLength(value) <= bytes && !hasControls(value.replace(/[\t\n\r]/g, ''))
 }
 
 /** The same, without line breaks. */

@@ -1,7 +1,6 @@
 const LONGEST_NAME = 180
 // Control characters, what Windows forbids in names, and the controls that turn the reading direction.
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
-const UNSAFE = /[\u0000-\u001f\u007f<>:"|?*\u202a-\u202e\u2066-\u2069]/g
+const UNSAFE = /[\p{Cc}<>:"|?*\u202a-\u202e\u2066-\u2069]/gu
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/is
 
 /** A name under which any system can store a download. */

@@ -1,3 +1,4 @@
+import { line } from '../../shared/json.ts'
 import type { PublicSession } from '../../shared/session.ts'
 
 export interface ListedAccount {
@@ -69,8 +70,7 @@ function exactly<Key extends string>(value: unknown, keys: Key[]): Record<Key, u
 }
 
 function name(value: unknown): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
-  if (typeof value !== 'string' || !value.trim() || !/^[^\x00-\x1f\x7f]{1,512}$/.test(value)) throw new Error(REFUSED)
+  if (!line(value, 512) || !value.trim()) throw new Error(REFUSED)
   return value
 }
 

@@ -1,3 +1,4 @@
+import { line } from '../../shared/json.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { readStoredObject, store } from '../lib/browser-storage.ts'
 
@@ -42,6 +43,5 @@ export function startupAccountFor(mailbox: StartupMailbox | null, session: Publi
 }
 
 function isName(value: unknown): value is string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
-  return typeof value === 'string' && /^[^\x00-\x1f]{1,512}$/.test(value)
+  return line(value, 512)
 }

@@ -1,4 +1,5 @@
 import { validContentId } from '../../shared/image-bytes.ts'
+import { hasControls } from '../../shared/plain-text.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { composerImageKey } from './attachments.ts'
@@ -79,8 +80,7 @@ export function markReferencedImages(attachments: readonly ComposerAttachment[],
 
 /** Whether a composed message may link there. */
 export function isAllowedComposerLink(address: string): boolean {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
-  if (!/^(https?:\/\/|mailto:)/i.test(address) || /[\u0000-\u0020\u007f]/.test(address)) return false
+  if (!/^(https?:\/\/|mailto:)/i.test(address) || address.includes(' ') || hasControls(address)) return false
   const url = URL.parse(address)
   return !!url && !url.username && !url.password
 }

@@ -6,6 +6,7 @@ import type {
   EventActionResult,
 } from '../../../shared/calendar.ts'
 import { object } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import { type Check, exactRecord, isAnything, isBoolean, optional, variants } from '../../../shared/record.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -22,11 +23,8 @@ import { isZone, zoneId } from '../local-time.ts'
 import { CalendarActions } from './calendar-actions.ts'
 import { type CalendarsJmap, isCalendarId } from './calendars.ts'
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f\u007f]/
-
 function isName(value: unknown): value is string {
-  if (typeof value !== 'string' || CONTROL.test(value)) return false
+  if (typeof value !== 'string' || hasControls(value)) return false
   const bytes = Buffer.byteLength(value.trim())
   return bytes > 0 && bytes <= 255
 }

@@ -1,5 +1,6 @@
 import type { EventPage, EventRange } from '../../../shared/calendar.ts'
 import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import { invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
@@ -11,8 +12,6 @@ import { isLocalTime, isZone, placed } from '../local-time.ts'
 const LONGEST_RANGE = 62
 const PAGE = 400
 const LAST_POSITION = 10_000_000
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f]/
 
 /** One page of the events and tasks that overlap a range, in the order in which they begin. */
 export async function listEvents(
@@ -84,7 +83,7 @@ function isRange({
     length <= LONGEST_RANGE * 86_400_000 &&
     calendarId.length <= 2048 &&
     query.length <= 500 &&
-    !CONTROL.test(query) &&
+    !hasControls(query) &&
     whole(position, 0, LAST_POSITION)
   )
 }

@@ -1,15 +1,14 @@
+import { line } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 
 /** Most bytes of a subscribed calendar. */
 export const FEED_BYTES = 4_194_304
 
 const LONGEST = 8192
-// biome-ignore lint/suspicious/noControlCharactersInRegex: an address with one was made to be misread
-const UNSAFE = /[\u0000-\u0020\u007f]/
 
 /** The address of a calendar in its one form; "webcal:" is what links to calendars begin with. */
 export function calendarFeedUrl(value: unknown): string {
-  const isText = typeof value === 'string' && value.length <= LONGEST && !UNSAFE.test(value)
+  const isText = line(value, LONGEST) && !value.includes(' ')
   const url = isText ? URL.parse(value.replace(/^webcal:/i, 'https:')) : null
   if (!url) throw refused('Enter a valid HTTPS or webcal calendar address.')
   if (url.protocol !== 'https:' || !url.hostname || url.username || url.password || url.hash)

@@ -1,18 +1,17 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { GuestEntry } from '../../../shared/calendar.ts'
 import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import { type Check, isAnything, isBoolean, record } from '../../../shared/record.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { address, type CalendarActions } from '../calendars/calendar-actions.ts'
 
 const MOST_GUESTS = 200
 const LONGEST_NAME = 1000
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f\u007f]/
 
 const isGuest = record<GuestEntry>({
   id: (value): value is string => text(value, 200),
-  name: (value): value is string => typeof value === 'string' && value.length <= LONGEST_NAME && !CONTROL.test(value),
+  name: (value): value is string => typeof value === 'string' && value.length <= LONGEST_NAME && !hasControls(value),
   email: (value): value is string => typeof value === 'string',
   optional: isBoolean,
   organizer: isAnything as Check<boolean>,

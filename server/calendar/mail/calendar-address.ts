@@ -1,16 +1,14 @@
-import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
+import { type JsonObject, line, trueKeys } from '../../../shared/json.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 
 const LONGEST_ADDRESS = 2048
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const REFUSED = /[\s\u0000-\u001f\u007f]/
 
 /**
  * The address of an organizer, a guest or an identity in the one form in which such addresses are compared (RFC 3986,
  * section 6.2.2); empty for what names no single one. The part before the "@" counts as written.
  */
 export function calendarAddress(value: unknown): string {
-  const url = text(value, LONGEST_ADDRESS) && !REFUSED.test(value) ? URL.parse(value) : null
+  const url = line(value, LONGEST_ADDRESS) && !/\s/.test(value) ? URL.parse(value) : null
   if (!url || url.username || url.password || /[?#]/.test(url.href)) return ''
   const address = url.href.replace(/%[0-9a-f]{2}/gi, plainEscape)
   if (url.protocol !== 'mailto:') return address

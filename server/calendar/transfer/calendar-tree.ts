@@ -1,5 +1,6 @@
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 
 const MOST_VALUES = 100_000
@@ -12,12 +13,8 @@ const IDENTIFIERS = ['email', 'prodId', 'uid']
 const LONGEST_ADDRESS = 8192
 const LONGEST_DATA = 16_777_216
 const NAME = /^[A-Za-z0-9-]+$/
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const CONTROL = /[\u0000-\u001f\u007f]/
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const LINE_END = /[\r\n\u0000]/
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const ADDRESS = /^[A-Za-z][A-Za-z0-9+.-]*:[^\u0000-\u0020\u007f]*$/
+const LINE_END = /[\r\n\0]/
+const ADDRESS = /^[A-Za-z][A-Za-z0-9+.-]*:[^ ]*$/
 
 export function unfit(message: string): Failure {
   return new Failure(422, 'CALENDAR_EXPORT_FORMAT', message)
@@ -58,7 +55,7 @@ function valuesIn(value: unknown): number {
 function checkMember(name: string, value: unknown): void {
   if (ADDRESSES.includes(name) && value !== null && !isSafeAddress(value))
     throw unfit('An event address cannot be exported safely.')
-  if (IDENTIFIERS.includes(name) && typeof value === 'string' && CONTROL.test(value))
+  if (IDENTIFIERS.includes(name) && typeof value === 'string' && hasControls(value))
     throw unfit('An event identifier cannot contain control characters.')
   if (['sendTo', 'replyTo'].includes(name) && object(value) && !Object.values(value).every(isSafeAddress))
     throw unfit('An event participant address is invalid.')
@@ -67,7 +64,11 @@ function checkMember(name: string, value: unknown): void {
 
 function isSafeAddress(value: unknown): boolean {
   if (typeof value !== 'string') return false
-  return value.length <= (value.startsWith('data:') ? LONGEST_DATA : LONGEST_ADDRESS) && ADDRESS.test(value)
+  return (
+    value.length <= (value.startsWith('data:') ? LONGEST_DATA : LONGEST_ADDRESS) &&
+    ADDRESS.test(value) &&
+    !hasControls(value)
+  )
 }
 
 /** What the mail server keeps of the file that an entry came from goes into the next file as it is. */

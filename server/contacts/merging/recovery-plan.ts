@@ -1,4 +1,4 @@
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, line, object } from '../../../shared/json.ts'
 import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -7,8 +7,6 @@ import { type Card, contactMergePlan, type MergePlan } from './merge-plan.ts'
 const MOST_REFERENCES = 1000
 const LARGEST_PLAN = 8_388_608
 const LONGEST_ID = 4096
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const TEXT_ID = /^[^\u0000-\u001f\u007f]+$/
 const DATA_URI = /^data:[\w!#$&^.+-]+\/[\w!#$&^.+-]+;base64,([A-Za-z0-9+/]*={0,2})$/
 const INPUT_MEMBERS = ['cards', 'originals', 'keeperId', 'choices', 'references', 'referenceBackups']
 
@@ -39,7 +37,7 @@ export type MergeStep =
   { kind: 'update'; id: string; before: string; patch: JsonObject } | { kind: 'destroy'; id: string; before: string }
 
 export function isTextId(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= LONGEST_ID && TEXT_ID.test(value)
+  return line(value, LONGEST_ID)
 }
 
 /** The writes of a merge in their order: the kept contact, whoever points at those that go, and at last the removals. */

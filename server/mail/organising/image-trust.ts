@@ -1,5 +1,6 @@
 import { object, text } from '../../../shared/json.ts'
 import type { ImageTrustRules } from '../../../shared/organising.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { type DocumentKind, InboxDocument } from './inbox-document.ts'
 
@@ -7,8 +8,7 @@ const IMAGE_TRUST_NAMESPACE = 'app.tavro.image-trust'
 const MOST_ENTRIES = 500
 const LONGEST_SENDER = 320
 const LONGEST_DOMAIN = 253
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what no address may hold
-const SENDER = /^[^\s<>@,;:\u0000-\u001f\u007f]+@[^\s<>@,;:\u0000-\u001f\u007f]+$/
+const SENDER = /^[^\s<>@,;:]+@[^\s<>@,;:]+$/
 const LABEL = /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/
 
 /** Whose remote images are shown, the same on all devices of the user. */
@@ -47,7 +47,7 @@ function distinct(entries: unknown, canonical: (entry: unknown) => string | unde
 function trustedSender(value: unknown): string | undefined {
   if (!text(value, LONGEST_SENDER)) return undefined
   const address = value.trim().toLowerCase()
-  return SENDER.test(address) ? address : undefined
+  return SENDER.test(address) && !hasControls(address) ? address : undefined
 }
 
 /** The host name as a browser would write it in an address. */

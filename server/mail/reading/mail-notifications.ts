@@ -11,8 +11,8 @@ const LONGEST_TEXT = 240
 const MOST_CHANGES = 100
 const RECENT = 15 * 60_000
 const NOT_ANNOUNCED = ['$seen', '$draft', '$junk']
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go, with those that turn the reading direction
-const UNSAFE = /[\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]/g
+/** Control characters, and those that turn the reading direction. */
+const UNSAFE = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu
 const INVALID_SUMMARIES = 'The server returned invalid mail summaries.'
 
 /** Tells which new mail came in. It keeps nothing: the caller holds its position, a JMAP Email state. */

@@ -1,5 +1,6 @@
 import { request } from 'node:https'
 import { text } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import type { UnsubscribeOptions } from '../../../shared/unsubscribe.ts'
 import { type HostAddress, type OutsideTransport, pinnedTo, publicAddresses } from '../../http/outside-transport.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -76,14 +77,13 @@ function firstOf(urls: unknown[], accept: (url: string) => URL | undefined): URL
 }
 
 function webUrl(value: string): URL | undefined {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: a URL with one was made to be misread
-  const url = /[\u0000- \u007f]/.test(value) ? null : URL.parse(value)
+  // A URL with a control character was made to be misread.
+  const url = value.includes(' ') || hasControls(value) ? null : URL.parse(value)
   return url?.protocol === 'https:' && url.hostname && !url.username && !url.password ? url : undefined
 }
 
 function mailtoUrl(value: string): URL | undefined {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: as above
-  const url = !/^mailto:/i.test(value) || /[\u0000-\u001f\u007f]/.test(value) ? null : URL.parse(value)
+  const url = !/^mailto:/i.test(value) || hasControls(value) ? null : URL.parse(value)
   try {
     return url && /^[^@\s]+@[^@\s]+$/.test(decodeURIComponent(url.pathname)) ? url : undefined
   } catch {

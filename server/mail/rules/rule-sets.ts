@@ -25,8 +25,7 @@ const LONGEST_COMPLAINT = 1200
 const SIEVE_TYPE = 'application/sieve'
 /** The automatic replies are kept as a script of this name, in any letter case. */
 const RESERVED = 'vacation'
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const UNFIT_TO_SHOW = /[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g
+const UNFIT_TO_SHOW = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu
 
 const ITEM_PROPERTIES = ['id', 'name', 'blobId', 'isActive']
 const isItem = record<RuleSetItem>({

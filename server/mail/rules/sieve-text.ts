@@ -1,5 +1,4 @@
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const BREAKING = /[\u0000-\u001f\u007f-\u009f\u2028\u2029]/
+const BREAKING = /[\p{Cc}\u2028\u2029]/u
 
 /** Comments and texts, whose words are no commands, then words and single characters; what has no end runs to the last. */
 const TOKEN =

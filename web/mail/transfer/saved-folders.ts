@@ -1,5 +1,6 @@
 import type { BackupMailbox, MailBackup } from '../../../shared/mail-backup.ts'
 import type { RestoredMessage } from '../../../shared/mail-transfer.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import type { BackupMessageRef } from './message-files.ts'
 
@@ -46,8 +47,7 @@ export function isReadable({ myRights }: MailFolder): boolean {
 }
 
 export function isFolderName(name: string): boolean {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no folder may have one
-  return name.trim() !== '' && name.length <= 255 && !/[\u0000-\u001f\u007f]/.test(name)
+  return name.trim() !== '' && name.length <= 255 && !hasControls(name)
 }
 
 /** What the server is to do with a message of a backup. */

@@ -8,8 +8,7 @@ import { isApp, worker } from './service-worker.ts'
 
 const SUMMARY_TIMEOUT = 8000
 const CONNECTION_ID = /^[\w-]{1,128}$/
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-const CONTROL = /[\u0000-\u001f\u007f-\u009f]/g
+const CONTROL = /\p{Cc}/gu
 
 type PushedMail = Pick<PushPayload, 'scope' | 'accountId'> & { connectionId?: unknown }
 
