@@ -35,8 +35,14 @@ test.runIf(testsDovecot)('somebody with an IMAP mailbox signs in and arranges th
   const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
   const found = async (name: string) => (await folders()).find((folder) => folder.name === name)
   expect((await folders()).map(({ name, role }) => role ?? name)).toEqual([
-    ...['inbox', 'drafts', 'sent', 'archive', 'junk', 'trash'],
-    ...['Garden', 'Projects'],
+    'inbox',
+    'drafts',
+    'sent',
+    'archive',
+    'junk',
+    'trash',
+    'Garden',
+    'Projects',
   ])
 
   const manage = (action: object) => client.post('api/mailbox-action', { accountId, action })

@@ -136,25 +136,25 @@ test('a shared address book opens just itself, with the rights given', async () 
 
 test('vCards of old programs are read', async () => {
   const lines = [
-    ...[
-      'BEGIN:VCARD',
-      'VERSION:2.1',
-      'N;ENCODING=QUOTED-PRINTABLE;CHARSET=ISO-8859-1:Wei=DF;J=FCr=',
-      'gen',
-      'FN:J. W.',
-    ],
-    ...['TEL;HOME;CELL:1', 'item1.EMAIL;type=pref:j@x.org', 'item1.X-ABLabel:Boat', 'BDAY:--0401', 'X-SHOE:39'],
-    ...[
-      'NOTE:one\\, t',
-      ' wo\\nthree',
-      'PHOTO;PNG;BASE64:',
-      '  iVBO',
-      '  Rw0K',
-      '',
-      'END:VCARD',
-      'BEGIN:VCARD',
-      'END:VCARD',
-    ],
+    'BEGIN:VCARD',
+    'VERSION:2.1',
+    'N;ENCODING=QUOTED-PRINTABLE;CHARSET=ISO-8859-1:Wei=DF;J=FCr=',
+    'gen',
+    'FN:J. W.',
+    'TEL;HOME;CELL:1',
+    'item1.EMAIL;type=pref:j@x.org',
+    'item1.X-ABLabel:Boat',
+    'BDAY:--0401',
+    'X-SHOE:39',
+    'NOTE:one\\, t',
+    ' wo\\nthree',
+    'PHOTO;PNG;BASE64:',
+    '  iVBO',
+    '  Rw0K',
+    '',
+    'END:VCARD',
+    'BEGIN:VCARD',
+    'END:VCARD',
   ]
   const upload = async (body: string) => {
     const response = await ann.fetch(`/jmap/upload/${ann.accountId}/`, { method: 'POST', body })

@@ -65,8 +65,19 @@ test('a message shows its headers in every form, its parts and their values', as
   )
   const email = await get(id, {
     properties: [
-      ...['from', 'subject', 'sentAt', 'preview', 'hasAttachment', 'bodyValues', 'textBody', 'htmlBody', 'attachments'],
-      ...['header:To:asGroupedAddresses', 'header:X-Two:all', 'header:List-Unsubscribe:asURLs', 'header:Nope:asText'],
+      'from',
+      'subject',
+      'sentAt',
+      'preview',
+      'hasAttachment',
+      'bodyValues',
+      'textBody',
+      'htmlBody',
+      'attachments',
+      'header:To:asGroupedAddresses',
+      'header:X-Two:all',
+      'header:List-Unsubscribe:asURLs',
+      'header:Nope:asText',
     ],
     bodyProperties: ['partId', 'type', 'name', 'size', 'blobId'],
     fetchTextBodyValues: true,

@@ -35,8 +35,15 @@ test.each([
     'Subject: Invoice for March',
     'Content-Type: multipart/mixed; boundary=x',
     '',
-    ...['--x', '', 'Please pay & smile'],
-    ...['--x', 'Content-Type: image/png; name=boat.png', 'Content-Disposition: attachment', '', 'x', '--x--'],
+    '--x',
+    '',
+    'Please pay & smile',
+    '--x',
+    'Content-Type: image/png; name=boat.png',
+    'Content-Disposition: attachment',
+    '',
+    'x',
+    '--x--',
   )
   const filter = { operator: 'AND', conditions: words.split(' AND ').map((text) => ({ text })) }
   expect((await query({ filter })).ids).toHaveLength(count)

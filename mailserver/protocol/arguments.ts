@@ -66,8 +66,20 @@ const conditions: Record<string, Check> = {
   header: texts,
   ...Object.fromEntries(
     [
-      ...['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body', 'name', 'email'],
-      ...['hasKeyword', 'notKeyword', 'allInThreadHaveKeyword', 'someInThreadHaveKeyword', 'noneInThreadHaveKeyword'],
+      'text',
+      'from',
+      'to',
+      'cc',
+      'bcc',
+      'subject',
+      'body',
+      'name',
+      'email',
+      'hasKeyword',
+      'notKeyword',
+      'allInThreadHaveKeyword',
+      'someInThreadHaveKeyword',
+      'noneInThreadHaveKeyword',
     ].map((name) => [name, text]),
   ),
 }

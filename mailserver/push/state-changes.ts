@@ -3,8 +3,19 @@ import type { Account } from '../store/account.ts'
 
 /** The types whose changes are told; the others have to be asked for. */
 export const announcedTypes = [
-  ...['Email', 'EmailDelivery', 'Mailbox', 'Thread', 'EmailSubmission', 'Identity', 'SieveScript', 'Calendar'],
-  ...['CalendarEvent', 'AddressBook', 'ContactCard', 'FileNode', 'ShareNotification'],
+  'Email',
+  'EmailDelivery',
+  'Mailbox',
+  'Thread',
+  'EmailSubmission',
+  'Identity',
+  'SieveScript',
+  'Calendar',
+  'CalendarEvent',
+  'AddressBook',
+  'ContactCard',
+  'FileNode',
+  'ShareNotification',
 ]
 /** New mail changes them all, and is told whole to whoever wants to know of one. */
 const ofDelivery = ['Email', 'EmailDelivery', 'Mailbox', 'Thread']

@@ -4,9 +4,29 @@ import { type JsonObject, object } from '../../shared/json.ts'
 
 const texts = ['@type', 'version', 'created', 'kind', 'language', 'prodId', 'uid', 'updated']
 const maps = [
-  ...['members', 'relatedTo', 'name', 'nicknames', 'organizations', 'speakToAs', 'titles', 'emails', 'onlineServices'],
-  ...['phones', 'preferredLanguages', 'calendars', 'schedulingAddresses', 'addresses', 'cryptoKeys', 'directories'],
-  ...['links', 'media', 'localizations', 'anniversaries', 'keywords', 'notes', 'personalInfo'],
+  'members',
+  'relatedTo',
+  'name',
+  'nicknames',
+  'organizations',
+  'speakToAs',
+  'titles',
+  'emails',
+  'onlineServices',
+  'phones',
+  'preferredLanguages',
+  'calendars',
+  'schedulingAddresses',
+  'addresses',
+  'cryptoKeys',
+  'directories',
+  'links',
+  'media',
+  'localizations',
+  'anniversaries',
+  'keywords',
+  'notes',
+  'personalInfo',
 ]
 /** The members that the server would have made itself elsewhere: here they stay as sent, null too. */
 const keptNull = ['created', 'updated', 'prodId']

@@ -6,8 +6,24 @@ export const nameKinds = ['surname', 'given', 'given2', 'title', 'credential', '
 
 /** What stands at each place of ADR. */
 export const ownAddressKinds = [
-  ...['postOfficeBox', 'apartment', 'name', 'locality', 'region', 'postcode', 'country', 'room', 'apartment', 'floor'],
-  ...['number', 'name', 'building', 'block', 'subdistrict', 'district', 'landmark', 'direction'],
+  'postOfficeBox',
+  'apartment',
+  'name',
+  'locality',
+  'region',
+  'postcode',
+  'country',
+  'room',
+  'apartment',
+  'floor',
+  'number',
+  'name',
+  'building',
+  'block',
+  'subdistrict',
+  'district',
+  'landmark',
+  'direction',
 ]
 const firstOwnAddressPart = 7
 

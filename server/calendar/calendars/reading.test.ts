@@ -99,7 +99,11 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     })
     const found = await all('2034-03-20T00:00:00', '2034-04-06T00:00:00')
     expect(times(found)).toEqual([
-      ...['03-20T18:00 Bins', '03-22T09:00 Report', '03-27T18:00 Bins', '03-29T09:00 Report', '04-03T18:00 Bins'],
+      '03-20T18:00 Bins',
+      '03-22T09:00 Report',
+      '03-27T18:00 Bins',
+      '03-29T09:00 Report',
+      '04-03T18:00 Bins',
       '04-05T09:00 Report',
     ])
   })

@@ -117,8 +117,14 @@ test('what the mail server keeps of an older file goes into the next one', () =>
   const file = lines(calendarFile([{ ...event, description: 'Far', iCalendar, links, locations }], 'ics'))
   expect(file).toEqual(
     expect.arrayContaining([
-      ...['SUMMARY;X-TONE=dry:Team', 'DESCRIPTION:Far', 'X-ALT-DESC;FMTTYPE=text/html:<p>a</p>\\n<p>b\\, c</p>'],
-      ...['BEGIN:X-PART', 'X-SIZE:3', 'URL;JSID=page:https://tavro.test/a,b', 'GEO;JSID=a:54.1;10.2', 'X-DECK:B'],
+      'SUMMARY;X-TONE=dry:Team',
+      'DESCRIPTION:Far',
+      'X-ALT-DESC;FMTTYPE=text/html:<p>a</p>\\n<p>b\\, c</p>',
+      'BEGIN:X-PART',
+      'X-SIZE:3',
+      'URL;JSID=page:https://tavro.test/a,b',
+      'GEO;JSID=a:54.1;10.2',
+      'X-DECK:B',
     ]),
   )
   expect(file.filter((line) => line.startsWith('JSPROP'))).toEqual([])

@@ -58,9 +58,23 @@ function isChange(action: unknown): action is Change & JsonObject {
 
 /** What is compared after a change; the mail server may add to the other members. */
 const COMPARED = [
-  ...['title', 'start', 'duration', 'timeZone', 'showWithoutTime', 'calendarIds', 'description', 'privacy', 'status'],
-  ...['descriptionContentType', 'locations', 'freeBusyStatus', 'isDraft', 'recurrenceRule', 'recurrenceOverrides'],
-  ...['alerts', 'useDefaultAlerts'],
+  'title',
+  'start',
+  'duration',
+  'timeZone',
+  'showWithoutTime',
+  'calendarIds',
+  'description',
+  'privacy',
+  'status',
+  'descriptionContentType',
+  'locations',
+  'freeBusyStatus',
+  'isDraft',
+  'recurrenceRule',
+  'recurrenceOverrides',
+  'alerts',
+  'useDefaultAlerts',
 ]
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 

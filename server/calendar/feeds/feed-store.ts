@@ -15,8 +15,16 @@ const LARGEST_CACHE = 33_554_432
 
 /** The failures that are remembered; nothing that a host has said ever is. */
 const FEED_FAILURES = [
-  ...['FEED_UNAVAILABLE', 'FEED_HTTP', 'FEED_ADDRESS_BLOCKED', 'FEED_SIZE', 'FEED_ENCODING', 'FEED_FORMAT'],
-  ...['FEED_REDIRECT', 'FEED_URL', 'FEED_PARSE', 'FEED_COMPLEXITY'],
+  'FEED_UNAVAILABLE',
+  'FEED_HTTP',
+  'FEED_ADDRESS_BLOCKED',
+  'FEED_SIZE',
+  'FEED_ENCODING',
+  'FEED_FORMAT',
+  'FEED_REDIRECT',
+  'FEED_URL',
+  'FEED_PARSE',
+  'FEED_COMPLEXITY',
 ]
 
 export function isFeedFailure(code: unknown): code is string {

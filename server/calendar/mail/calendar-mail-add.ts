@@ -16,8 +16,17 @@ import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
 
 /** What the calendar says of an event for itself, and what concerns the message alone. */
 const NOT_TAKEN = [
-  ...['id', 'baseEventId', 'calendarIds', 'isDraft', 'isOrigin', 'method', 'utcStart', 'utcEnd', 'iCalComponent'],
-  ...['alerts', 'useDefaultAlerts'],
+  'id',
+  'baseEventId',
+  'calendarIds',
+  'isDraft',
+  'isOrigin',
+  'method',
+  'utcStart',
+  'utcEnd',
+  'iCalComponent',
+  'alerts',
+  'useDefaultAlerts',
 ]
 const REMINDERS = ['alerts', 'useDefaultAlerts']
 const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']

@@ -17,16 +17,45 @@ import { organizerOf } from './calendar-address.ts'
 
 /** What the organizer decides for each date. */
 const OF_DATES = [
-  ...['title', 'description', 'descriptionContentType', 'start', 'duration', 'timeZone', 'showWithoutTime'],
-  ...['locations', 'virtualLocations', 'links', 'status', 'participants', 'locale', 'priority', 'relatedTo'],
+  'title',
+  'description',
+  'descriptionContentType',
+  'start',
+  'duration',
+  'timeZone',
+  'showWithoutTime',
+  'locations',
+  'virtualLocations',
+  'links',
+  'status',
+  'participants',
+  'locale',
+  'priority',
+  'relatedTo',
 ]
-const OF_ORGANIZER = [...OF_DATES, ...['recurrenceRule', 'recurrenceOverrides', 'excludedRecurrenceRules', 'iCalendar']]
+const OF_ORGANIZER = [...OF_DATES, 'recurrenceRule', 'recurrenceOverrides', 'excludedRecurrenceRules', 'iCalendar']
 /** What everybody decides for themselves. */
 const PERSONAL = [
-  ...['calendarIds', 'alerts', 'useDefaultAlerts', 'privacy', 'freeBusyStatus', 'color', 'keywords', 'isDraft'],
+  'calendarIds',
+  'alerts',
+  'useDefaultAlerts',
+  'privacy',
+  'freeBusyStatus',
+  'color',
+  'keywords',
+  'isDraft',
 ]
 const METADATA = [
-  ...['id', 'uid', '@type', 'created', 'updated', 'baseEventId', 'isOrigin', 'utcStart', 'utcEnd', 'method'],
+  'id',
+  'uid',
+  '@type',
+  'created',
+  'updated',
+  'baseEventId',
+  'isOrigin',
+  'utcStart',
+  'utcEnd',
+  'method',
   'iCalComponent',
 ]
 const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']

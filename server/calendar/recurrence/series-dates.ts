@@ -3,19 +3,23 @@ import type { JsonObject } from '../../../shared/json.ts'
 
 /** What a date of a series never has for itself. */
 const OF_SERIES = [
-  ...[
-    '@type',
-    'id',
-    'uid',
-    'baseEventId',
-    'recurrenceId',
-    'recurrenceIdTimeZone',
-    'calendarIds',
-    'isDraft',
-    'isOrigin',
-  ],
-  ...['privacy', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'recurrenceRules', 'recurrenceOverrides'],
-  ...['created', 'updated'],
+  '@type',
+  'id',
+  'uid',
+  'baseEventId',
+  'recurrenceId',
+  'recurrenceIdTimeZone',
+  'calendarIds',
+  'isDraft',
+  'isOrigin',
+  'privacy',
+  'timeZone',
+  'showWithoutTime',
+  'recurrenceRule',
+  'recurrenceRules',
+  'recurrenceOverrides',
+  'created',
+  'updated',
 ]
 
 export function isOfSeries(name: string): boolean {

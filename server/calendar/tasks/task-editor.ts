@@ -23,8 +23,24 @@ const LAST_POSITION = 100_000
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
 const ALLOWED = [
-  ...['kind', 'id', 'uid', 'revision', 'title', 'due', 'timeZone', 'allDay', 'done', 'priority', 'calendarIds'],
-  ...['description', 'labels', 'reminder', 'start', 'repeat', 'clearOverrides', 'scope'],
+  'kind',
+  'id',
+  'uid',
+  'revision',
+  'title',
+  'due',
+  'timeZone',
+  'allDay',
+  'done',
+  'priority',
+  'calendarIds',
+  'description',
+  'labels',
+  'reminder',
+  'start',
+  'repeat',
+  'clearOverrides',
+  'scope',
 ]
 
 interface Change {

@@ -18,9 +18,27 @@ import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
 
 const ALLOWED = [
-  ...['kind', 'id', 'uid', 'revision', 'scope', 'selectionId', 'recurrenceId', 'expectedDue', 'expectedStart'],
-  ...['displayZone', 'title', 'start', 'due', 'timeZone', 'allDay', 'done', 'priority', 'calendarIds', 'description'],
-  ...['labels', 'reminder'],
+  'kind',
+  'id',
+  'uid',
+  'revision',
+  'scope',
+  'selectionId',
+  'recurrenceId',
+  'expectedDue',
+  'expectedStart',
+  'displayZone',
+  'title',
+  'start',
+  'due',
+  'timeZone',
+  'allDay',
+  'done',
+  'priority',
+  'calendarIds',
+  'description',
+  'labels',
+  'reminder',
 ]
 
 interface Change extends TaskOccurrenceRef {

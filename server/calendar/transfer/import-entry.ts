@@ -14,11 +14,23 @@ import { checkRecurrenceRules } from './recurrence-check.ts'
 const LONGEST_ID = 2048
 /** What an entry never brings along: the calendar says it, or the message that it came in. */
 export const LEFT_OUT = [
-  ...['id', 'baseEventId', 'calendarIds', 'isOrigin', 'method', 'utcStart', 'utcEnd', 'iCalComponent'],
+  'id',
+  'baseEventId',
+  'calendarIds',
+  'isOrigin',
+  'method',
+  'utcStart',
+  'utcEnd',
+  'iCalComponent',
 ]
 /** What a date of a series cannot have for itself. */
 const IDENTITY = [
-  ...['uid', '@type', 'recurrenceId', 'recurrenceIdTimeZone', 'recurrenceRule', 'recurrenceRules'],
+  'uid',
+  '@type',
+  'recurrenceId',
+  'recurrenceIdTimeZone',
+  'recurrenceRule',
+  'recurrenceRules',
   'recurrenceOverrides',
 ]
 

@@ -137,7 +137,14 @@ test('one bad entry of a backup keeps no other back', async () => {
   for (const family of both) {
     const { records } = await serviceOf(family).prepare('json', group)
     expect(records.map((record) => ('error' in record ? record.error.split(/[.\s]/)[0] : record.title))).toEqual([
-      ...['Good', 'More', 'More', 'Import', 'This', 'This', 'A', 'Import'],
+      'Good',
+      'More',
+      'More',
+      'Import',
+      'This',
+      'This',
+      'A',
+      'Import',
     ])
   }
 })

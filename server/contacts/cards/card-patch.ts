@@ -6,8 +6,22 @@ import { canonicalJson } from './fingerprint.ts'
 const DEPTHS = new Map([
   ['name', 1],
   ...[
-    ...['organizations', 'nicknames', 'emails', 'phones', 'addresses', 'anniversaries', 'personalInfo', 'titles'],
-    ...['onlineServices', 'calendars', 'schedulingAddresses', 'media', 'notes', 'links', 'cryptoKeys', 'directories'],
+    'organizations',
+    'nicknames',
+    'emails',
+    'phones',
+    'addresses',
+    'anniversaries',
+    'personalInfo',
+    'titles',
+    'onlineServices',
+    'calendars',
+    'schedulingAddresses',
+    'media',
+    'notes',
+    'links',
+    'cryptoKeys',
+    'directories',
   ].map((name): [string, number] => [name, 2]),
 ])
 

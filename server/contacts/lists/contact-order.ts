@@ -39,8 +39,13 @@ function searchText({
   categories,
 }: ContactSummary): string {
   const shown = [
-    ...[name, givenName, familyName, ...emails.map(({ address }) => address)],
-    ...[...phones.map(({ number }) => number), ...organizations, ...categories],
+    name,
+    givenName,
+    familyName,
+    ...emails.map(({ address }) => address),
+    ...phones.map(({ number }) => number),
+    ...organizations,
+    ...categories,
   ]
   return plain(shown.join(' '))
 }

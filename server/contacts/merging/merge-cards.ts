@@ -19,9 +19,24 @@ const LINK_PROPERTIES = ['id', 'uid', 'kind', 'members', 'relatedTo', 'addressBo
 const LINKS = ['members', 'relatedTo']
 /** Maps of which a card must hold exactly the keys that it was sent. */
 const MAPS = new Set([
-  ...['organizations', 'nicknames', 'emails', 'phones', 'addresses', 'anniversaries', 'personalInfo', 'onlineServices'],
-  ...['calendars', 'schedulingAddresses', 'media', 'titles', 'notes', 'links'],
-  ...['members', 'relatedTo', 'keywords', 'addressBookIds'],
+  'organizations',
+  'nicknames',
+  'emails',
+  'phones',
+  'addresses',
+  'anniversaries',
+  'personalInfo',
+  'onlineServices',
+  'calendars',
+  'schedulingAddresses',
+  'media',
+  'titles',
+  'notes',
+  'links',
+  'members',
+  'relatedTo',
+  'keywords',
+  'addressBookIds',
 ])
 
 interface CardsAtOnce {

@@ -25,15 +25,22 @@ afterAll(() => mail.close())
 const content = (id: string) => stored.cards.get(id)!.content
 const phoneCard = (uid: string) =>
   [
-    ...['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, "N:O'Hara;Zoë 🐸;;;", "FN:Zoë 🐸 O'Hara"],
-    ...['item1.TEL;type=CELL:+49 170 1', 'item1.X-ABLabel:Boat\\, old', 'BDAY;X-APPLE-OMIT-YEAR=1604:1604-04-01'],
-    ...['ADR;TYPE=HOME:;;Seestr. 1\\, Hof;Köln;;50667;Germany', 'TZ:+0100', 'X-SHOE;X-FOOT=left:39'],
-    ...[
-      'PHOTO;ENCODING=b;TYPE=PNG:iVBORw0KGgo=',
-      'NOTE:first\\nsecond line that is long enough to be folded by any p',
-      ' rogram',
-    ],
-    ...['END:VCARD', ''],
+    'BEGIN:VCARD',
+    'VERSION:3.0',
+    `UID:${uid}`,
+    "N:O'Hara;Zoë 🐸;;;",
+    "FN:Zoë 🐸 O'Hara",
+    'item1.TEL;type=CELL:+49 170 1',
+    'item1.X-ABLabel:Boat\\, old',
+    'BDAY;X-APPLE-OMIT-YEAR=1604:1604-04-01',
+    'ADR;TYPE=HOME:;;Seestr. 1\\, Hof;Köln;;50667;Germany',
+    'TZ:+0100',
+    'X-SHOE;X-FOOT=left:39',
+    'PHOTO;ENCODING=b;TYPE=PNG:iVBORw0KGgo=',
+    'NOTE:first\\nsecond line that is long enough to be folded by any p',
+    ' rogram',
+    'END:VCARD',
+    '',
   ].join('\r\n')
 
 async function previewed(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {

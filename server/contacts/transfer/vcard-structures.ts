@@ -5,8 +5,24 @@ import { textOf } from '../cards/card-rows.ts'
 /** What stands at each place of N and ADR (RFC 9554, sections 2.1 and 2.2). */
 const NAME = ['surname', 'given', 'given2', 'title', 'credential', 'surname2', 'generation']
 const ADDRESS = [
-  ...['postOfficeBox', '', '', 'locality', 'region', 'postcode', 'country', 'room', 'apartment', 'floor', 'number'],
-  ...['name', 'building', 'block', 'subdistrict', 'district', 'landmark', 'direction'],
+  'postOfficeBox',
+  '',
+  '',
+  'locality',
+  'region',
+  'postcode',
+  'country',
+  'room',
+  'apartment',
+  'floor',
+  'number',
+  'name',
+  'building',
+  'block',
+  'subdistrict',
+  'district',
+  'landmark',
+  'direction',
 ]
 /** Older programs know only the first places: there they find the later ones. */
 const NAME_REPEATS = new Map([

@@ -25,8 +25,10 @@ test('mail and objects within the mail are no files, and unnamed files are count
   const named = property(0x001e, 0x8001, Buffer.alloc(16), u32(1), sized('kind\0\0'), u32(1), sized('value'))
   const stream = tnef(
     ...[part(FILE), part(PROPERTIES, u32(2), method(5), data('mail'))],
-    ...[part(FILE), part(TITLE, 'no data')],
-    ...[part(FILE), part(PROPERTIES, u32(4), named, method(1), data('first'), data('later'))],
+    part(FILE),
+    part(TITLE, 'no data'),
+    part(FILE),
+    part(PROPERTIES, u32(4), named, method(1), data('first'), data('later')),
   )
   const found = readTnef(stream)
   expect(found).toEqual([{ name: 'Attachment 1', mediaType: 'application/octet-stream', data: Buffer.from('first') }])
