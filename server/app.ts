@@ -5,6 +5,7 @@ import { sessionStore } from './accounts/session-store.ts'
 import { Sessions } from './accounts/sessions.ts'
 import type { AppContext } from './app-context.ts'
 import { type BridgeOptions, createBridge } from './bridge/bridge.ts'
+import { storedProfiles } from './bridge/senders/sender-profiles.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
 import { Attempts } from './http/attempts.ts'
@@ -44,14 +45,15 @@ export interface Application {
 export function createApplication(input: unknown, options: ApplicationOptions = {}): Application {
   const { now = Date.now, staticDir } = options
   const config = validateConfig(input)
+  const vault = openedVault(options)
   const bridge = createBridge(config, {
     fetcher: options.fetcher ?? fetch,
     now,
+    profiles: vault?.store('bridge-profiles', storedProfiles),
     connect: options.bridgeConnect,
     lookup: options.providerLookup,
   })
   const { fetcher } = bridge
-  const vault = openedVault(options)
   const resolveCustom = (record: ProviderSettings, username: string) =>
     savedEntry(() => customEntry({ config, bridge }, record, username))
   const store = vault && sessionStore(vault, config, now, resolveCustom)

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { Account } from './account.ts'
+import { Account, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
 import type { Credentials } from './imap/sign-in.ts'
@@ -26,15 +26,15 @@ interface Entry {
 /** The accounts of all who are signed in to IMAP providers. Only sign-ins that the provider has accepted get in. */
 export class AccountPool {
   readonly #connect: Connect
-  readonly #now: () => number
+  readonly #around: Surroundings
   readonly #entries = new Map<string, Entry>()
   readonly #proofs = new Map<string, Promise<Entry>>()
   #sweep?: NodeJS.Timeout
   #closed = false
 
-  constructor(connect: Connect, now: () => number) {
+  constructor(connect: Connect, around: Surroundings) {
     this.#connect = connect
-    this.#now = now
+    this.#around = around
   }
 
   get size(): number {
@@ -54,7 +54,7 @@ export class AccountPool {
       throw error
     } finally {
       entry.busy--
-      entry.used = this.#now()
+      entry.used = this.#around.now()
     }
   }
 
@@ -79,14 +79,19 @@ export class AccountPool {
     }
     this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
     if (this.#entries.size >= MANY) this.#leave(AWAY)
-    const entry = { account: new Account(server, credentials.user, mailbox, this.#now), used: this.#now(), busy: 0 }
+    const entry = {
+      account: new Account(server, credentials.user, mailbox, this.#around),
+      used: this.#around.now(),
+      busy: 0,
+    }
     this.#entries.set(key, entry)
     return entry
   }
 
   /** Lets go of everybody who has been away for so long. */
   #leave(away: number): void {
-    for (const [key, { busy, used }] of this.#entries) if (busy === 0 && used + away <= this.#now()) this.#drop(key)
+    for (const [key, { busy, used }] of this.#entries)
+      if (busy === 0 && used + away <= this.#around.now()) this.#drop(key)
   }
 
   #drop(key: string): void {

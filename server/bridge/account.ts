@@ -2,10 +2,14 @@ import type { ServerEntry } from '../config-types.ts'
 import { Folders } from './folders/folders.ts'
 import { accountId } from './ids.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
+import { senderAddress } from './senders/mail-address.ts'
+import type { SenderProfile, SenderProfiles } from './senders/sender-profiles.ts'
 
-const LOCAL_PART = '[^\\s<>@,;:"\\\\]+'
-const ADDRESS = new RegExp(`^${LOCAL_PART}@${LOCAL_PART}\\.${LOCAL_PART}$`)
-const NAME = new RegExp(`^${LOCAL_PART}$`)
+/** What all accounts share. */
+export interface Surroundings {
+  now: () => number
+  profiles: SenderProfiles
+}
 
 /** One signed-in mailbox, as long as the pool holds it. */
 export class Account {
@@ -18,7 +22,9 @@ export class Account {
   readonly folders: Folders
   readonly now: () => number
 
-  constructor(server: ServerEntry, username: string, mailbox: MailboxConnection, now: () => number) {
+  readonly #profiles: SenderProfiles
+
+  constructor(server: ServerEntry, username: string, mailbox: MailboxConnection, { now, profiles }: Surroundings) {
     this.id = accountId(server.id, username)
     this.server = server
     this.username = username
@@ -26,15 +32,20 @@ export class Account {
     this.mailbox = mailbox
     this.folders = new Folders(mailbox, now)
     this.now = now
+    this.#profiles = profiles
+  }
+
+  /** How the mailbox presents itself to others; nothing when that was never set. */
+  get profile(): SenderProfile | undefined {
+    return this.#profiles.get([this.server.id, this.username])
+  }
+
+  set profile(profile: SenderProfile) {
+    this.#profiles.set([this.server.id, this.username], profile)
   }
 
   /** Gmail keeps each message once and shows it in every folder that it belongs to. */
   get isGmail(): boolean {
     return this.mailbox.capabilities.has('X-GM-EXT-1')
   }
-}
-
-function senderAddress(username: string, emailDomain: string | undefined): string | undefined {
-  if (ADDRESS.test(username)) return username
-  return emailDomain && NAME.test(username) ? `${username}@${emailDomain}` : undefined
 }

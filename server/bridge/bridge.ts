@@ -5,6 +5,7 @@ import { AccountPool, type Connect } from './account-pool.ts'
 import { answerAsServer, basicCredentials } from './endpoint.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
+import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
 
 /** Stands between the server and the network and answers for IMAP providers, whose entries have origins that exist only here. */
 export interface Bridge {
@@ -23,6 +24,8 @@ export interface Bridge {
 export interface BridgeOptions {
   fetcher: Fetcher
   now: () => number
+  /** Absent where nothing is kept on disk. */
+  profiles?: SenderProfiles
   /** Another way to find the addresses of hosts that users name. */
   lookup?: OutsideTransport['lookup']
   /** Another way to mailboxes. */
@@ -30,9 +33,9 @@ export interface BridgeOptions {
 }
 
 export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
-  const { fetcher, now, lookup } = options
+  const { fetcher, now, lookup, profiles = profilesInMemory() } = options
   const atProvider: Connect = ({ imap }, credentials) => ImapMailbox.at(imap!, credentials, lookup)
-  const pool = new AccountPool(options.connect ?? atProvider, now)
+  const pool = new AccountPool(options.connect ?? atProvider, { now, profiles })
   const entries = new Map<string, ServerEntry>()
   const register = (server: ServerEntry) => {
     if (!isBridged(server)) throw new Error('The bridge serves IMAP providers only')
