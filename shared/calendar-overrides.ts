@@ -8,16 +8,28 @@ export type OverridePatch = JsonObject
 
 const MOST_STEPS = 50
 
-/** One date of a series: the series with that date's patch applied. */
+/**
+ * One date of a series: the series with that date's patch applied. It shares with both all that the patch leaves whole,
+ * as a series can have thousands of dates and weigh half a megabyte.
+ */
 export function applyOverride(base: JsonObject, patch?: OverridePatch | null): JsonObject {
-  const result = structuredClone(base)
+  const result = { ...base }
+  const copied = new Set([result])
+  const inner = (parent: JsonObject, step: string): JsonObject => {
+    const found = Object.hasOwn(parent, step) ? parent[step] : undefined
+    if (object(found) && copied.has(found)) return found
+    const copy = object(found) ? { ...found } : {}
+    copied.add(copy)
+    setMember(parent, step, copy)
+    return copy
+  }
   for (const [pointer, value] of Object.entries(patch ?? {})) {
     const steps = stepsOf(pointer)
     if (steps.length > MOST_STEPS) throw new Error('Override nesting is too deep')
     const last = steps.pop()!
     const parent = steps.reduce(inner, result)
     if (value === null) delete parent[last]
-    else setMember(parent, last, structuredClone(value))
+    else setMember(parent, last, value)
   }
   return result
 }
@@ -56,14 +68,6 @@ export function rootOf(pointer: string): string {
 
 function stepsOf(pointer: string): string[] {
   return pointer.split('/').map((step) => step.replaceAll('~1', '/').replaceAll('~0', '~'))
-}
-
-function inner(parent: JsonObject, step: string): JsonObject {
-  const found = Object.hasOwn(parent, step) ? parent[step] : undefined
-  if (object(found)) return found
-  const made: JsonObject = {}
-  setMember(parent, step, made)
-  return made
 }
 
 function setMember(parent: JsonObject, name: string, value: unknown): void {

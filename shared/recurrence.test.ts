@@ -59,3 +59,33 @@ test('a day that never comes is given up', () => {
   const never = { frequency: 'daily', byMonth: ['2'], byMonthDay: [30] }
   expect(() => ruleStarts(never, '2025-01-01T10:00:00', { limit: 10 })).toThrow()
 })
+
+const numbers = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
+const places = numbers(-53, 53).filter((place) => place !== 0)
+
+test.each<[string, JsonObject]>([
+  ['every second', { frequency: 'secondly' }],
+  ['a leap day of a week that never has one', { frequency: 'secondly', byYearDay: [366], byWeekNo: [20] }],
+  [
+    'each second of each day',
+    { frequency: 'yearly', byHour: numbers(0, 23), bySecond: numbers(0, 59), byMinute: numbers(0, 59) },
+  ],
+  [
+    'hundreds of weekdays, of which few are in May',
+    { frequency: 'daily', byMonth: ['5'], byDay: places.map((nthOfPeriod) => ({ day: 'mo', nthOfPeriod })) },
+  ],
+  [
+    'places in each minute',
+    { frequency: 'minutely', interval: 61, byMonth: ['4'], byHour: [17], bySetPosition: numbers(1, 366) },
+  ],
+])('a rule that a stranger has written keeps nobody waiting: %s', (_, rule) => {
+  const begun = performance.now()
+  for (const from of [undefined, '2026-03-01T00:00:00']) {
+    try {
+      ruleStarts(rule, '0001-01-01T10:00:00', { from, limit: Number.POSITIVE_INFINITY })
+    } catch (error) {
+      expect(error).toBeInstanceOf(RangeError)
+    }
+  }
+  expect(performance.now() - begun).toBeLessThan(1500)
+})

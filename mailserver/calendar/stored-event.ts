@@ -163,6 +163,15 @@ function withoutTypes(value: unknown): unknown {
  */
 export function shownEvent(content: JsonObject, standard: boolean): JsonObject {
   if (standard) return content
+  const shown = shownEvents.get(content) ?? withoutLosses(content)
+  shownEvents.set(content, shown)
+  return shown
+}
+
+/** An event's content is never changed in place. */
+const shownEvents = new WeakMap<JsonObject, JsonObject>()
+
+function withoutLosses(content: JsonObject): JsonObject {
   const overrides = overridesOf(content)
   const date = hidingDate(content)
   if (date !== undefined) {

@@ -172,7 +172,7 @@ export class CalendarsJmap {
     const isKnown = ({ id, baseEventId, uid }: JsonObject) =>
       !baseEventId || baseEventId === id || sources.get(String(baseEventId))?.uid === uid
     if (!rows.every(isKnown)) throw eventsChanged()
-    return { state, ...repairedDates({ rows, sources, properties, timeZone, standsAlone: this.legacy }) }
+    return { state, ...(await repairedDates({ rows, sources, properties, timeZone, standsAlone: this.legacy })) }
   }
 
   /** Gives tasks that are only due the rule that some servers tell in another place. */

@@ -13,7 +13,7 @@ export function eventFingerprint(event: unknown): string {
 
 /** Whether two values say the same; what is missing counts as null. */
 export function same(a: unknown, b: unknown): boolean {
-  return canonicalJson(a ?? null) === canonicalJson(b ?? null)
+  return a === b || canonicalJson(a ?? null) === canonicalJson(b ?? null)
 }
 
 /**

@@ -1,5 +1,6 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import { type OverridePatch, overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
 import { ruleStarts } from '../../../shared/recurrence.ts'
 import { repeats } from '../calendars/calendar-records.ts'
 import { inZone, placed } from '../local-time.ts'
@@ -25,17 +26,23 @@ interface ListedDates {
  * The dates that a mail server lists, as they should be: it makes all of them timed, tells too little of an exception,
  * lists some dates twice and some under another name. `supersededIds` are the rows that have to go.
  */
-export function repairedDates(listed: ListedDates): { list: JsonObject[]; supersededIds: string[] } {
+export async function repairedDates(listed: ListedDates): Promise<{ list: JsonObject[]; supersededIds: string[] }> {
   const list: JsonObject[] = []
   const supersededIds: string[] = []
-  const taken = new Set<string>()
+  const known = new Map<JsonObject, MovedDates>()
   for (const row of listed.rows) {
     const source = listed.sources.get(String(row.baseEventId))
     if (!source || row.baseEventId === row.id) {
       list.push(row)
       continue
     }
-    const named = listed.standsAlone ? underItsKey(row, source, taken) : row
+    if (listed.standsAlone && !known.has(source)) {
+      known.set(source, movedDates(source, listed.rows))
+      // Others wrote these series: none may keep the next request waiting, however many there are.
+      await othersTurn()
+    }
+    const moved = known.get(source)
+    const named = moved ? underItsKey(row, source, moved) : row
     const date = repaired(named, source, listed)
     if (date) list.push(date)
     else supersededIds.push(String(row.id))
@@ -72,54 +79,78 @@ function withTimesOf(row: JsonObject, source: JsonObject, patch: OverridePatch):
 
 const hasItems = (value: unknown) => Array.isArray(value) && value.length > 0
 
+/** What has to be known of a series to name its dates. It is found once: an invitation can hold thousands of exceptions. */
+interface MovedDates {
+  /** The one date that was moved to a time at which no other exception is. */
+  keyOf: (time: string) => string | undefined
+  /** Times at which the series has a date by its rule as well, as long as none has been named so. */
+  regular: Set<string>
+}
+
+function movedDates(series: JsonObject, rows: JsonObject[]): MovedDates {
+  const keyOf = keysByStart(series)
+  const listed = rows.filter((row) => row.baseEventId === series.id).map((row) => timeInSeries(row, series))
+  return {
+    keyOf,
+    regular: datesAmong(
+      series,
+      listed.filter((time) => keyOf(time) !== undefined),
+    ),
+  }
+}
+
+function keysByStart(series: JsonObject): (time: string) => string | undefined {
+  const moved = Map.groupBy(Object.entries(overridesOf(series)), ([, patch]) => patch?.start)
+  return (time) => {
+    const [only, ...others] = moved.get(time) ?? []
+    return others.length === 0 && !overrideAt(series, time) ? only?.[0] : undefined
+  }
+}
+
 /**
  * This server lists a moved date under its new start. Gives it the name that it has in the series, without which a
  * second exception would be written beside it.
  */
-function underItsKey(row: JsonObject, source: JsonObject, taken: Set<string>): JsonObject {
-  const { recurrenceId, recurrenceIdTimeZone, timeZone } = row
-  if (typeof recurrenceId !== 'string') return row
-  const isTask = source['@type'] === 'Task' && recurrenceIdTimeZone && source.timeZone
-  // What is only due is listed in UTC.
-  const isInUtc = isTask && !source.start
-  const shown = isInUtc ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : recurrenceId
+function underItsKey(row: JsonObject, source: JsonObject, { keyOf, regular }: MovedDates): JsonObject {
+  if (typeof row.recurrenceId !== 'string') return row
+  const shown = timeInSeries(row, source)
+  const isTask = source['@type'] === 'Task' && row.recurrenceIdTimeZone && source.timeZone
   const named = isTask ? { ...row, recurrenceId: shown, recurrenceIdTimeZone: source.timeZone } : row
-  const name = `${source.id} ${shown}`
-  const key = movedTo(source, shown)
+  const key = keyOf(shown)
   if (key === undefined) return named
-  const isRegular = timeZone === source.timeZone && showsSeries(row, source) && hasDate(source, shown)
-  if (isRegular && !taken.has(name)) {
-    taken.add(name)
-    return named
-  }
-  return { ...named, recurrenceId: key }
+  const isRegular = row.timeZone === source.timeZone && showsSeries(row, source) && regular.delete(shown)
+  return isRegular ? named : { ...named, recurrenceId: key }
 }
 
-/** The one date of a series that was moved to a time at which no other exception is. */
-function movedTo(series: JsonObject, time: string): string | undefined {
-  const moved = Object.entries(overridesOf(series)).filter(([, patch]) => patch?.start === time)
-  return moved.length === 1 && !overrideAt(series, time) ? moved[0]?.[0] : undefined
+/** The name of a listed date on the clock of its series: of a task that is only due, it is told in UTC. */
+function timeInSeries({ recurrenceId, recurrenceIdTimeZone }: JsonObject, source: JsonObject): string {
+  const isInUtc = source['@type'] === 'Task' && !source.start && recurrenceId && recurrenceIdTimeZone && source.timeZone
+  return isInUtc ? inZone(recurrenceId, String(recurrenceIdTimeZone), String(source.timeZone)) : String(recurrenceId)
 }
 
 /** Which date of a series a time means: a moved date is named by its new start, and one that is only due in UTC. */
 export function dateMeant(series: JsonObject, time: string): string {
-  const isDate = (date: string) => hasDate(series, date) || overrideAt(series, date) !== undefined
+  const isDate = (date: string) => datesAmong(series, [date]).has(date) || overrideAt(series, date) !== undefined
   if (isDate(time)) return time
   const { '@type': type, start, timeZone } = series
   const here = type === 'Task' && !start && timeZone ? inZone(time, 'UTC', String(timeZone)) : time
-  return isDate(here) ? here : (movedTo(series, time) ?? movedTo(series, here) ?? time)
+  const keyOf = keysByStart(series)
+  return isDate(here) ? here : (keyOf(time) ?? keyOf(here) ?? time)
 }
 
 function showsSeries(row: JsonObject, source: JsonObject): boolean {
   return ['title', 'duration', 'description', 'locations'].every((name) => same(row[name], source[name]))
 }
 
-function hasDate({ recurrenceRule, start, due }: JsonObject, time: string): boolean {
+/** Those of some times at which a series has a date by its rule; none where the rule takes too long to follow. */
+function datesAmong({ recurrenceRule, start, due }: JsonObject, times: string[]): Set<string> {
+  const [from, to] = [times.toSorted()[0], times.toSorted().at(-1)]
+  if (!object(recurrenceRule) || from === undefined) return new Set()
   try {
-    const rule = recurrenceRule as JsonObject | undefined
-    return rule !== undefined && ruleStarts(rule, String(start ?? due), { from: time, to: time, limit: 1 }).length > 0
+    const dates = ruleStarts(recurrenceRule, String(start ?? due), { from, to, limit: Number.POSITIVE_INFINITY })
+    return new Set(dates).intersection(new Set(times))
   } catch {
-    return false
+    return new Set()
   }
 }
 

@@ -8,6 +8,8 @@ export const SNOOZED = 'tavro-'
 const DAY = 86_400_000
 /** In days, one after the other: a dense series has its date in the first, a yearly one in the last. */
 const LOOKS_BACK = [2, 40, 400]
+/** A series with more dates than that is no reminder that anybody snoozes. */
+const MOST_DATES = 1000
 
 export function alertOf(alerts: unknown, id: string): JsonObject | undefined {
   const alert = object(alerts) && Object.hasOwn(alerts, id) ? alerts[id] : undefined
@@ -36,8 +38,10 @@ export function snoozedDate(series: JsonObject, alertId: string, zone: string): 
   const latest = acknowledged + first - ahead
   try {
     for (const days of LOOKS_BACK) {
-      const window = { from: latest - days * DAY, to: latest + DAY, timeZone: zone, limit: Number.POSITIVE_INFINITY }
-      const due = occurrences(series, window).findLast((date) => {
+      const window = { from: latest - days * DAY, to: latest + DAY, timeZone: zone, limit: MOST_DATES }
+      const dates = occurrences(series, window)
+      if (dates.length === MOST_DATES) return undefined
+      const due = dates.findLast((date) => {
         const instant = alertInstant(date.object, seen, zone)
         return alertOf(date.object.alerts, alertId) && instant !== undefined && instant <= acknowledged
       })

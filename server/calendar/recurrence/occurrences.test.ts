@@ -58,7 +58,7 @@ test('a rule that never fits or never rests ends the search', () => {
   expect(() => ruled({ frequency: 'secondly' })).toThrow()
   const sixty = Array.from({ length: 60 }, (_, index) => index)
   const eachSecond = { byHour: sixty.slice(0, 24), byMinute: sixty, bySecond: sixty }
-  expect(() => ruled({ frequency: 'monthly', ...eachSecond })).toThrow('too many times a day')
+  expect(() => ruled({ frequency: 'monthly', ...eachSecond })).toThrow('too long')
 })
 
 test('a dense rule has all its dates in the window, however many there are just before it', () => {

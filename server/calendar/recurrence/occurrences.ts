@@ -1,4 +1,4 @@
-import { applyOverride, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { applyOverride, type OverridePatch, overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { ruleStarts } from '../../../shared/recurrence.ts'
 import { localTime, placed, stamp } from '../local-time.ts'
@@ -23,8 +23,7 @@ export interface OccurrenceWindow {
 
 /**
  * The dates of a JSCalendar entry that overlap a window, oldest first. A time that the clock skips on its day moves on by
- * the missing hour. Throws for an entry that cannot be read and for a
- * rule with too many dates to look through.
+ * the missing hour. Throws for an entry that cannot be read and for a rule that takes too long to follow.
  */
 export function occurrences(entry: JsonObject, window: OccurrenceWindow): Occurrence[] {
   const { from, to, limit } = window
@@ -37,52 +36,65 @@ export function occurrences(entry: JsonObject, window: OccurrenceWindow): Occurr
   } = entry
   const overrides = overridesOf(entry)
   const overlaps = ({ start, end }: Occurrence) => start < to && (end > from || (start === end && start >= from))
-  const { duration, timeZone, showWithoutTime } = entry
-  const times = { duration, timeZone, showWithoutTime }
-  const regular = regularStarts(entry, window)
+  const around = clockAround(entry, window)
+  const regular = regularStarts(entry, around)
     .values()
     .filter((date) => !Object.hasOwn(overrides, date))
-    // Without the rest of the entry, which may be large: a dense rule has many more dates around the window than in it.
-    .filter((date) => overlaps(occurrence({ ...times, start: date }, date, window.timeZone)))
-    .take(limit)
-  const changed = Object.entries(overrides).filter(([, patch]) => patch.excluded !== true)
-  const dates = [...regular.map((date) => ({ date, patch: {} })), ...changed.map(([date, patch]) => ({ date, patch }))]
-  return dates
-    .map(({ date, patch }) => occurrence(applyOverride({ ...single, start: date }, patch), date, window.timeZone))
+    .map((date) => occurrence({ ...single, start: date }, date, window.timeZone))
     .filter(overlaps)
-    .sort((a, b) => a.start - b.start)
-    .slice(0, limit)
+    .take(limit)
+  const changed = Object.entries(overrides)
+    .values()
+    .filter(([date, patch]) => patch.excluded !== true && mayBeWithin(around, date, patch))
+    .map(([date, patch]) => occurrence(applyOverride({ ...single, start: date }, patch), date, window.timeZone))
+    .filter(overlaps)
+  return [...regular, ...changed].sort((a, b) => a.start - b.start).slice(0, limit)
+}
+
+/** A cheap test first: a stranger's invitation can have thousands of exceptions. */
+function mayBeWithin({ from, to }: Clock, date: string, patch: OverridePatch): boolean {
+  if (['duration', 'timeZone', 'showWithoutTime'].some((name) => name in patch)) return true
+  const start = String(patch.start ?? date)
+  return start >= from && start <= to
 }
 
 function occurrence(entry: JsonObject, recurrenceId: string, reader: string): Occurrence {
-  const { start, duration = 'PT0S', timeZone, showWithoutTime } = entry
-  const zone = showWithoutTime === true || !timeZone ? reader : String(timeZone)
-  const begin = placed(start, zone)
+  const { start, duration = 'PT0S' } = entry
+  const begin = placed(start, zoneOf(entry, reader))
   const end = begin.add(String(duration))
   return { object: entry, start: begin.epochMilliseconds, end: end.epochMilliseconds, recurrenceId }
 }
 
-/** The starts that the rules give, around the window: a date may have begun before it, or count in another zone. */
-function regularStarts(entry: JsonObject, { from, to }: OccurrenceWindow): string[] {
+/** From one time on a clock to another. */
+interface Clock {
+  from: string
+  to: string
+}
+
+/** More than a clock is ever put forward or back. */
+const CLOCK_CHANGE = { hours: 3 }
+
+/** The window on the clock of an entry, with what has begun before it. */
+function clockAround(entry: JsonObject, { from, to, timeZone }: OccurrenceWindow): Clock {
+  const clock = (time: number) =>
+    Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO(zoneOf(entry, timeZone)).toPlainDateTime()
+  const begun = clock(from).subtract(String(entry.duration ?? 'PT0S'))
+  return { from: stamp(begun.subtract(CLOCK_CHANGE)), to: stamp(clock(to).add(CLOCK_CHANGE)) }
+}
+
+/** The starts that the rules give. */
+function regularStarts(entry: JsonObject, clock: Clock): string[] {
   const start = stamp(localTime(entry.start ?? entry.due))
   const rules = rulesOf(entry.recurrenceRule ?? entry.recurrenceRules)
   if (rules.length === 0) return [start]
-  const clock = (time: number) =>
-    Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO('UTC').toPlainDateTime()
-  const around = {
-    from: stamp(
-      clock(from)
-        .subtract(String(entry.duration ?? 'PT0S'))
-        .subtract({ days: 1 }),
-    ),
-    to: stamp(clock(to).add({ days: 1 })),
-    limit: Number.POSITIVE_INFINITY,
-  }
+  const window = { ...clock, limit: Number.POSITIVE_INFINITY }
   const excluded = new Set(
-    rulesOf(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, { ...around, excluding: true })),
+    rulesOf(entry.excludedRecurrenceRules).flatMap((rule) => ruleStarts(rule, start, { ...window, excluding: true })),
   )
-  const found = new Set(rules.flatMap((rule) => ruleStarts(rule, start, around)))
+  const found = new Set(rules.flatMap((rule) => ruleStarts(rule, start, window)))
   return [...found.difference(excluded)].sort()
 }
 
+const zoneOf = ({ timeZone, showWithoutTime }: JsonObject, reader: string) =>
+  showWithoutTime === true || !timeZone ? reader : String(timeZone)
 const rulesOf = (value: unknown): JsonObject[] => [value].flat().filter(object)
