@@ -13,6 +13,7 @@ import { IDLE_TIMEOUT } from './http/reply.ts'
 import { createHandler } from './http/router.ts'
 import { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
+import { reportedFetcher } from './jmap/reported-fetcher.ts'
 import { openVault, type Vault } from './vault/vault.ts'
 
 const HEADER_TIMEOUT = 10_000
@@ -47,7 +48,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
   const config = validateConfig(input)
   const vault = openedVault(options)
   const bridge = createBridge(config, {
-    fetcher: options.fetcher ?? fetch,
+    fetcher: reportedFetcher(options.fetcher ?? fetch),
     now,
     profiles: vault?.store('bridge-profiles', storedProfiles),
     connect: options.bridgeConnect,

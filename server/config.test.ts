@@ -14,11 +14,11 @@ const oauth = { issuer: 'https://mail.test', metadataUrl: 'https://mail.test/m',
 const configured = (changes: JsonObject = {}) => ({ publicUrl: 'https://app.test/tavro', servers: [mail], ...changes })
 const withServer = (changes: JsonObject) => ({ publicUrl: 'https://app.test/', servers: [{ ...mail, ...changes }] })
 
-test('the JSON text binds saved sign-ins: members keep their order and the provider policy stays out', () => {
-  const input = { servers: [{ ...mail, label: 'Mail', extra: 1 }], publicUrl: 'https://APP.test/tavro/', later: true }
+test('a configuration keeps the members it came with, and the provider policy stays out of its text', () => {
+  const input = { servers: [{ ...mail, label: 'Mail' }], publicUrl: 'https://APP.test/tavro/' }
   const config = validateConfig(input)
   expect(JSON.stringify(config)).toBe(
-    '{"servers":[{"id":"mail","sessionUrl":"https://mail.test/session","allowedOrigins":["https://mail.test"],"password":true,"label":"Mail","extra":1,"allowLoopbackHttp":false}],"publicUrl":"https://app.test/tavro/","later":true,"base":"/tavro/","origin":"https://app.test","secure":true}',
+    '{"servers":[{"id":"mail","sessionUrl":"https://mail.test/session","allowedOrigins":["https://mail.test"],"password":true,"label":"Mail","allowLoopbackHttp":false}],"publicUrl":"https://app.test/tavro/","base":"/tavro/","origin":"https://app.test","secure":true}',
   )
   expect(config.providerPolicy).toMatchObject({ presets: [], other: { enabled: false } })
 })
@@ -35,7 +35,9 @@ test('plain http works on this computer, in development', () => {
     origin: 'http://localhost:8080',
   })
   expect(() => validateConfig(input)).toThrow('Use HTTPS, or explicit loopback-only development mode')
-  expect(() => validateConfig(withServer(local))).toThrow('Upstream servers require TLS')
+  expect(() => validateConfig(withServer(local))).toThrow(
+    'http://127.0.0.1:8081 in allowedOrigins must begin with https://',
+  )
 })
 
 test('an IMAP provider gets an origin that no network answers for', () => {
@@ -63,16 +65,21 @@ test.each([
   [null, 'publicUrl and servers are required'],
   [configured(), 'publicUrl must end in /'],
   [configured({ publicUrl: 'https://app.test/?' }), 'publicUrl must end in /'],
+  [configured({ publicUrl: 'app.test' }), 'publicUrl must be a whole address'],
+  [configured({ server: [] }), '"server" is no setting here; known are publicUrl, servers,'],
+  [withServer({ sendng: true }), 'Server "mail": "sendng" is no setting here; known are id,'],
+  [withServer({ sending: 'yes' }), 'Server "mail": sending must be true or false, without quotation marks'],
   [{ publicUrl: 'https://app.test/', servers: [mail, mail] }, 'Server IDs must be unique'],
-  [withServer({ id: 'Mail' }), 'Server IDs must be unique'],
-  [withServer({ kind: 'pop' }), 'Server kind must be jmap or imap'],
-  [withServer({ allowedOrigins: [] }), 'Each server needs a sessionUrl and allowedOrigins'],
+  [withServer({ id: 'Mail' }), 'Server "Mail": id must be up to 40 of a to z'],
+  [withServer({ kind: 'pop' }), 'kind must be "jmap" or "imap"'],
+  [withServer({ allowedOrigins: [] }), 'it needs a sessionUrl and allowedOrigins'],
   [withServer({ allowedOrigins: ['https://mail.test/'] }), 'allowedOrigins must contain exact origins'],
   [withServer({ allowedOrigins: ['https://mail.test:443'] }), 'allowedOrigins must contain exact origins'],
-  [withServer({ sessionUrl: 'https://elsewhere.test/' }), 'outside its configured trusted origins'],
-  [withServer({ sendRecipientAllowlist: ['Ada@mail.test'] }), 'sendRecipientAllowlist must contain'],
+  [withServer({ sessionUrl: 'https://elsewhere.test/' }), 'sessionUrl lies at https://elsewhere.test, which'],
+  [withServer({ sessionUrl: 'https://ada:secret@mail.test/' }), 'sessionUrl must contain no credentials'],
+  [withServer({ sendRecipientAllowlist: ['Ada@mail.test'] }), 'sendRecipientAllowlist must be a list'],
   [withServer({ oauth: { ...oauth, clientId: '' } }), 'OAuth needs issuer'],
-  [withServer({ oauth: { ...oauth, issuer: 'https://elsewhere.test' } }), 'outside its configured trusted origins'],
+  [withServer({ oauth: { ...oauth, issuer: 'https://elsewhere.test' } }), 'oauth.issuer lies at'],
   [withServer({ password: false }), 'Configure at least one authentication method'],
   [{ publicUrl: 'https://app.test/', servers: [imap, { ...imap, id: 'old-x-mail' }] }, 'Server IDs must be unique'],
 ])('configuration %# stops the start', (input, message) => {

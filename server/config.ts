@@ -2,9 +2,10 @@ import type { BlockList } from 'node:net'
 import { object, text } from '../shared/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
 import { type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
+import { about, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './config-rules.ts'
 import type { ServerEntry } from './config-types.ts'
 import { proxyList } from './http/client-address.ts'
-import { isLoopbackHost, trustedUrl } from './jmap/protocol.ts'
+import { isLoopbackHost } from './jmap/protocol.ts'
 
 const LOOPBACK = ['127.0.0.0/8', '::1']
 const SERVER_ID = /^[a-z\d_-]{1,40}$/
@@ -29,85 +30,134 @@ export interface AppConfig {
   readonly proxies: BlockList
 }
 
+const SETTINGS = {
+  publicUrl: TEXT,
+  servers: [Array.isArray, 'a list in square brackets'],
+  development: FLAG,
+  mailProviders: OBJECT,
+  pushRelayUrl: TEXT,
+  proxies: TEXTS,
+} satisfies Record<string, SettingRule>
+
+const SERVER_SETTINGS = {
+  id: [(value) => typeof value === 'string' && SERVER_ID.test(value), 'up to 40 of a to z, 0 to 9, "_" and "-"'],
+  kind: [(value) => value === 'jmap' || value === 'imap', '"jmap" or "imap"'],
+  label: [(value) => typeof value === 'string', 'text'],
+  sessionUrl: TEXT,
+  allowedOrigins: TEXTS,
+  allowLoopbackHttp: FLAG,
+  password: FLAG,
+  oauth: OBJECT,
+  drafts: FLAG,
+  mailActions: FLAG,
+  sending: FLAG,
+  sendRecipientAllowlist: [isRecipientList, 'a list of email addresses in lower case'],
+  authenticationServer: [
+    (value) => typeof value === 'string' && HOST_NAME.test(value),
+    'a host name in lower case, such as mx.example.com',
+  ],
+  imap: OBJECT,
+  smtp: OBJECT,
+  emailDomain: TEXT,
+  provider: TEXT,
+} satisfies Record<string, SettingRule>
+
+const OAUTH_SETTINGS = { issuer: TEXT, metadataUrl: TEXT, clientId: TEXT, scope: TEXT, clientSecret: TEXT }
+
 /** Checks the operator's configuration; the first fault stops the start with its message. */
 export function validateConfig(input: unknown): AppConfig {
-  if (!object(input) || typeof input.publicUrl !== 'string' || !Array.isArray(input.servers))
+  if (object(input)) checkSettings(input, SETTINGS)
+  if (!object(input) || input.publicUrl === undefined || input.servers === undefined)
     throw new Error('publicUrl and servers are required')
   const development = input.development === true
-  const url = publicAddress(input.publicUrl, development)
+  const url = publicAddress(input.publicUrl as string, development)
   const policy = providerPolicy(input.mailProviders, development, isLoopbackHost(url.hostname))
-  const configured: unknown[] = input.servers
+  const configured = input.servers as unknown[]
   const taken = new Set(configured.map((entry) => object(entry) && entry.id))
   const ids = new Set<string>()
-  const servers = [...configured, ...presetServers(policy, taken)].map((entry) => serverEntry(entry, development, ids))
+  const servers = [...configured, ...presetServers(policy, taken)].map((entry, index) =>
+    about(nameOf(entry, index), () => serverEntry(entry, development, ids)),
+  )
   const bridged = servers.filter(isBridged).map(({ sessionUrl }) => sessionUrl)
   // Two ids that differ only in how they write an underscore share an origin: one would get the other's passwords.
   if (new Set(bridged).size < bridged.length) throw new Error('Server IDs must be unique')
   const { href: publicUrl, pathname: base, origin, protocol } = url
   const { proxies = LOOPBACK, ...settings } = input
-  if (!Array.isArray(proxies) || !proxies.every((entry) => typeof entry === 'string'))
-    throw new Error('proxies must contain IP addresses or blocks of them')
   const config = { ...settings, publicUrl, servers, base, origin, secure: protocol === 'https:' }
   return Object.defineProperties(config, {
     providerPolicy: { value: policy },
-    proxies: { value: proxyList(proxies) },
+    proxies: { value: proxyList(proxies as string[]) },
   }) as AppConfig
 }
 
+function nameOf(entry: unknown, index: number): string {
+  return object(entry) && text(entry.id) ? `Server "${entry.id}"` : `Server ${index + 1} in the list`
+}
+
 function publicAddress(value: string, development: boolean): URL {
-  const url = new URL(value)
+  const url = address('publicUrl', value)
   // An empty query or fragment shows in the text alone, and would stand in the middle of every address made from it.
   if (url.username || url.password || /[?#]/.test(value) || !url.pathname.endsWith('/'))
     throw new Error('publicUrl must end in / and contain no credentials, query or fragment')
   if (url.protocol !== 'https:' && !(development && url.protocol === 'http:' && isLoopbackHost(url.hostname)))
-    throw new Error('Use HTTPS, or explicit loopback-only development mode')
+    throw new Error('publicUrl must begin with https://. Use HTTPS, or explicit loopback-only development mode')
+  return url
+}
+
+function address(name: string, value: string): URL {
+  const url = URL.parse(value)
+  if (!url) throw new Error(`${name} must be a whole address, such as https://mail.example.com/`)
   return url
 }
 
 function serverEntry(entry: unknown, development: boolean, ids: Set<string>): ServerEntry {
-  if (!object(entry) || typeof entry.id !== 'string' || !SERVER_ID.test(entry.id) || ids.has(entry.id))
-    throw new Error('Server IDs must be unique')
-  ids.add(entry.id)
-  if (entry.kind !== undefined && entry.kind !== 'jmap' && entry.kind !== 'imap')
-    throw new Error('Server kind must be jmap or imap')
-  const described = isBridged(entry) ? bridgedServer({ ...entry, id: entry.id }, development) : entry
+  if (!object(entry) || entry.id === undefined) throw new Error('it needs an id')
+  checkSettings(entry, SERVER_SETTINGS)
+  const id = entry.id as string
+  if (ids.has(id)) throw new Error('Server IDs must be unique')
+  ids.add(id)
+  const described = isBridged(entry) ? bridgedServer({ ...entry, id }, development) : entry
   const allowLoopbackHttp = development && entry.kind !== 'imap' && entry.allowLoopbackHttp === true
   const { authenticationServer, ...settings } = described as Partial<ServerEntry>
-  if (authenticationServer !== undefined && !HOST_NAME.test(authenticationServer))
-    throw new Error('authenticationServer must be a host name in lower case')
   const server = { ...settings, allowLoopbackHttp } as ServerEntry
   Object.defineProperty(server, 'authenticationServer', { value: authenticationServer })
   checkAddresses(server)
-  checkRecipients(server.sendRecipientAllowlist)
-  trustedUrl(server, server.sessionUrl)
   if (server.oauth) checkOAuth(server)
-  if (!server.password && !server.oauth) throw new Error('Configure at least one authentication method')
+  if (!server.password && !server.oauth)
+    throw new Error('Configure at least one authentication method: "password": true, or oauth')
   return server
 }
 
-function checkAddresses({ sessionUrl, allowedOrigins, allowLoopbackHttp }: ServerEntry): void {
-  if (!text(sessionUrl) || !Array.isArray(allowedOrigins) || !allowedOrigins.length)
-    throw new Error('Each server needs a sessionUrl and allowedOrigins')
+function checkAddresses(server: ServerEntry): void {
+  const { sessionUrl, allowedOrigins, allowLoopbackHttp } = server
+  if (!sessionUrl || !allowedOrigins?.length) throw new Error('it needs a sessionUrl and allowedOrigins')
   for (const origin of allowedOrigins) {
-    const url = new URL(origin)
-    if (url.origin !== origin) throw new Error('allowedOrigins must contain exact origins')
+    const url = address('each of allowedOrigins', origin)
+    if (url.origin !== origin)
+      throw new Error(`allowedOrigins must contain exact origins: ${url.origin} in place of ${origin}`)
     if (url.protocol !== 'https:' && !(allowLoopbackHttp && url.protocol === 'http:' && isLoopbackHost(url.hostname)))
-      throw new Error('Upstream servers require TLS')
+      throw new Error(`${origin} in allowedOrigins must begin with https://`)
   }
+  checkTrusted(server, 'sessionUrl', sessionUrl)
 }
 
-function checkRecipients(list: unknown): void {
-  if (list === undefined) return
+function checkTrusted(server: ServerEntry, name: string, value: string): void {
+  const { origin, username, password, hash } = address(name, value)
+  if (!server.allowedOrigins.includes(origin)) throw new Error(`${name} lies at ${origin}, which allowedOrigins lacks`)
+  if (username || password || hash) throw new Error(`${name} must contain no credentials and no fragment`)
+}
+
+function isRecipientList(list: unknown): boolean {
   const valid = (address: unknown) =>
     typeof address === 'string' && LOWERCASE_ADDRESS.test(address) && address === address.toLowerCase()
-  if (!Array.isArray(list) || !list.every(valid))
-    throw new Error('sendRecipientAllowlist must contain lowercase email addresses')
+  return Array.isArray(list) && list.every(valid)
 }
 
 function checkOAuth(server: ServerEntry): void {
   const { issuer, metadataUrl, clientId, scope } = server.oauth!
   if (![issuer, metadataUrl, clientId, scope].every((value) => text(value)))
     throw new Error('OAuth needs issuer, metadataUrl, clientId and scope')
-  trustedUrl(server, issuer)
-  trustedUrl(server, metadataUrl)
+  about('oauth', () => checkSettings({ ...server.oauth }, OAUTH_SETTINGS))
+  checkTrusted(server, 'oauth.issuer', issuer)
+  checkTrusted(server, 'oauth.metadataUrl', metadataUrl)
 }

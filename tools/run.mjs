@@ -1,23 +1,26 @@
 // Runs a script of this project under its own Node.js, after installing what is missing.
 // Plain JavaScript: it starts on whatever Node.js the machine has.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
-const lock = readFileSync(`${root}package-lock.json`, 'utf8')
-const installed = `${root}node_modules/.installed-lock`
-const node = `${root}node_modules/.bin/node`
+const OLDEST_NODE = 20
 
-if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
+const root = fileURLToPath(new URL('..', import.meta.url))
+const node = `${root}node_modules/.bin/node`
+const [script, ...args] = process.argv.slice(2)
+
+if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
+  console.error(`Tavro installs with Node.js ${OLDEST_NODE} or later. This is ${process.versions.node}.`)
+  process.exit(1)
+}
+if (!isInstalled()) {
   console.log('Installing packages …')
   install('npm', 'ci', '--no-audit', '--no-fund', '--loglevel=error')
-  // This Node.js needs a library that a minimal Debian does not have.
-  if (spawnSync(node, ['--version']).status !== 0) install('sh', 'tools/apt-install.sh', 'libatomic1')
-  writeFileSync(installed, lock)
 }
+// This Node.js needs a library that a minimal Debian does not have.
+if (spawnSync(node, ['--version']).status !== 0) install('sh', 'tools/apt-install.sh', 'libatomic1')
 
-const [script, ...args] = process.argv.slice(2)
 const child = spawn(node, [script, ...args], {
   cwd: root,
   stdio: 'inherit',
@@ -29,6 +32,20 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => c
 const { ppid } = process
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === ppid || child.kill('SIGTERM'), 500).unref()
 child.on('exit', (code) => process.exit(code ?? 1))
+
+/** Whether npm has installed what the lock file names. Serving needs none of the development's packages. */
+function isInstalled() {
+  const wanted = packages('package-lock.json')
+  const there = packages('node_modules/.package-lock.json')
+  return Object.entries(wanted).every(([path, { version, optional, dev }]) => {
+    const unused = path === '' || optional || (dev && script === 'server/main.ts')
+    return there[path] ? there[path].version === version : unused
+  })
+}
+
+function packages(file) {
+  return existsSync(root + file) ? JSON.parse(readFileSync(root + file, 'utf8')).packages : {}
+}
 
 function install(command, ...args) {
   const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' })

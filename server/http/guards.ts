@@ -7,8 +7,11 @@ import { same } from './tokens.ts'
 
 /** The request comes from this server's own page. */
 export const originCheck: Guard = ({ request, app }) => {
-  if (request.headers.origin !== app.config.origin)
-    throw new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
+  const { origin } = request.headers
+  if (origin === app.config.origin) return
+  const failure = new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
+  failure.report = `A page at ${URL.parse(origin ?? '')?.origin ?? 'an unknown address'} was refused, as publicUrl is ${app.config.publicUrl}. It must be the address that people open.`
+  throw failure
 }
 
 /** The request comes from a page that knows the connection's secret. */

@@ -1,6 +1,7 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
 import { Failure } from '../jmap/failure.ts'
+import { logCause } from '../lib/log.ts'
 import type { SelectedConnection } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
 import { json } from './reply.ts'
@@ -80,6 +81,7 @@ async function run<E extends Exchange>(route: Route<E>, exchange: E): Promise<vo
 }
 
 function refuse(app: AppContext, response: ServerResponse, error: unknown, connection?: SelectedConnection): void {
+  report(error)
   // A download that breaks off must not look complete.
   if (response.headersSent) return void response.destroy()
   let failure =
@@ -91,6 +93,15 @@ function refuse(app: AppContext, response: ServerResponse, error: unknown, conne
     failure = new Failure(503, 'SESSION_STORAGE', 'Sign-in storage is unavailable. Try again shortly.')
   endUnread(response)
   json(response, failure.status, { code: failure.code, message: failure.message })
+}
+
+/** What people read of a fault hides its cause. Only errors of the system say nothing of what mail holds. */
+function report(error: unknown): void {
+  if (error instanceof Failure) return void (error.report && logCause(error.code, error.report))
+  if (!(error instanceof Error)) return
+  const { code } = error as NodeJS.ErrnoException
+  const place = /server\/[^\s)]+/.exec(error.stack ?? '')?.[0] ?? 'an unknown place'
+  logCause(place, `Unexpected error at ${place}: ${code ? error.message : error.name}`)
 }
 
 /** A connection that the mail server no longer accepts ends here too; false when that cannot be saved. */

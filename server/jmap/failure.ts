@@ -11,6 +11,8 @@ export class Failure extends Error {
   size?: number
   /** Seconds after which the mail server will answer again, when it says so. */
   retryAfter?: number
+  /** What whoever looks after this server should know of it, without secrets; never sent to the page. */
+  report?: string
 
   /** `message` is a whole sentence fit to show to the user. */
   constructor(status: number, code: string, message: string) {

@@ -12,7 +12,8 @@ export const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MOST_REDIRECTS = 4
 const LONGEST_PROBLEM = 32_768
 const BUSY = 'The mail server is busy. Wait before trying again.'
-const CLOSED = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
+/** How a kept connection ends that the other side has closed. */
+export const CLOSED = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /**
@@ -60,12 +61,21 @@ export function trustedUrl(
   if (!url) throw new Failure(502, 'INVALID_ENDPOINT', 'The server returned an invalid endpoint.')
   const secure = url.protocol === 'https:'
   const loopback = server.allowLoopbackHttp && url.protocol === 'http:' && isLoopbackHost(url.hostname)
-  if (url.username || url.password || url.hash || !server.allowedOrigins.includes(url.origin) || !(secure || loopback))
-    throw new Failure(
+  if (
+    url.username ||
+    url.password ||
+    url.hash ||
+    !server.allowedOrigins.includes(url.origin) ||
+    !(secure || loopback)
+  ) {
+    const failure = new Failure(
       502,
       'UNTRUSTED_ENDPOINT',
       'The server returned an endpoint outside its configured trusted origins.',
     )
+    failure.report = `The mail server of ${server.allowedOrigins[0]} names an address at ${url.origin}. If that is right, add it to allowedOrigins.`
+    throw failure
+  }
   return url.href
 }
 
@@ -130,10 +140,15 @@ async function send(url: string, options: RequestOptions, fetcher: Fetcher, time
       'CONNECTION_FAILED',
       'The mail server could not be reached. Check its address and TLS configuration.',
     )
-    if (error instanceof Error && object(error.cause) && CLOSED.includes(String(error.cause.code)))
-      failure.closed = true
+    if (CLOSED.includes(errorCode(error))) failure.closed = true
     throw failure
   }
+}
+
+/** What the platform calls the reason why a request got no answer. */
+export function errorCode(error: unknown): string {
+  if (!(error instanceof Error)) return ''
+  return object(error.cause) && typeof error.cause.code === 'string' ? error.cause.code : error.name
 }
 
 function redirectTarget(server: ServerEntry, response: Response, from: string, method: string): string {
