@@ -2,10 +2,10 @@ import type { BlockList } from 'node:net'
 import { object, text } from '../shared/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
 import { type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
-import { about, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './config-rules.ts'
 import type { ServerEntry } from './config-types.ts'
 import { proxyList } from './http/client-address.ts'
 import { isLoopbackHost } from './jmap/protocol.ts'
+import { about, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
 
 const LOOPBACK = ['127.0.0.0/8', '::1']
 const SERVER_ID = /^[a-z\d_-]{1,40}$/
