@@ -327,38 +327,38 @@ export class Calendar extends Store<CalendarState> {
     const { reminder, dialog } = this.state
     if (!source || !reminder || dialog) return undefined
     this.set({ reminderError: '' })
-    const load = new AbortController()
-    this.#revealReminder(source, reminder, load.signal).catch(
-      (error) => load.signal.aborted || this.set({ reminderError: messageOf(error, 'The reminder could not open.') }),
+    return this.ask(
+      (signal) => this.#findReminder(source, reminder, signal),
+      (reveal) => reveal(),
+      (error) => this.set({ reminderError: messageOf(error, 'The reminder could not open.') }),
     )
-    return () => load.abort()
   }
 
-  async #revealReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<void> {
+  /** Gives what shows it. */
+  async #findReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<() => void> {
     const { accountId } = reminder
     const { zone } = this.state.place
     const { accounts, connectionId, connectionVersion } = source
     if (!accounts.some(({ id }) => id === accountId)) throw new Error('This calendar account is no longer available.')
     const about = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion, zone)
-    if (signal.aborted) return
     if (!about.item) throw new Error('This reminder no longer points to an available event.')
-    this.together(() => {
-      this.dismissReminder()
-      if (about.kind === 'task')
-        this.#reveal(accountId, 'tasks', about.item, { kind: 'task', task: about.item, reminder })
-      else this.#reveal(accountId, 'today', about.item, { kind: 'event', event: about.item, reminder })
-    })
+    return () =>
+      this.together(() => {
+        this.dismissReminder()
+        if (about.kind === 'task')
+          this.#reveal(accountId, 'tasks', about.item, { kind: 'task', task: about.item, reminder })
+        else this.#reveal(accountId, 'today', about.item, { kind: 'event', event: about.item, reminder })
+      })
   }
 
   #loadCalendars(): (() => void) | undefined {
     const { source } = this
     if (!source) return undefined
-    const load = new AbortController()
-    source.calendars(this.state.place.accountId, load.signal).then(
-      (items) => load.signal.aborted || this.#calendarsCame(items),
-      (error) => load.signal.aborted || this.set({ calendarsError: messageOf(error, 'Calendars could not load.') }),
+    return this.ask(
+      (signal) => source.calendars(this.state.place.accountId, signal),
+      (items) => this.#calendarsCame(items),
+      (error) => this.set({ calendarsError: messageOf(error, 'Calendars could not load.') }),
     )
-    return () => load.abort()
   }
 
   #calendarsCame(items: CalendarItem[]): void {

@@ -64,9 +64,11 @@ export class Writing extends Store<WritingState> {
       () => {
         if (this.state.otherSenders.length) this.set({ otherSenders: [] })
         if (!this.state.opening) return undefined
-        const cancel = new AbortController()
-        this.#loadOtherSenders(cancel.signal)
-        return () => cancel.abort()
+        return this.ask(
+          (signal) => this.#readOtherSenders(signal),
+          (otherSenders) => otherSenders.length && this.set({ otherSenders }),
+          () => {},
+        )
       },
     )
   }
@@ -174,7 +176,7 @@ export class Writing extends Store<WritingState> {
     this.workspace.navigation.set({ sidebarShown: false })
   }
 
-  async #loadOtherSenders(signal: AbortSignal): Promise<void> {
+  async #readOtherSenders(signal: AbortSignal): Promise<OtherSenders[]> {
     const own = this.source?.draftScope
     const asked = (this.#shown?.peers ?? [])
       .filter(({ key }) => key !== own)
@@ -184,8 +186,7 @@ export class Writing extends Store<WritingState> {
         const senders = identities.map(({ id, name, email }) => ({ id, name, email }))
         return senders.length ? [{ key, name, username, identities: senders }] : []
       })
-    const otherSenders = (await Promise.all(asked)).flat()
-    if (!signal.aborted && otherSenders.length) this.set({ otherSenders })
+    return (await Promise.all(asked)).flat()
   }
 }
 

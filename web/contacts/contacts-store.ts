@@ -297,19 +297,16 @@ export class Contacts extends Store<ContactsState> {
     const { source } = this
     const { accountId } = this.state.view
     if (!source) return undefined
-    const cancel = new AbortController()
-    const { signal } = cancel
     this.set({ booksError: '' })
-    source.books(accountId, signal).then(
+    return this.ask(
+      (signal) => source.books(accountId, signal),
       (books) => {
-        if (signal.aborted) return
         this.set({ books, booksLoaded: true, booksError: '' })
         const { bookId } = this.state.view
         if (bookId && !books.some(({ id, myRights }) => id === bookId && myRights.mayRead)) this.show({ bookId: '' })
       },
-      (error) => signal.aborted || this.set({ booksError: messageOf(error, 'Address books could not load.') }),
+      (error) => this.set({ booksError: messageOf(error, 'Address books could not load.') }),
     )
-    return () => cancel.abort()
   }
 
   #openWanted(): (() => void) | undefined {
@@ -321,19 +318,16 @@ export class Contacts extends Store<ContactsState> {
       this.set({ openingError: 'This contact account is no longer available.' })
       return undefined
     }
-    const cancel = new AbortController()
-    const { signal } = cancel
-    source.card(accountId, id, uid, signal).then(
-      (contact) => signal.aborted || this.open(contact),
+    return this.ask(
+      (signal) => source.card(accountId, id, uid, signal),
+      (contact) => this.open(contact),
       (error) => {
-        if (signal.aborted) return
         // One that was open and has been deleted, or merged into another, just closes.
         const isDeleted = error instanceof ApiError && error.code === 'CONTACT_GONE' && this.state.open?.id === id
         if (isDeleted) this.close()
         else this.set({ openingError: messageOf(error, 'This contact could not open.'), open: null })
       },
     )
-    return () => cancel.abort()
   }
 }
 

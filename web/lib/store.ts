@@ -48,6 +48,21 @@ export class Store<State extends object> {
     this.#effects.push({ inputs, run })
   }
 
+  /** Asks for something that the state shows. The result ends it: what comes after that is dropped. */
+  ask<Answer>(
+    request: (signal: AbortSignal) => Promise<Answer>,
+    take: (answer: Answer) => void,
+    fail: (error: unknown) => void,
+  ): () => void {
+    const asked = new AbortController()
+    const { signal } = asked
+    request(signal).then(
+      (answer) => signal.aborted || take(answer),
+      (error) => signal.aborted || fail(error),
+    )
+    return () => asked.abort()
+  }
+
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)

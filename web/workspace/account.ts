@@ -20,14 +20,13 @@ export class Account extends Store<AccountState> {
     this.effect(
       () => [this.state.source, this.state.reloads],
       () => {
-        const load = new AbortController()
-        const { signal } = load
         const read = this.state.source.writingOptions
-        if (read)
-          retryUntilAborted(read, signal, clock)
-            .then((writingOptions) => signal.aborted || this.set({ writingOptions }))
-            .catch(() => {})
-        return () => load.abort()
+        if (!read) return undefined
+        return this.ask(
+          (signal) => retryUntilAborted(read, signal, clock),
+          (writingOptions) => this.set({ writingOptions }),
+          () => {},
+        )
       },
     )
   }

@@ -19,12 +19,14 @@ interface BirthdayState {
 const BUDGET = 250
 const NOTHING: BirthdayState = { load: null, busy: false, error: '' }
 
+type ReadPage = (place: Parameters<ContactsSource['birthdays']>[1], signal: AbortSignal) => Promise<BirthdayPage>
+
 /** The birthdays of the contacts of one account. */
 export class BirthdayList extends Store<BirthdayState> {
   readonly #repeated: string
   readonly #onChange: () => void
-  #page: ((place: Parameters<ContactsSource['birthdays']>[1], signal: AbortSignal) => Promise<BirthdayPage>) | undefined
-  #reading = new AbortController()
+  #page: ReadPage | undefined
+  #endReading = () => {}
 
   /** What to do when the server goes round in circles: "Refresh birthdays." */
   constructor(advice: string, onChange = () => {}) {
@@ -42,7 +44,7 @@ export class BirthdayList extends Store<BirthdayState> {
     this.#page = (place, signal) => contacts.birthdays(accountId, place, signal)
     this.#read(null)
     return () => {
-      this.#reading.abort()
+      this.#endReading()
       this.#page = undefined
       this.set(NOTHING)
     }
@@ -57,30 +59,36 @@ export class BirthdayList extends Store<BirthdayState> {
     if (!this.state.busy) this.#read(null)
   }
 
-  async #read(from: BirthdayLoad | null): Promise<void> {
+  #read(from: BirthdayLoad | null): void {
     const page = this.#page
     if (!page) return
-    this.#reading.abort()
-    this.#reading = new AbortController()
-    const { signal } = this.#reading
+    const before = this.state.load
+    this.#endReading()
+    this.set({ busy: true, error: '' })
+    this.#endReading = this.ask(
+      (signal) => this.#readOn(page, from, signal),
+      (load) => {
+        this.set({ load, busy: false })
+        if (load !== before) this.#onChange()
+      },
+      (error) => this.set({ busy: false, error: messageOf(error, 'Birthdays could not load.') }),
+    )
+  }
+
+  /** Gives what was there before when nothing has changed since. */
+  async #readOn(page: ReadPage, from: BirthdayLoad | null, signal: AbortSignal): Promise<BirthdayLoad> {
     const before = this.state.load
     const enough = from ? from.scanned + BUDGET : Math.max(BUDGET, before?.scanned ?? 0)
-    this.set({ busy: true, error: '' })
-    try {
-      let load = from
-      do {
-        const next = await page(load ? placeAfter(load) : {}, signal)
-        if (signal.aborted) return
-        if (!load && before && isSame(next, before)) return this.set({ busy: false })
-        if (standsStill(next, load?.nextPosition ?? 0)) throw new Error(this.#repeated)
-        load = joined(load, next)
-        if (from || !before) this.set({ load })
-      } while (load.nextPosition !== null && load.scanned < enough)
-      this.set({ load, busy: false })
-      this.#onChange()
-    } catch (error) {
-      if (!signal.aborted) this.set({ busy: false, error: messageOf(error, 'Birthdays could not load.') })
-    }
+    let load = from
+    do {
+      const next = await page(load ? placeAfter(load) : {}, signal)
+      signal.throwIfAborted()
+      if (!load && before && isSame(next, before)) return before
+      if (standsStill(next, load?.nextPosition ?? 0)) throw new Error(this.#repeated)
+      load = joined(load, next)
+      if (from || !before) this.set({ load })
+    } while (load.nextPosition !== null && load.scanned < enough)
+    return load
   }
 }
 

@@ -104,13 +104,12 @@ export class LoadedEvents extends Store<LoadedState> {
   }
 
   #read(): () => void {
-    const load = new AbortController()
     this.set({ loading: true, error: '' })
-    this.#load(this.state.reading, load.signal).then(
-      () => load.signal.aborted || this.set({ loading: false }),
-      (error) => load.signal.aborted || this.set({ loading: false, error: messageOf(error, this.#failure) }),
+    return this.ask(
+      (signal) => this.#load(this.state.reading, signal),
+      () => this.set({ loading: false }),
+      (error) => this.set({ loading: false, error: messageOf(error, this.#failure) }),
     )
-    return () => load.abort()
   }
 
   async #load({ windows, instead, before }: Reading, signal: AbortSignal): Promise<void> {

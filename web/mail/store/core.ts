@@ -88,7 +88,7 @@ export class StoreCore extends Store<MailState> {
   /** Only the folder list that was asked for last is taken. */
   folderReads = 0
   /** The running load of the longer body. */
-  bodyLoad: AbortController | null = null
+  endBodyLoad = () => {}
   /** The new folder that was asked for last, while no answer came. */
   unansweredFolder = ''
   /** Looks for changes of the mail at once; set while the store polls. */

@@ -28,11 +28,7 @@ export function keepLoaded(core: StoreCore): void {
   const { account } = core.workspace
   core.effect(
     () => [core.source, account.state.reloads],
-    () => {
-      const load = new AbortController()
-      loadFolders(core, load.signal)
-      return () => load.abort()
-    },
+    () => loadFolders(core),
   )
   core.effect(
     () => [core.source, account.state.reloads, viewKey(core.state), holdsFolder(core.state)],
@@ -52,15 +48,14 @@ export async function refreshMailboxes(core: StoreCore): Promise<void> {
   if (folders && source === core.source && read === core.folderReads) takeFolders(core, folders)
 }
 
-async function loadFolders(core: StoreCore, signal: AbortSignal): Promise<void> {
+function loadFolders(core: StoreCore): () => void {
   core.folderReads++
   core.set({ foldersLoaded: false, folderError: '' })
-  try {
-    const folders = await core.source.mailboxes(signal)
-    if (!signal.aborted) takeFolders(core, folders, { foldersLoaded: true })
-  } catch (error) {
-    if (!signal.aborted) core.set({ folderError: messageOf(error, 'Folders could not load.') })
-  }
+  return core.ask(
+    (signal) => core.source.mailboxes(signal),
+    (folders) => takeFolders(core, folders, { foldersLoaded: true }),
+    (error) => core.set({ folderError: messageOf(error, 'Folders could not load.') }),
+  )
 }
 
 function openList(core: StoreCore): () => void {

@@ -13,11 +13,10 @@ export function keepOpened(core: StoreCore): void {
       const isSelected = selected !== null
       core.set({ opened: undefined, detailLoading: isSelected, detailError: '', bodyLoading: false, bodyError: '' })
       if (!isSelected) return undefined
-      const load = new AbortController()
-      loadMessage(core, selected, load.signal)
+      const end = loadMessage(core, selected)
       return () => {
-        load.abort()
-        core.bodyLoad?.abort()
+        end()
+        core.endBodyLoad()
       }
     },
   )
@@ -103,28 +102,21 @@ export function setReaderExpanded(core: StoreCore, wanted: boolean): void {
 }
 
 /** Loads the longer body of a message whose body came back cut. */
-export async function expandMessage(core: StoreCore): Promise<void> {
+export function expandMessage(core: StoreCore): void {
   const { opened, selected, bodyLoading } = core.state
   if (!opened || opened.id !== selected || !opened.truncated || opened.expandedPreview || bodyLoading) return
-  const load = new AbortController()
-  core.bodyLoad = load
   core.set({ bodyLoading: true, bodyError: '' })
   const correct = watchMessage(core)
-  try {
-    const message = await core.source.message(opened.id, load.signal, 'expanded')
-    if (load.signal.aborted) return
-    core.set({ opened: correct(message), bodyLoading: false })
-  } catch (error) {
-    if (load.signal.aborted) return
-    core.set({
-      bodyError: messageOf(error, 'More of this message could not load. Try again.'),
-      bodyLoading: false,
-    })
-  }
+  core.endBodyLoad = core.ask(
+    (signal) => core.source.message(opened.id, signal, 'expanded'),
+    (message) => core.set({ opened: correct(message), bodyLoading: false }),
+    (error) =>
+      core.set({ bodyError: messageOf(error, 'More of this message could not load. Try again.'), bodyLoading: false }),
+  )
 }
 
 export function cancelBodyLoad(core: StoreCore): void {
-  core.bodyLoad?.abort()
+  core.endBodyLoad()
   core.set({ bodyLoading: false })
 }
 
@@ -138,15 +130,13 @@ export function scrollReaderToTop(core: StoreCore): void {
   openNavigationMemory(scope, 'reader-scroll').save({ key: '', top: 0, count: 0 })
 }
 
-async function loadMessage(core: StoreCore, id: string, signal: AbortSignal): Promise<void> {
+function loadMessage(core: StoreCore, id: string): () => void {
   const correct = watchMessage(core)
-  try {
-    const message = await core.source.message(id, signal)
-    if (!signal.aborted) core.set({ opened: correct(message), detailLoading: false })
-  } catch (error) {
-    if (!signal.aborted)
-      core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false })
-  }
+  return core.ask(
+    (signal) => core.source.message(id, signal),
+    (message) => core.set({ opened: correct(message), detailLoading: false }),
+    (error) => core.set({ detailError: messageOf(error, 'This message could not load.'), detailLoading: false }),
+  )
 }
 
 /** The message that was read out of an unread list leaves it when another one is selected. */

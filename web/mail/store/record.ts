@@ -101,7 +101,7 @@ interface ReadingFields {
   closeReader(): void
   navigate(step: 1 | -1): void
   retryDetail(): void
-  expandMessage(): Promise<void>
+  expandMessage(): void
   cancelBodyLoad(): void
   setReaderExpanded(expanded: boolean): void
   messageFolderName(message: MailMessage): string

@@ -138,15 +138,16 @@ export class Weather extends Store<WeatherState> {
     const shown = data && aged(data, Date.now())
     this.set({ data: shown })
     if (shown && !shown.stale) return undefined
+    const source = this.#source
     const { latitude, longitude } = location
-    const load = new AbortController()
     this.set({ busy: true, error: '' })
-    this.#source.weather({ latitude, longitude }, load.signal).then(
-      (report) => load.signal.aborted || this.set({ busy: false, data: aged(report, Date.now()) }),
-      (error) => load.signal.aborted || this.set({ busy: false, error: messageOf(error, 'Weather could not load.') }),
+    const end = this.ask(
+      (signal) => source.weather({ latitude, longitude }, signal),
+      (report) => this.set({ busy: false, data: aged(report, Date.now()) }),
+      (error) => this.set({ busy: false, error: messageOf(error, 'Weather could not load.') }),
     )
     return () => {
-      load.abort()
+      end()
       this.set({ busy: false })
     }
   }
