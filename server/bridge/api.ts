@@ -21,7 +21,7 @@ export async function answerCalls(account: Account, body: string, asker: AbortSi
   return { methodResponses, sessionState: SESSION_STATE }
 }
 
-function newCall(account: Account, asker: AbortSignal): Call {
+export function newCall(account: Account, asker: AbortSignal): Call {
   let changes = 0
   return {
     account,

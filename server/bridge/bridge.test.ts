@@ -1,0 +1,170 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../shared/json.ts'
+import type { ServerEntry } from '../config-types.ts'
+import { MAIL } from '../jmap/capabilities.ts'
+import { basicAuthorization } from '../jmap/protocol.ts'
+import { createBridge } from './bridge.ts'
+import { TestMailbox } from './imap/test-mailbox.ts'
+import { bridgedServer } from './providers/bridged-server.ts'
+
+const server = bridgedServer({ id: 'mail', password: true, imap: { host: 'imap.test', port: 993 } }, false)
+const ada = basicAuthorization('ada@tavro.test', 'a:b')
+
+/** A bridge to one mailbox in memory. */
+function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0 } = {}) {
+  const connected: string[] = []
+  const bridge = createBridge(
+    { servers: [server as ServerEntry] },
+    {
+      now,
+      fetcher: async (url) => Response.json({ outside: url }),
+      connect: (_, { user, pass }) => {
+        connected.push(`${user} ${pass}`)
+        return mailbox
+      },
+    },
+  )
+  const ask = (path: string, init: RequestInit = {}, authorization = ada) =>
+    bridge.fetcher(new URL(path, server.sessionUrl).href, { headers: { authorization }, ...init })
+  const call = async (...methodCalls: unknown[]) => {
+    const body = JSON.stringify({ using: [MAIL], methodCalls })
+    const response = await ask('/api', { method: 'POST', body })
+    const { methodResponses } = (await response.json()) as { methodResponses: [string, JsonObject, string][] }
+    return methodResponses.map(([name, args]) => (name === 'error' ? args.type : args))
+  }
+  return { bridge, mailbox, connected, ask, call }
+}
+
+const { accountId } = await (async () => {
+  const session = (await (await bridgeTo().ask('/session')).json()) as { accounts: object }
+  return { accountId: Object.keys(session.accounts)[0]! }
+})()
+const get = (args = {}, id = 'a') => ['Mailbox/get', { accountId, ...args }, id]
+const set = (args = {}, id = 's') => ['Mailbox/set', { accountId, ...args }, id]
+
+test('only requests to an entry stay here, and none to an entry that is gone leaves', async () => {
+  const { bridge } = bridgeTo()
+  const ask = async (url: string) => (await bridge.fetcher(url, {})).status
+  expect(await (await bridge.fetcher('https://elsewhere.test/x', {})).json()).toEqual({
+    outside: 'https://elsewhere.test/x',
+  })
+  expect(await ask('https://gone.tavro-bridge.invalid/session')).toBe(404)
+  expect(await ask(server.sessionUrl)).toBe(401)
+})
+
+test.each([
+  ['no password', basicAuthorization('ada', '')],
+  ['no name', basicAuthorization('', 'x')],
+  ['a line break', basicAuthorization('ada', 'x\r\nLOGOUT')],
+  ['a token', 'Bearer abc'],
+])('a sign-in with %s reaches no provider', async (_, authorization) => {
+  const { ask, connected } = bridgeTo()
+  expect((await ask('/session', {}, authorization)).status).toBe(401)
+  expect(connected).toEqual([])
+})
+
+test('those who come first with one sign-in wait for one proof, and a refused one leaves nothing behind', async () => {
+  const { ask, mailbox, connected } = bridgeTo()
+  mailbox.faults.push({ method: 'verify', kind: 'auth' })
+  expect(await Promise.all([ask('/session'), ask('/session')]).then((all) => all.map(({ status }) => status))).toEqual([
+    401, 401,
+  ])
+  expect(await Promise.all([ask('/session'), ask('/session')]).then((all) => all.map(({ status }) => status))).toEqual([
+    200, 200,
+  ])
+  expect(connected).toEqual(['ada@tavro.test a:b', 'ada@tavro.test a:b'])
+})
+
+test('many people do not push out those who are at work', async () => {
+  let time = 0
+  const { ask, connected, bridge } = bridgeTo(undefined, { now: () => time })
+  const person = (index: number) => ask('/session', {}, basicAuthorization(`person${index}@tavro.test`, 'x'))
+  for (let index = 0; index < 250; index++) await person(index)
+  await person(0)
+  expect(connected).toHaveLength(250)
+  time = 300_000
+  await person(1)
+  await person(250)
+  await person(1)
+  expect(connected).toHaveLength(251)
+  await person(2)
+  expect(connected).toHaveLength(252)
+  bridge.release(server as ServerEntry, basicAuthorization('person1@tavro.test', 'x'))
+  await person(1)
+  expect(connected).toHaveLength(253)
+})
+
+test.each([
+  ['auth', 401],
+  ['busy', 429],
+] as const)('a provider that answers %s gives %i, as nothing has happened', async (kind, status) => {
+  const { ask, mailbox } = bridgeTo()
+  mailbox.faults.push({ method: 'list', kind })
+  const body = JSON.stringify({ using: [MAIL], methodCalls: [get()] })
+  expect((await ask('/api', { method: 'POST', body })).status).toBe(status)
+})
+
+test('a provider that is lost fails the request, until something was changed', async () => {
+  const { call, mailbox } = bridgeTo()
+  mailbox.faults.push({ method: 'list', kind: 'unavailable' })
+  await expect(call(get())).rejects.toThrow('unreachable')
+
+  mailbox.faults.push({ method: 'renameFolder', kind: 'unavailable', at: 'after' })
+  const create = { one: { name: 'One' }, two: { name: 'Two' } }
+  const [made] = (await call(set({ create }))) as [{ created: Record<string, { id: string }> }]
+  const { one, two } = made.created
+  const update = { [one!.id]: { name: 'Uno' }, [two!.id]: { name: 'Due' } }
+  const answers = await call(set({ create: { three: { name: 'Three' } }, update }), get({ ids: [] }))
+  expect(answers[0]).toMatchObject({
+    created: { three: {} },
+    // Nobody knows of the first, and the second was not tried.
+    updated: {},
+    notUpdated: { [two!.id]: { type: 'serverFail' } },
+  })
+  expect(Object.keys((answers[0] as { notUpdated: object }).notUpdated)).toEqual([two!.id])
+})
+
+test('calls take ids from earlier answers, and one that fails does not stop the others', async () => {
+  const { call } = bridgeTo(new TestMailbox({ INBOX: {}, 'A/B': {} }))
+  const query = ['Mailbox/query', { accountId, filter: { name: 'b' } }, 'q']
+  const reference = { resultOf: 'q', name: 'Mailbox/query', path: '/ids' }
+  const answers = await call(
+    query,
+    get({ '#ids': reference, properties: ['name'] }),
+    ['Mailbox/changes', { accountId }, 'x'],
+    get({ accountId: 'other' }),
+    get({ '#ids': { ...reference, path: '/nothing' } }),
+    get({ ids: Array(501).fill('x') }),
+    ['Mailbox/query', { accountId, filter: { operator: 'AND', conditions: [] } }, 'f'],
+    ['Mailbox/query', { accountId, sort: [{ property: 'totalEmails' }] }, 'o'],
+  )
+  expect(answers.slice(1)).toEqual([
+    expect.objectContaining({
+      list: [
+        { id: expect.any(String), name: 'Inbox' },
+        { id: expect.any(String), name: 'B' },
+      ],
+    }),
+    'unknownMethod',
+    'accountNotFound',
+    'invalidResultReference',
+    'requestTooLarge',
+    'unsupportedFilter',
+    'unsupportedSort',
+  ])
+})
+
+test.each([
+  ['no JSON', '{', 400, 'notJSON'],
+  ['17 calls', { using: [], methodCalls: Array(17).fill(get()) }, 400, 'notRequest'],
+  ['a capability that is not offered', { using: ['urn:x'], methodCalls: [] }, 400, 'unknownCapability'],
+  ['a call without its id', { using: [MAIL], methodCalls: [get(), ['Mailbox/get', {}]] }, 400, 'notRequest'],
+  ['more than 10 MiB', 'x'.repeat(10_485_761), 413, 'limit'],
+])('a request with %s is refused whole', async (_, request, status, type) => {
+  const { ask, mailbox } = bridgeTo()
+  const body = typeof request === 'string' ? request : JSON.stringify(request)
+  const response = await ask('/api', { method: 'POST', body })
+  expect(await response.json()).toEqual({ type: `urn:ietf:params:jmap:error:${type}`, status })
+  expect(response.status).toBe(status)
+  expect(mailbox.asked).toEqual(['verify'])
+})

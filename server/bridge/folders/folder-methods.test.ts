@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import type { Mailbox } from '../../../shared/mail.ts'
+import type { ServerEntry } from '../../config-types.ts'
+import { Account } from '../account.ts'
+import { newCall } from '../api.ts'
+import { mailboxId } from '../ids.ts'
+import { TestMailbox } from '../imap/test-mailbox.ts'
+import { profilesInMemory } from '../senders/sender-profiles.ts'
+import { folderMethods } from './folder-methods.ts'
+
+const letter = 'Subject: Hello\r\n\r\nHello\r\n'
+
+function accountWith(folders: ConstructorParameters<typeof TestMailbox>[0]) {
+  const mailbox = new TestMailbox(folders)
+  let time = 0
+  const surroundings = { now: () => time, profiles: profilesInMemory() }
+  const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', mailbox, surroundings)
+  const run = (method: string, args: JsonObject = {}) =>
+    folderMethods[`Mailbox/${method}`]!(args, newCall(account, new AbortController().signal))
+  const list = async () => (await run('get')).list as Mailbox[]
+  return { account, mailbox, run, list, wait: (milliseconds: number) => (time += milliseconds) }
+}
+
+test('folders are read once for all who ask within seconds, and anew after a change', async () => {
+  const { mailbox, run, wait } = accountWith({ INBOX: {} })
+  await Promise.all([run('get'), run('query'), run('get')])
+  wait(2999)
+  await run('get')
+  expect(mailbox.asked).toEqual(['list'])
+  await run('set', { create: { new: { name: 'New' } } })
+  expect(await run('get')).toMatchObject({ list: [{ name: 'Inbox' }, { name: 'New' }] })
+  expect(mailbox.asked).toEqual(['list', 'list', 'createFolder', 'list'])
+})
+
+test('the state of folders is another one when they change, not when mail comes in', async () => {
+  const { account, mailbox } = accountWith({ INBOX: {}, Projects: { flags: ['\\UnMarked'] } })
+  const states = async () => {
+    const { folderState, mailState } = await account.folders.current()
+    return { folderState, mailState }
+  }
+  const first = await states()
+  mailbox.deliver('Projects', letter)
+  mailbox.folders.get('Projects')!.flags = ['\\Marked']
+  const second = await states()
+  expect(second.folderState).toBe(first.folderState)
+  expect(second.mailState).not.toBe(first.mailState)
+  await mailbox.renameFolder('Projects', 'Plans')
+  expect((await states()).folderState).not.toBe(second.folderState)
+})
+
+test('a folder whose parents are not listed lies in containers that hold no mail', async () => {
+  const { list } = accountWith({ INBOX: {}, 'A/B/C': {}, ['x'.repeat(601)]: {} })
+  const folders = await list()
+  expect(folders.map(({ name, parentId }) => [name, parentId])).toEqual([
+    ['Inbox', null],
+    ['C', mailboxId('A/B')],
+    ['B', mailboxId('A')],
+    ['A', null],
+  ])
+  const { mayReadItems, mayAddItems, mayCreateChild, mayRename } = folders[3]!.myRights
+  expect([mayReadItems, mayAddItems, mayCreateChild, mayRename]).toEqual([false, false, true, false])
+})
+
+const parent = mailboxId('Projects')
+const child = mailboxId('Projects/Garden')
+const sent = mailboxId('Sent')
+
+test.each([
+  ['a role', { create: { x: { name: 'Trash', role: 'trash' } } }, { properties: ['role'] }],
+  ['a blank name', { create: { x: { name: ' ' } } }, { properties: ['name'] }],
+  ['a name of 201 letters', { create: { x: { name: 'x'.repeat(201) } } }, { properties: ['name'] }],
+  [
+    'a path of more than 600 bytes',
+    { create: { x: { name: '漢'.repeat(200), parentId: parent } } },
+    { properties: ['name'] },
+  ],
+  ['a separator', { create: { x: { name: 'a/b' } } }, { description: 'The name contains the folder separator.' }],
+  [
+    'a name that is taken',
+    { create: { x: { name: 'projects' } } },
+    { description: 'A folder with this name already exists.' },
+  ],
+  ['an unknown parent', { create: { x: { name: 'y', parentId: 'bx' } } }, { properties: ['parentId'] }],
+  ['itself as the parent', { update: { [parent]: { parentId: parent } } }, { properties: ['parentId'] }],
+  ['its own child as the parent', { update: { [parent]: { parentId: child } } }, { properties: ['parentId'] }],
+  ['a role to change', { update: { [sent]: { name: 'Out' } } }, { type: 'forbidden' }],
+  ['another property', { update: { [parent]: { role: 'archive' } } }, { properties: ['role'] }],
+  ['nothing to change', { update: { bx: { name: 'y' } } }, { type: 'notFound' }],
+  ['a child to delete', { destroy: [parent] }, { type: 'mailboxHasChild' }],
+  ['mail to delete', { destroy: [child] }, { type: 'mailboxHasEmail' }],
+  ['a role to delete', { destroy: [sent] }, { type: 'forbidden' }],
+])('a folder with %s stays as it is', async (_, args, error) => {
+  const { mailbox, run } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {}, Sent: {} })
+  mailbox.deliver('Projects/Garden', letter)
+  const { notCreated, notUpdated, notDestroyed, oldState, newState } = await run('set', args)
+  const errors = [notCreated, notUpdated, notDestroyed].flatMap((each) => (object(each) ? Object.values(each) : []))
+  expect(errors).toEqual([expect.objectContaining(error)])
+  expect(newState).toBe(oldState)
+  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Projects', 'Projects/Garden', 'Sent'])
+})
+
+test('a folder keeps its id until the page has learnt the new one, also through several names', async () => {
+  const { mailbox, run, wait } = accountWith({ INBOX: {}, Projects: {}, 'Projects/Garden': {} })
+  for (const name of ['aside', 'projects']) {
+    expect(await run('set', { update: { [parent]: { name } } })).toMatchObject({ updated: { [parent]: null } })
+  }
+  expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'projects', 'projects/Garden'])
+  expect(await run('get', { ids: [child, parent, child, 'x'], properties: ['name'] })).toMatchObject({
+    list: [
+      { id: child, name: 'Garden' },
+      { id: parent, name: 'projects' },
+    ],
+    notFound: ['x'],
+  })
+  await mailbox.createFolder('Projects')
+  wait(3000)
+  expect(await run('get', { ids: [parent] })).toMatchObject({ list: [{ name: 'Projects' }] })
+})
+
+test('a folder is deleted only when a look inside finds it empty', async () => {
+  const { mailbox, run } = accountWith({ INBOX: {}, Projects: {} })
+  await run('get')
+  mailbox.deliver('Projects', letter)
+  expect(await run('set', { destroy: [parent] })).toMatchObject({ destroyed: [], notDestroyed: { [parent]: {} } })
+  expect(await run('set', { destroy: [parent], onDestroyRemoveEmails: true })).toMatchObject({ destroyed: [parent] })
+  expect(mailbox.folders.has('Projects')).toBe(false)
+})
+
+test('what somebody else has changed since stops a write', async () => {
+  const { mailbox, run } = accountWith({ INBOX: {} })
+  const { state } = await run('get')
+  await mailbox.createFolder('Other')
+  await expect(run('set', { ifInState: state, create: { x: { name: 'y' } } })).rejects.toMatchObject({
+    type: 'stateMismatch',
+  })
+})

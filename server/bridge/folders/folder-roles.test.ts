@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { assignRoles, rights } from './folder-roles.ts'
+
+const folder = (path: string, ...flags: string[]) => ({
+  path,
+  name: path,
+  parentPath: '',
+  delimiter: path.startsWith('INBOX.') ? '.' : '/',
+  flags: new Set(flags),
+  subscribed: true,
+  virtual: false,
+  status: { messages: 0, unseen: 0 },
+})
+
+test.each([
+  ['what the server states wins over names', ['inbox', 'Sent Items', 'Out \\sent'], ['inbox', undefined, 'sent']],
+  ['the first of two with one use has it', ['A \\Junk', 'B \\Junk'], ['junk', undefined]],
+  ['the more usual name wins', ['Draft', 'Drafts', 'Spam'], [undefined, 'drafts', 'junk']],
+  ['folders may all lie in the Inbox', ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'], ['inbox', 'drafts', 'trash']],
+  ['a folder has one role', ['Archive \\Trash', 'Archives'], ['trash', 'archive']],
+])('%s', (_, given, roles) => {
+  const folders = given.map((text) => folder(...(text.split(' \\') as [string])))
+  const flagged = given.map((text, index) => {
+    const [, use] = text.split(' \\')
+    return use ? folder(folders[index]!.path, `\\${use}`) : folders[index]!
+  })
+  const assigned = assignRoles(flagged)
+  expect(flagged.map(({ path }) => assigned.get(path))).toEqual(roles)
+})
+
+test.each([
+  ['a plain folder', folder('Projects'), null, 'read add child rename'],
+  ['the folder for drafts', folder('Drafts'), 'drafts', 'read add child'],
+  ['a folder without inferiors', folder('Projects', '\\NoInferiors'), null, 'read add rename'],
+  ['all mail at Gmail', folder('[Gmail]/All Mail'), 'all', 'read'],
+  ["Gmail's own container", { ...folder('[Gmail]'), status: undefined }, null, ''],
+  ['a container', { ...folder('A'), status: undefined, virtual: true }, null, 'child'],
+] as const)('%s allows: %s', (_, entry, role, allowed) => {
+  const { mayReadItems, mayAddItems, mayCreateChild, mayRename } = rights({ ...entry, role })
+  const names = { read: mayReadItems, add: mayAddItems, child: mayCreateChild, rename: mayRename }
+  expect(Object.entries(names).flatMap(([name, may]) => (may ? [name] : []))).toEqual(
+    allowed.split(' ').filter(Boolean),
+  )
+})

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { classify } from './classify.ts'
+
+const refused = (serverResponseCode: string | undefined, more = {}) => ({
+  responseStatus: 'NO',
+  ...(serverResponseCode && { serverResponseCode }),
+  ...more,
+})
+const signIn = { authenticationFailed: true }
+
+test.each([
+  ['a wrong password', refused('AUTHENTICATIONFAILED', signIn), 'auth'],
+  ['a refused sign-in without a code', refused(undefined, { ...signIn, response: 'Login failed.' }), 'auth'],
+  ['a sign-in during an outage', refused('UNAVAILABLE', signIn), 'busy'],
+  ['a sign-in too many', refused('LIMIT', signIn), 'busy'],
+  [
+    'a connection too many',
+    refused('ALERT', { ...signIn, response: 'Too many simultaneous connections. (Failure)' }),
+    'busy',
+  ],
+  ['a full mailbox', refused('OVERQUOTA'), 'limit'],
+  ['a folder that exists', refused('ALREADYEXISTS'), 'exists'],
+  ['a folder that is gone', refused(undefined, { mailboxMissing: true }), 'missing'],
+  ['a folder in use', refused('INUSE'), 'busy'],
+  ['a bare refusal', refused(undefined), 'rejected'],
+  ['a lost line', Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'unavailable'],
+])('%s', (_, error, kind) => {
+  expect(classify(error).kind).toBe(kind)
+})
