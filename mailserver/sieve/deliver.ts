@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { asAddresses } from '../../server/mime/headers.ts'
-import { lastHeader, parseMessage } from '../../server/mime/parse.ts'
+import { headerValues, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader } from '../../server/mime/write-headers.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 import type { Message } from '../store/messages.ts'
+import { asAddresses, parseMessage } from '../store/parsed-message.ts'
 import type { Store } from '../store/store.ts'
 import { parseScript } from './parse.ts'
 import { type Action, type Place, type Reply, runScript } from './run.ts'
@@ -26,7 +26,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
   if (!script) return fileMessage(store, account, source, [inboxOf(account)])
   const parsed = parseMessage(source)
   const { headers } = parsed.root
-  const from = sender ?? asAddresses(lastHeader(headers, 'From') ?? '')[0]?.email ?? ''
+  const from = sender ?? asAddresses(last(headers, 'From') ?? '')[0]?.email ?? ''
   const arrival: Arrival = { parsed, size: source.length, from, to: account.login }
   const actions = actionsOf(store, account, script.blobId, arrival)
 
@@ -46,7 +46,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
 
 function actionsOf(store: Store, account: Account, blobId: string, arrival: Arrival): Action[] {
   const stays: Action[] = [{ kind: 'file', place: { role: 'inbox' }, flags: [] }]
-  const hops = arrival.parsed.root.headers.filter(({ name }) => name.toLowerCase() === 'received')
+  const hops = headerValues(arrival.parsed.root.headers, 'Received')
   if (hops.length > mostHops) return stays
   try {
     const script = store.blobs.find(blobId)!.blob.origin.source.toString()

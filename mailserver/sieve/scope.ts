@@ -1,4 +1,4 @@
-import type { ParsedMessage } from '../../server/mime/parse.ts'
+import type { ParsedMessage } from '../store/parsed-message.ts'
 import { textsOf, type Value } from './parse.ts'
 
 /** A message as it arrives, with its envelope. */

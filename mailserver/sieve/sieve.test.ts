@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { asText } from '../../server/mime/headers.ts'
-import { lastHeader, parseHeaders } from '../../server/mime/parse.ts'
+import { asText, last } from '../../server/mime/headers.ts'
+import { messageHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { TestClient } from '../client.ts'
 import { type MailServer, startMailServer } from '../server.ts'
@@ -119,7 +119,7 @@ test('the vacation response is a script, and only one script is in use', async (
 
 test('who writes twice gets one answer until its text is changed, and machines get none', async () => {
   const answers = () =>
-    server.sent().map(({ to, source }) => [to[0], asText(lastHeader(parseHeaders(source).headers, 'Subject') ?? '')])
+    server.sent().map(({ to, source }) => [to[0], asText(last(messageHeaders(source), 'Subject') ?? '')])
   const set = (patch: JsonObject) => ann.call('VacationResponse/set', { update: { singleton: patch } })
   await set({ isEnabled: true, textBody: 'Away', htmlBody: '<p>Away</p>', fromDate: '2021-03-01T09:00:00Z' })
   for (const headers of [[], [], ['List-Id: <x>'], ['Precedence: bulk'], ['To: others@example.org']]) {

@@ -1,6 +1,6 @@
-import { asAddresses, asDate, asText } from '../../server/mime/headers.ts'
-import { content, contentText } from '../../server/mime/parse.ts'
-import { htmlToText } from '../../server/mime/preview.ts'
+import { asLocalDate, asText } from '../../server/mime/headers.ts'
+import { asAddresses, content, contentText } from '../store/parsed-message.ts'
+import { htmlToText } from '../store/preview.ts'
 import { datePart } from './date-parts.ts'
 import { sieveExtensions } from './extensions.ts'
 import { matched } from './match.ts'
@@ -49,7 +49,7 @@ const testers: Record<string, Tester> = {
   },
   date: (test, scope) => {
     const [raw = ''] = headers(scope, scope.texts(test.args[0]))
-    const time = asDate(raw)
+    const time = asLocalDate(raw)
     return time !== null && compareDate(test, scope, time, /[+-]\d\d:\d\d$/.exec(time)?.[0])
   },
   currentdate: (test, scope) => compareDate(test, scope, new Date(scope.around.now).toISOString()),
@@ -80,7 +80,7 @@ function compare(test: Node, scope: Scope, values: readonly string[]): boolean {
 
 function headers({ arrival }: Scope, names: readonly string[]): string[] {
   const wanted = names.map((name) => name.toLowerCase())
-  return arrival.parsed.root.headers.filter(({ name }) => wanted.includes(name.toLowerCase())).map(({ value }) => value)
+  return arrival.parsed.root.headers.filter(({ name }) => wanted.includes(name.toLowerCase())).map(({ raw }) => raw)
 }
 
 function addressParts({ tags }: Node, addresses: readonly string[]): string[] {

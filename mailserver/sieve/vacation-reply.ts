@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { asAddresses, asText } from '../../server/mime/headers.ts'
-import { type Header, lastHeader } from '../../server/mime/parse.ts'
+import { asText, type HeaderField, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader, octets } from '../../server/mime/write-headers.ts'
+import { asAddresses } from '../store/parsed-message.ts'
 import type { Reply } from './run.ts'
 import type { Arrival } from './scope.ts'
 
@@ -10,15 +10,15 @@ import type { Arrival } from './scope.ts'
 export function isAnswered({ parsed, from }: Arrival, { addresses }: Reply): boolean {
   const { headers } = parsed.root
   const own = addresses.map((address) => address.toLowerCase())
-  const named = ['To', 'Cc'].flatMap((name) => asAddresses(lastHeader(headers, name) ?? ''))
+  const named = ['To', 'Cc'].flatMap((name) => asAddresses(last(headers, name) ?? ''))
   const isOfMachine = headers.some(({ name }) => /^(list-.*|x-auto-response-suppress)$/i.test(name))
-  const isBulk = lastHeader(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
+  const isBulk = last(headers, 'Precedence')?.trim().toLowerCase() === 'bulk'
   return from !== '' && !isOfMachine && !isBulk && named.some(({ email }) => own.includes(email.toLowerCase()))
 }
 
 export function replySource({ parsed, from, to }: Arrival, reply: Reply, now: number): Buffer {
   const { headers } = parsed.root
-  const subject = reply.subject ?? `Auto: ${asText(lastHeader(headers, 'Subject') ?? '')}`
+  const subject = reply.subject ?? `Auto: ${asText(last(headers, 'Subject') ?? '')}`
   const lines = [
     fold(`From: ${headerText(reply.from ?? to)}`),
     `To: <${from}>`,
@@ -34,9 +34,9 @@ export function replySource({ parsed, from, to }: Arrival, reply: Reply, now: nu
   return Buffer.from(render({ headers: [...lines, ...text.headers], body: text.body }), 'latin1')
 }
 
-function threadHeaders(headers: readonly Header[]): string[] {
-  const id = lastHeader(headers, 'Message-ID')?.trim()
+function threadHeaders(headers: readonly HeaderField[]): string[] {
+  const id = last(headers, 'Message-ID')?.trim()
   if (!id) return []
-  const references = lastHeader(headers, 'References')?.replace(/\s+/g, ' ').trim()
+  const references = last(headers, 'References')?.replace(/\s+/g, ' ').trim()
   return [`In-Reply-To: ${id}`, fold(`References: ${references ? `${references} ${id}` : id}`)]
 }

@@ -1,9 +1,9 @@
-import { asDate } from '../../server/mime/headers.ts'
-import { lastHeader, type ParsedMessage, parseMessage } from '../../server/mime/parse.ts'
+import { asDate, last } from '../../server/mime/headers.ts'
 import type { Threading } from '../seed.ts'
 import type { Blobs, Origin } from './blobs.ts'
 import { decodeId, encodeId } from './ids.ts'
 import type { Journal } from './journal.ts'
+import { type ParsedMessage, parseMessage } from './parsed-message.ts'
 import { threadingOf } from './threading.ts'
 
 interface NewMessage {
@@ -62,7 +62,7 @@ export class Message {
 
   /** When the sender says it was sent; messages without a date come first. */
   get sentAt(): number {
-    this.#sentAt ??= Date.parse(asDate(lastHeader(this.parsed.root.headers, 'Date') ?? '') ?? '') || 0
+    this.#sentAt ??= Date.parse(asDate(last(this.parsed.root.headers, 'Date') ?? '') ?? '') || 0
     return this.#sentAt
   }
 

@@ -1,4 +1,4 @@
-import { parseHeaders } from '../../server/mime/parse.ts'
+import { withoutHeader } from '../../server/mime/without-header.ts'
 import { dateHeader } from '../../server/mime/write-headers.ts'
 import { RateLimit } from '../rate-limit.ts'
 import { deliver } from '../sieve/deliver.ts'
@@ -57,7 +57,8 @@ export class Outbox {
   }
 
   add(owner: Account, submission: Submission, source: Buffer): void {
-    this.#waiting.push({ owner, submission, source: withoutBcc(source) })
+    // Nobody learns who got a blind copy.
+    this.#waiting.push({ owner, submission, source: withoutHeader(source, 'Bcc') })
   }
 
   /** Takes a message back before it leaves. */
@@ -94,12 +95,4 @@ export class Outbox {
       if (user) deliver(this.#store, user, Buffer.concat([trace, source]), from)
     }
   }
-}
-
-/** Nobody learns who got a blind copy. */
-function withoutBcc(source: Buffer): Buffer {
-  const { headers, bodyStart } = parseHeaders(source)
-  if (!headers.some(({ name }) => name.toLowerCase() === 'bcc')) return source
-  const head = source.toString('latin1', 0, bodyStart).replace(/^bcc[ \t]*:.*\r?\n(?:[ \t].*\r?\n)*/gim, '')
-  return Buffer.concat([Buffer.from(head, 'latin1'), source.subarray(bodyStart)])
 }

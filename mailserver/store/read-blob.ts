@@ -1,6 +1,6 @@
-import { content, type ParsedMessage, parseMessage } from '../../server/mime/parse.ts'
 import { mayReadMessage } from './access.ts'
 import type { Account } from './account.ts'
+import { content, type ParsedMessage, parseMessage } from './parsed-message.ts'
 import type { Store } from './store.ts'
 
 /** The bytes of an upload, a message or a message's part, for a user who may read them through that account. */

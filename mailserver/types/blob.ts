@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
-import { decodeText } from '../../server/mime/charset.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { accountOf, type Context, type DataType } from '../protocol/context.ts'
 import { knownId, withKnownIds } from '../protocol/creation-ids.ts'
@@ -84,7 +83,8 @@ function described(bytes: Buffer, args: JsonObject): JsonObject {
   const { offset = 0, length } = args as { offset?: number; length?: number | null }
   const part = bytes.subarray(offset, offset + (length ?? bytes.length))
   const isTruncated = offset > bytes.length || (typeof length === 'number' && offset + length > bytes.length)
-  const { text, problem } = decodeText(part, 'utf-8')
+  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(part)
+  const problem = text.includes('\ufffd')
   const properties = (args.properties as string[] | null | undefined) ?? ['data', 'size']
   const values = properties.flatMap((property): [string, unknown][] => {
     if (property === 'size') return [[property, bytes.length]]

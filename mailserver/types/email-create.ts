@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
+import { DEFAULT_BODY_PROPERTIES } from '../../server/mime/body-part.ts'
 import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../../server/mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { isBlobId } from '../store/blobs.ts'
-import { namedHeaders, partDefaults } from './email-properties.ts'
+import { namedHeaders } from './email-properties.ts'
 
 /** What a client's part may say beside its headers. */
-const partProperties = [...partDefaults, 'subParts']
+const partProperties = [...DEFAULT_BODY_PROPERTIES, 'subParts']
 
 /** Writes the message that an Email object describes. */
 export class MessageWriter {

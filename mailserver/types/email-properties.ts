@@ -1,16 +1,25 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { asAddresses, asDate, asGroupedAddresses, asMessageIds, asText, asUrls } from '../../server/mime/headers.ts'
+import { DEFAULT_BODY_PROPERTIES } from '../../server/mime/body-part.ts'
 import {
+  asLocalDate,
+  asMessageIds,
+  asText,
+  asUrls,
+  type HeaderField,
+  headerValues,
+  last,
+} from '../../server/mime/headers.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { partBlobId } from '../store/blobs.ts'
+import {
+  asAddresses,
+  asGroupedAddresses,
   contentText,
-  type Header,
-  lastHeader,
   type ParsedMessage,
   type Part,
   statedSize,
-} from '../../server/mime/parse.ts'
-import { previewOf } from '../../server/mime/preview.ts'
-import type { JsonObject } from '../../shared/json.ts'
-import { partBlobId } from '../store/blobs.ts'
+} from '../store/parsed-message.ts'
+import { previewOf } from '../store/preview.ts'
 
 /** What Email/get and Email/parse say of a message's bytes. The rest of an Email is what the store knows. */
 interface Presented {
@@ -26,7 +35,7 @@ const forms: Record<string, (raw: string) => unknown> = {
   asAddresses,
   asGroupedAddresses,
   asMessageIds,
-  asDate,
+  asDate: asLocalDate,
   asURLs: asUrls,
 }
 
@@ -70,19 +79,6 @@ export const presentedDefaults = [
   'attachments',
 ]
 
-export const partDefaults = [
-  'partId',
-  'blobId',
-  'size',
-  'name',
-  'type',
-  'charset',
-  'disposition',
-  'cid',
-  'language',
-  'location',
-]
-
 export function presentedValue(message: Presented, property: string, args: JsonObject): unknown {
   const { parsed } = message
   const parts = (list: Part[]) => list.map((part) => presentPart(message, part, args))
@@ -91,7 +87,7 @@ export function presentedValue(message: Presented, property: string, args: JsonO
   if (property.startsWith('header:')) return headerProperty(parsed.root.headers, property)
   switch (property) {
     case 'headers':
-      return parsed.root.headers
+      return presentHeaders(parsed.root)
     case 'hasAttachment':
       return hasAttachment(parsed)
     case 'preview':
@@ -114,7 +110,7 @@ export function hasAttachment({ attachments }: ParsedMessage): boolean {
   return attachments.length > 0
 }
 
-function headerProperty(headers: readonly Header[], property: string): unknown {
+function headerProperty(headers: readonly HeaderField[], property: string): unknown {
   const [, name = '', ...rest] = property.split(':')
   const all = rest.at(-1) === 'all'
   const form = (all ? rest.slice(0, -1) : rest)[0] ?? ''
@@ -127,17 +123,19 @@ function headerProperty(headers: readonly Header[], property: string): unknown {
   return headerValue(headers, name, form, all)
 }
 
-function headerValue(headers: readonly Header[], name: string, form: string, all: boolean): unknown {
+function headerValue(headers: readonly HeaderField[], name: string, form: string, all: boolean): unknown {
   const read = forms[form]!
   if (!all) {
-    const raw = lastHeader(headers, name)
+    const raw = last(headers, name)
     return raw === undefined || (form !== '' && form !== 'asRaw' && raw.trim() === '') ? null : read(raw)
   }
-  return headers.filter((header) => header.name.toLowerCase() === name.toLowerCase()).map(({ value }) => read(value))
+  return headerValues(headers, name).map(read)
 }
 
+const presentHeaders = ({ headers }: Part) => headers.map(({ name, raw }) => ({ name, value: raw }))
+
 function presentPart(message: Presented, part: Part, args: JsonObject): JsonObject {
-  const properties = (args.bodyProperties as string[] | null | undefined) ?? partDefaults
+  const properties = (args.bodyProperties as string[] | null | undefined) ?? DEFAULT_BODY_PROPERTIES
   const shown: JsonObject = Object.fromEntries(
     properties.flatMap((property) => {
       const value = partValue(message, part, property)
@@ -158,6 +156,7 @@ function partValue({ blobId }: Presented, part: Part, property: string): unknown
     case 'size':
       return part.subParts ? null : statedSize(part)
     case 'headers':
+      return presentHeaders(part)
     case 'name':
     case 'type':
     case 'charset':

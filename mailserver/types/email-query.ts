@@ -1,6 +1,4 @@
-import { asAddresses, asText } from '../../server/mime/headers.ts'
-import { contentText, lastHeader, type Part } from '../../server/mime/parse.ts'
-import { htmlToText } from '../../server/mime/preview.ts'
+import { asText, last } from '../../server/mime/headers.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
@@ -9,14 +7,15 @@ import { mayReadMessage } from '../store/access.ts'
 import type { Account } from '../store/account.ts'
 import { KeptResults } from '../store/kept-results.ts'
 import type { Message } from '../store/messages.ts'
+import { asAddresses, contentText, type Part } from '../store/parsed-message.ts'
+import { htmlToText } from '../store/preview.ts'
 import { baseSubject } from '../store/threading.ts'
 import { hasWords, wantedIn } from '../store/words.ts'
 import { hasAttachment } from './email-properties.ts'
 
-export const headerText = (message: Message, name: string) =>
-  asText(lastHeader(message.parsed.root.headers, name) ?? '')
+export const headerText = (message: Message, name: string) => asText(last(message.parsed.root.headers, name) ?? '')
 const addressKey = (message: Message, name: string) => {
-  const [first] = asAddresses(lastHeader(message.parsed.root.headers, name) ?? '')
+  const [first] = asAddresses(last(message.parsed.root.headers, name) ?? '')
   return (first?.name ?? first?.email ?? '').toLowerCase()
 }
 const byText = (key: (message: Message) => string): Comparison<Message> => {

@@ -1,7 +1,7 @@
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { unescapePointer } from '../../server/jmap-host/references.ts'
-import { asDate } from '../../server/mime/headers.ts'
-import { parseHeaders } from '../../server/mime/parse.ts'
+import { asDate, headerValues } from '../../server/mime/headers.ts'
+import { messageHeaders } from '../../server/mime/parse.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { accountOf, type Context } from '../protocol/context.ts'
 import { withKnownIds } from '../protocol/creation-ids.ts'
@@ -47,7 +47,7 @@ export function importEmails(args: JsonObject, context: Context): JsonObject {
     const place = filer.place(given)
     const source = readBlob(context.store, account, context.user, given.blobId)
     if (!source) throw new SetError('blobNotFound', 'No such blob.', { notFound: [given.blobId] })
-    if (parseHeaders(source).headers.length === 0) throw new SetError('invalidEmail', 'The blob is no message.')
+    if (messageHeaders(source).length === 0) throw new SetError('invalidEmail', 'The blob is no message.')
     const made = filer.add(source, { receivedAt: newestReceived(source), ...place })
     context.createdIds.set(key, made.id)
     return made
@@ -100,8 +100,8 @@ export function copyEmails(args: JsonObject, context: Context): JsonObject {
 }
 
 function newestReceived(source: Buffer): number | undefined {
-  const received = parseHeaders(source).headers.find(({ name }) => name.toLowerCase() === 'received')
-  const time = asDate(received?.value.replace(/^.*;/s, '') ?? '')
+  const [received = ''] = headerValues(messageHeaders(source), 'Received')
+  const time = asDate(received.replace(/^.*;/s, ''))
   return time === null ? undefined : Date.parse(time)
 }
 

@@ -1,5 +1,5 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { asAddresses } from '../../server/mime/headers.ts'
+import { headerValues } from '../../server/mime/headers.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
@@ -10,6 +10,7 @@ import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sorted } from '../protocol/sort.ts'
 import type { Account, Envelope, EnvelopeAddress, Submission } from '../store/account.ts'
 import type { Message } from '../store/messages.ts'
+import { asAddresses } from '../store/parsed-message.ts'
 
 const defaults = [
   'identityId',
@@ -182,9 +183,8 @@ function submit(given: JsonObject, account: Account, { store }: Context): Submis
 }
 
 function addressesIn({ parsed }: Message, ...names: string[]): string[] {
-  const wanted = names.map((name) => name.toLowerCase())
-  const headers = parsed.root.headers.filter(({ name }) => wanted.includes(name.toLowerCase()))
-  return headers.flatMap(({ value }) => asAddresses(value).map(({ email }) => email))
+  const fields = names.flatMap((name) => headerValues(parsed.root.headers, name))
+  return fields.flatMap((raw) => asAddresses(raw).map(({ email }) => email))
 }
 
 function envelopeOf(given: unknown, message: Message, sender: string): Envelope {

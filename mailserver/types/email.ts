@@ -1,5 +1,5 @@
 import { MethodError } from '../../server/jmap-host/errors.ts'
-import { parseHeaders, parseMessage } from '../../server/mime/parse.ts'
+import { messageHeaders } from '../../server/mime/parse.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import { changesOf } from '../protocol/changes.ts'
 import { accountOf, type DataType } from '../protocol/context.ts'
@@ -9,6 +9,7 @@ import { page, queryChanges } from '../protocol/query.ts'
 import { filled } from '../protocol/set.ts'
 import { mayReadMessage } from '../store/access.ts'
 import { type Message, threadOf } from '../store/messages.ts'
+import { parseMessage } from '../store/parsed-message.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { presentedDefaults, presentedValue } from './email-properties.ts'
 import { queryEmails } from './email-query.ts'
@@ -81,7 +82,7 @@ export const email: DataType = {
         const blobId = knownId(id, context.createdIds)
         const source = readBlob(context.store, account, context.user, blobId)
         if (!source) notFound.push(blobId)
-        else if (parseHeaders(source).headers.length === 0) notParsable.push(blobId)
+        else if (messageHeaders(source).length === 0) notParsable.push(blobId)
         else parsed.set(blobId, parsedEmail(blobId, source, args))
       }
       return {

@@ -1,180 +1,207 @@
-import { decodeText, decodeTransfer } from './charset.ts'
-import { type ParameterValue, parseParameters } from './parameters.ts'
+import { decodeTransfer, lineBreak } from './charset.ts'
+import { type HeaderField, last, parseHeaders } from './headers.ts'
+import { parseParameters } from './parameters.ts'
+import { unfold } from './structured.ts'
 
-export interface Header {
-  name: string
-  /** All between the colon and the line's end, folds included. */
-  value: string
-}
+/** The message itself has depth 0. */
+export const MAX_DEPTH = 20
+/** Multiparts count too. */
+export const MAX_PARTS = 1_000
 
-export interface Part {
-  /** Its place in the message, counted over all parts; the message itself is 0. */
-  number: number
-  headers: Header[]
+/** A part of a message, or the message itself. */
+export interface MimeNode {
   type: string
+  /** Of the type, by name in lower case. */
+  params: Map<string, string>
+  /** Null but for text. */
   charset: string | null
   disposition: string | null
   name: string | null
   cid: string | null
-  language: string[] | null
   location: string | null
-  /** Its bytes as sent; `content` decodes them. */
-  encoded: Buffer
+  language: string[] | null
   encoding: string
+  /** Null where only the structure is known. */
+  headers: HeaderField[] | null
+  /** Null for a multipart. IMAP names the part's section so. */
+  partId: string | null
   /** Null unless multipart. */
-  subParts: Part[] | null
-  /** The multipart ended within it, without its closing line. */
-  isCutOff?: boolean
+  subParts: MimeNode[] | null
+  /** Decoded; an estimate where only the structure is known. */
+  size: number
 }
 
-export interface ParsedMessage {
-  root: Part
-  parts: Part[]
-  textBody: Part[]
-  htmlBody: Part[]
-  attachments: Part[]
+/** A part of which the message is at hand. */
+export interface ParsedNode extends MimeNode {
+  headers: HeaderField[]
+  subParts: ParsedNode[] | null
+  /** Where its body lies in the message. */
+  bodyStart: number
+  bodyEnd: number
 }
 
-export function parseMessage(source: Buffer): ParsedMessage {
-  const parts: Part[] = []
-  const root = parsePart(source, 'text/plain', parts)
-  return { root, parts, ...bodies(root) }
+export interface Place {
+  path: string
+  depth: number
+  /** The type of the multipart that it is in. */
+  within: string
 }
 
-export function content(part: Part): Buffer {
-  return decodeTransfer(part.encoded, part.encoding)
+export const ROOT: Place = { path: '', depth: 0, within: '' }
+
+export function childPlace({ path, depth }: Place, index: number, within: string): Place {
+  return { path: path === '' ? `${index + 1}` : `${path}.${index + 1}`, depth: depth + 1, within }
 }
 
-/** The real server tells the size of a text after it was decoded, which is not the size of the file. */
-export function statedSize(part: Part): number {
-  const bytes = content(part)
-  return part.type.startsWith('text/') ? Buffer.byteLength(decodeText(bytes, part.charset).text) : bytes.length
+export const partIdAt = ({ path }: Place) => path || '1'
+
+/** Counts the parts of one message, and refuses one that has too many or nests them too deep. */
+export function partCounter(): (place: Place) => void {
+  let count = 0
+  return ({ depth }) => {
+    if (++count > MAX_PARTS || depth > MAX_DEPTH) throw new Error('Message structure exceeds the supported limits')
+  }
 }
 
-export function contentText(part: Part): { text: string; problem: boolean } {
-  const { text, problem } = decodeText(content(part), part.charset)
-  return { text: text.replaceAll('\r\n', '\n'), problem }
+export function parseMessage(source: Uint8Array): ParsedNode {
+  return parseRange({ source, admit: partCounter() }, 0, source.length, ROOT)
 }
 
-export function lastHeader(headers: readonly Header[], name: string): string | undefined {
-  return headers.findLast((header) => header.name.toLowerCase() === name.toLowerCase())?.value
+/** A part's content, with its transfer encoding undone. */
+export function partBytes(source: Uint8Array, { bodyStart, bodyEnd, encoding }: ParsedNode): Buffer {
+  return decodeTransfer(source.subarray(bodyStart, bodyEnd), encoding)
 }
 
-function parsePart(source: Buffer, defaultType: string, parts: Part[]): Part {
-  const { headers, bodyStart } = parseHeaders(source)
-  const contentType = parseParameters(lastHeader(headers, 'Content-Type') ?? defaultType)
-  const disposition = parseParameters(lastHeader(headers, 'Content-Disposition') ?? '')
-  const type = /^[^/\s]+\/[^/\s]+$/.test(contentType.value) ? contentType.value : 'text/plain'
-  const header = (name: string) => lastHeader(headers, name)?.trim() || null
-  const part: Part = {
-    number: parts.length,
-    headers,
+export function findPart<Node extends MimeNode>(node: Node, partId: string): Node | null {
+  return partsOf(node).find((part) => part.partId === partId) ?? null
+}
+
+/** The node and all below it, each before its own parts. */
+export function partsOf<Node extends MimeNode>(node: Node): Node[] {
+  return [node, ...((node.subParts ?? []) as Node[]).flatMap(partsOf<Node>)]
+}
+
+/** The header fields of a whole message. */
+export function messageHeaders(source: Uint8Array): HeaderField[] {
+  return parseHeaders(source.subarray(0, endOfHeaders(source, 0, source.length).headerEnd))
+}
+
+/** Where the header block of a range ends, and where the body begins. */
+export function endOfHeaders(source: Uint8Array, start: number, end: number): { headerEnd: number; bodyStart: number } {
+  const within = (at: number) => ({
+    headerEnd: Math.min(at, end),
+    bodyStart: Math.min(at + lineBreak(source, at), end),
+  })
+  if (lineBreak(source, start) > 0) return within(start)
+  for (let at = lineEnd(source, start, end); at < end; at = lineEnd(source, at, end)) {
+    if (lineBreak(source, at) > 0) return within(at)
+  }
+  return { headerEnd: end, bodyStart: end }
+}
+
+function lineEnd(source: Uint8Array, from: number, end: number): number {
+  const at = source.indexOf(0x0a, from)
+  return at < 0 || at >= end ? end : at + 1
+}
+
+interface Reading {
+  source: Uint8Array
+  admit: (place: Place) => void
+}
+
+function parseRange(reading: Reading, start: number, end: number, place: Place): ParsedNode {
+  const { source, admit } = reading
+  admit(place)
+  const { headerEnd, bodyStart } = endOfHeaders(source, start, end)
+  const headers = parseHeaders(source.subarray(start, headerEnd))
+  const part = { ...describe(headers, place.within), headers, bodyStart, bodyEnd: end }
+  if (part.type.startsWith('multipart/')) {
+    const boundary = part.params.get('boundary')
+    if (boundary) return { ...part, partId: null, size: 0, subParts: parseSubParts(reading, part, boundary, place) }
+    Object.assign(part, { type: 'text/plain', charset: 'us-ascii' })
+  }
+  const leaf = { ...part, partId: partIdAt(place), size: 0, subParts: null }
+  return { ...leaf, size: partBytes(source, leaf).length }
+}
+
+type Description = Omit<MimeNode, 'headers' | 'partId' | 'subParts' | 'size'>
+
+/** What the header fields say of a part. */
+function describe(headers: HeaderField[], within: string): Description {
+  const declared = parseParameters(last(headers, 'Content-Type') ?? '')
+  const isValid = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/.test(declared.value)
+  const type = isValid ? declared.value : within === 'multipart/digest' ? 'message/rfc822' : 'text/plain'
+  const params = isValid ? declared.params : new Map<string, string>()
+  const disposition = parseParameters(last(headers, 'Content-Disposition') ?? '')
+  const text = (name: string) => unfold(last(headers, name) ?? '').trim()
+  const cid = text('Content-ID')
+  const language = last(headers, 'Content-Language')
+  return {
     type,
-    charset: contentType.parameters.get('charset') ?? (type.startsWith('text/') ? 'us-ascii' : null),
+    params,
+    charset: type.startsWith('text/') ? params.get('charset') || 'us-ascii' : null,
     disposition: disposition.value || null,
-    name: disposition.parameters.get('filename') ?? contentType.parameters.get('name') ?? null,
-    cid: header('Content-ID')?.replace(/^<|>$/g, '') ?? null,
-    language:
-      header('Content-Language')
-        ?.split(',')
-        .map((tag) => tag.trim()) ?? null,
-    location: header('Content-Location'),
-    encoded: source.subarray(bodyStart),
-    encoding: header('Content-Transfer-Encoding')?.toLowerCase() ?? '7bit',
-    subParts: null,
+    name: disposition.params.get('filename') ?? params.get('name') ?? null,
+    cid: (/<([^<>]*)>/.exec(cid)?.[1] ?? cid) || null,
+    location: text('Content-Location') || null,
+    language: language === undefined ? null : tags(language),
+    encoding: text('Content-Transfer-Encoding').toLowerCase() || '7bit',
   }
-  parts.push(part)
-  if (type.startsWith('multipart/')) part.subParts = parseSubParts(part, contentType, parts)
-  return part
 }
 
-export function parseHeaders(source: Buffer): { headers: Header[]; bodyStart: number } {
-  const headers: Header[] = []
-  let start = 0
-  while (start < source.length) {
-    let end = lineEnd(source, start)
-    if (/^\r?\n?$/.test(source.toString('latin1', start, end))) return { headers, bodyStart: end }
-    while (source[end] === 0x20 || source[end] === 0x09) end = lineEnd(source, end)
-    const line = source.toString('utf8', start, end).replace(/\r?\n$/, '')
-    const colon = line.indexOf(':')
-    if (colon > 0) headers.push({ name: line.slice(0, colon).trimEnd(), value: line.slice(colon + 1) })
-    start = end
-  }
-  return { headers, bodyStart: source.length }
+const tags = (raw: string) =>
+  unfold(raw)
+    .split(',')
+    .map((tag) => tag.trim())
+    .filter(Boolean)
+
+interface Body {
+  type: string
+  bodyStart: number
+  bodyEnd: number
 }
 
-function lineEnd(source: Buffer, from: number): number {
-  const end = source.indexOf(0x0a, from)
-  return end < 0 ? source.length : end + 1
-}
-
-function parseSubParts(part: Part, { value, parameters }: ParameterValue, parts: Part[]): Part[] {
-  const boundary = Buffer.from(`--${parameters.get('boundary') ?? ''}`)
-  const body = part.encoded
-  const defaultType = value === 'multipart/digest' ? 'message/rfc822' : 'text/plain'
-  const subParts: Part[] = []
+/** The parts between the lines that name the boundary. A last one without its closing line goes on to the end. */
+function parseSubParts(
+  reading: Reading,
+  { type, bodyStart, bodyEnd }: Body,
+  boundary: string,
+  place: Place,
+): ParsedNode[] {
+  const { source } = reading
+  const subParts: ParsedNode[] = []
   let start = -1
-  for (let at = body.indexOf(boundary); at >= 0; at = body.indexOf(boundary, at + 1)) {
-    const rest = body.toString('latin1', at + boundary.length, lineEnd(body, at))
-    if ((at > 0 && body[at - 1] !== 0x0a) || !/^(--)?\s*$/.test(rest)) continue
-    const end = at - (body[at - 2] === 0x0d ? 2 : 1)
-    if (start >= 0) subParts.push(parsePart(body.subarray(start, Math.max(start, end)), defaultType, parts))
-    start = lineEnd(body, at)
-    if (rest.startsWith('--')) return subParts
+  const close = (end: number) => {
+    if (start >= 0)
+      subParts.push(parseRange(reading, start, Math.max(start, end), childPlace(place, subParts.length, type)))
   }
-  if (start < 0) return subParts
-  const last = parsePart(body.subarray(start), defaultType, parts)
-  last.isCutOff = true
-  return [...subParts, last]
-}
-
-type Bodies = Pick<ParsedMessage, 'textBody' | 'htmlBody' | 'attachments'>
-
-const isMedia = (type: string) => /^(image|audio|video)\//.test(type)
-
-/** What a reader shows and what it lists as attachments, by the method that RFC 8621 suggests (section 4.1.4). */
-function bodies(root: Part): Bodies {
-  const textBody: Part[] = []
-  const htmlBody: Part[] = []
-  const attachments: Part[] = []
-  sort([root], 'mixed', false, htmlBody, textBody, attachments)
-  return { textBody, htmlBody, attachments }
-}
-
-function sort(
-  parts: Part[],
-  within: string,
-  inAlternative: boolean,
-  html: Part[] | null,
-  text: Part[] | null,
-  attachments: Part[],
-): void {
-  const textBefore = text?.length ?? -1
-  const htmlBefore = html?.length ?? -1
-  for (const [index, part] of parts.entries()) {
-    if (part.subParts) {
-      const kind = part.type.slice('multipart/'.length)
-      sort(part.subParts, kind, inAlternative || kind === 'alternative', html, text, attachments)
-    } else if (!isInline(part, index, within)) {
-      attachments.push(part)
-    } else if (within === 'alternative') {
-      const list = part.type === 'text/plain' ? text : part.type === 'text/html' ? html : attachments
-      list?.push(part)
-    } else {
-      if (inAlternative && part.type === 'text/plain') html = null
-      if (inAlternative && part.type === 'text/html') text = null
-      text?.push(part)
-      html?.push(part)
-      if (isMedia(part.type)) attachments.push(part)
-    }
+  for (const delimiter of delimiters(source, bodyStart, bodyEnd, boundary)) {
+    close(beforeLineBreak(source, delimiter.start))
+    if (delimiter.isLast) return subParts
+    start = delimiter.end
   }
-  if (within !== 'alternative' || !text || !html) return
-  if (textBefore === text.length && htmlBefore !== html.length) text.push(...html.slice(htmlBefore))
-  if (htmlBefore === html.length && textBefore !== text.length) html.push(...text.slice(textBefore))
+  close(bodyEnd)
+  return subParts
 }
 
-function isInline(part: Part, index: number, within: string): boolean {
-  const shown = part.type === 'text/plain' || part.type === 'text/html' || isMedia(part.type)
-  if (part.disposition === 'attachment' || !shown || part.isCutOff) return false
-  return index === 0 || (within !== 'related' && (isMedia(part.type) || !part.name))
+interface Delimiter {
+  start: number
+  end: number
+  isLast: boolean
+}
+
+function* delimiters(source: Uint8Array, start: number, end: number, boundary: string): Generator<Delimiter> {
+  const mark = Buffer.from(`--${boundary}`, 'latin1')
+  const body = Buffer.from(source.buffer, source.byteOffset, end)
+  for (let at = body.indexOf(mark, start); at >= 0; at = body.indexOf(mark, at + 1)) {
+    if (at > start && body[at - 1] !== 0x0a) continue
+    const line = lineEnd(body, at, end)
+    const rest = body.toString('latin1', at + mark.length, line)
+    if (/^(--)?[ \t]*\r?\n?$/.test(rest)) yield { start: at, end: line, isLast: rest.startsWith('--') }
+  }
+}
+
+function beforeLineBreak(source: Uint8Array, at: number): number {
+  if (source[at - 1] !== 0x0a) return at
+  return source[at - 2] === 0x0d ? at - 2 : at - 1
 }

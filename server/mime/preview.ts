@@ -1,31 +1,36 @@
-import { contentText, type ParsedMessage } from './parse.ts'
+const LONGEST_PREVIEW = 256
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
-const longest = 256
-/** Characters of the body that are looked at. */
-const beginning = 65_536
-const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
-
-/** What a message begins with, in its own lines and spaces. */
-export function previewOf({ textBody, htmlBody }: ParsedMessage): string {
-  const part = [...textBody, ...htmlBody].find(({ type }) => type === 'text/plain' || type === 'text/html')
-  if (!part) return ''
-  const text = contentText(part).text.slice(0, beginning)
-  const words = part.type === 'text/html' ? htmlToText(text) : text
-  return words.length > longest ? `${words.slice(0, longest - 3)}...` : words
-}
-
+/** What HTML says, for previews: markup and what is not shown become spaces. */
 export function htmlToText(html: string): string {
   return html
-    .replace(/<(script|style|head|title)\b[\s\S]*?<\/\1\s*>|<!--[\s\S]*?-->/gi, ' ')
-    .replace(/\s+/g, ' ')
-    .replace(/<br\b[^<>]*>|<\/(?:p|div|li|tr|h\d)\s*>/gi, '\n')
-    .replace(/<[^<>]*>/g, ' ')
-    .replace(/ +/g, ' ')
-    .replace(/ ?\n ?/g, '\n')
-    .trimStart()
-    .replace(/&(?:#(\d+)|#x([0-9a-f]+)|([a-z]+));/gi, (whole, decimal, hex, name) => {
-      if (name) return entities[name.toLowerCase()] ?? whole
-      const point = decimal ? Number(decimal) : Number.parseInt(hex, 16)
-      return point <= 0x10ffff ? String.fromCodePoint(point) : whole
+    .replace(/<(script|style|head|title)(?=[\s/>])[\s\S]*?(?:<\/\1>|$)/gi, ' ')
+    .replace(/<!--[\s\S]*?(?:-->|$)/g, ' ')
+    .replace(/<[^>]*(?:>|$)/g, ' ')
+    .replace(/&(?:#x([0-9a-f]{1,6})|#(\d{1,7})|([a-z]{2,8}));/gi, (whole, hex, decimal, name) => {
+      if (name) return ENTITIES[name.toLowerCase()] ?? whole
+      const point = hex ? Number.parseInt(hex, 16) : Number(decimal)
+      return point > 0 && point <= 0x10ffff ? String.fromCodePoint(point) : ' '
     })
+}
+
+/** The beginning of a text as a list shows it. */
+export function previewText(text: string, type: string): string {
+  const words = (type === 'text/html' ? htmlToText(text) : text)
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go
+    .replace(/[\0-\x1f\x7f\u200b-\u200f\ufeff\s]+/g, ' ')
+    .trim()
+  return Array.from(words.slice(0, 2 * LONGEST_PREVIEW))
+    .slice(0, LONGEST_PREVIEW)
+    .join('')
+}
+
+/** A text with the line ends of JMAP, cut to a number of bytes (0 for all) without cutting a character. */
+export function boundedValue(text: string, limit: number): { value: string; isTruncated: boolean } {
+  const value = text.replaceAll('\r\n', '\n')
+  if (limit === 0 || Buffer.byteLength(value) <= limit) return { value, isTruncated: false }
+  const bytes = Buffer.from(value)
+  let end = limit
+  while (end > 0 && (bytes[end]! & 0xc0) === 0x80) end--
+  return { value: bytes.toString('utf8', 0, end), isTruncated: true }
 }

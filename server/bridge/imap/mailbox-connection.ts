@@ -1,3 +1,4 @@
+import type { BodyStructure } from '../../mime/body-structure.ts'
 import type { SearchNode } from './search-node.ts'
 
 /**
@@ -108,23 +109,6 @@ export interface FetchedMessage {
   threadId?: string
   /** By section. */
   parts?: ReadonlyMap<string, Buffer>
-}
-
-export interface BodyStructure {
-  /** The section to fetch. The message itself has none; if it is a single part, that is "1". */
-  part?: string
-  type: string
-  parameters?: Record<string, string>
-  disposition?: string
-  dispositionParameters?: Record<string, string>
-  id?: string
-  location?: string
-  language?: string[]
-  encoding?: string
-  /** In bytes, still encoded. */
-  size?: number
-  /** Also an attached message has them. */
-  childNodes?: BodyStructure[]
 }
 
 export interface FlagChange {

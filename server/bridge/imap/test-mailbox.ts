@@ -1,8 +1,17 @@
-import { content, lastHeader, type Part, parseMessage } from '../../mime/parse.ts'
+import type { BodyStructure } from '../../mime/body-structure.ts'
+import { last } from '../../mime/headers.ts'
+import {
+  endOfHeaders,
+  findPart,
+  messageHeaders,
+  type ParsedNode,
+  parseMessage,
+  partBytes,
+  partsOf,
+} from '../../mime/parse.ts'
 import { BridgeError, type FailureKind } from '../bridge-error.ts'
 import type {
   Appended,
-  BodyStructure,
   FetchedMessage,
   FetchRequest,
   FlagChange,
@@ -229,51 +238,40 @@ function highestModseq(messages: StoredMessage[]): string {
 
 function fetched(message: StoredMessage, request: FetchRequest): FetchedMessage {
   const { uid, source, flags, receivedAt, modseq } = message
-  const { root } = parseMessage(source)
-  const end = source.indexOf('\r\n\r\n')
-  const headers = source.subarray(0, end < 0 ? source.length : end + 4)
   return {
     uid,
     modseq: String(modseq),
     ...(request.flags && { flags: new Set(flags) }),
     ...(request.internalDate && { internalDate: receivedAt }),
     ...(request.size && { size: source.length }),
-    ...(request.headers && { headers }),
+    ...(request.headers && { headers: source.subarray(0, endOfHeaders(source, 0, source.length).bodyStart) }),
     ...(request.source && { source }),
-    ...(request.bodyStructure && { bodyStructure: structure(root) }),
+    ...(request.bodyStructure && { bodyStructure: structure(parseMessage(source)) }),
     ...(request.parts && {
       parts: new Map(
         request.parts.map(({ key, start = 0, maxLength = source.length }) => [
           key,
-          section(root, key).subarray(start, start + maxLength),
+          section(source, key).subarray(start, start + maxLength),
         ]),
       ),
     }),
   }
 }
 
-/** A message that is one part has the number 1; others count theirs. */
-function structure(part: Part, number = ''): BodyStructure {
-  const { type, subParts, encoded, encoding, charset, disposition, name, cid } = part
+function structure(part: ParsedNode): BodyStructure {
+  const { type, params, subParts, bodyStart, bodyEnd, encoding, disposition, name, cid } = part
   return {
     type,
-    ...(number && { part: number }),
-    ...(charset && { parameters: { charset } }),
+    parameters: Object.fromEntries(params),
     ...(disposition && { disposition, dispositionParameters: name ? { filename: name } : {} }),
     ...(cid && { id: `<${cid}>` }),
-    ...(subParts
-      ? { childNodes: subParts.map((each, index) => structure(each, `${number && `${number}.`}${index + 1}`)) }
-      : { encoding, size: encoded.length }),
+    ...(subParts ? { childNodes: subParts.map(structure) } : { encoding, size: bodyEnd - bodyStart }),
   }
 }
 
-function section(root: Part, key: string): Buffer {
-  const steps = key.split('.').map(Number)
-  const part = steps.reduce<Part | undefined>(
-    (current, step) => (current?.subParts ? current.subParts[step - 1] : current),
-    root,
-  )
-  return part?.encoded ?? Buffer.alloc(0)
+function section(source: Buffer, key: string): Buffer {
+  const part = findPart(parseMessage(source), key)
+  return part ? source.subarray(part.bodyStart, part.bodyEnd) : Buffer.alloc(0)
 }
 
 function matches(message: StoredMessage, node: SearchNode): boolean {
@@ -289,7 +287,7 @@ function matches(message: StoredMessage, node: SearchNode): boolean {
   if ('modseq' in node) return modseq >= Number(node.modseq)
   if ('uid' in node) return node.uid.split(',').some((range) => within(uid, range))
   if ('field' in node) return contains(textOf(source, node.field), node.value)
-  if ('header' in node) return contains(lastHeader(parseMessage(source).root.headers, node.header), node.value)
+  if ('header' in node) return contains(last(messageHeaders(source), node.header), node.value)
   throw new BridgeError('rejected')
 }
 
@@ -299,11 +297,11 @@ function within(uid: number, range: string): boolean {
 }
 
 function textOf(source: Buffer, field: string): string | undefined {
-  const { root, parts } = parseMessage(source)
-  const body = parts.filter(({ type }) => type.startsWith('text/')).map((part) => String(content(part)))
-  if (field === 'body') return body.join('\n')
-  if (field === 'text') return [...root.headers.map(({ value }) => value), ...body].join('\n')
-  return lastHeader(root.headers, field)
+  const headers = messageHeaders(source)
+  if (field !== 'body' && field !== 'text') return last(headers, field)
+  const texts = partsOf(parseMessage(source)).filter(({ type }) => type.startsWith('text/'))
+  const body = texts.map((part) => String(partBytes(source, part)))
+  return (field === 'text' ? [...headers.map(({ raw }) => raw), ...body] : body).join('\n')
 }
 
 function contains(text: string | undefined, wanted: string): boolean {

@@ -1,0 +1,83 @@
+import { type EmailAddress, parseGroups } from '../../server/mime/addresses.ts'
+import { bodyLists, isMedia } from '../../server/mime/body-lists.ts'
+import { decodeText, decodeTransfer } from '../../server/mime/charset.ts'
+import { messageHeaders, type ParsedNode, parseMessage as parseTree } from '../../server/mime/parse.ts'
+
+export interface Part extends ParsedNode {
+  /** Its place in the message, counted over all parts; the message itself is 0. */
+  number: number
+  /** Its bytes as sent; `content` decodes them. */
+  encoded: Buffer
+  subParts: Part[] | null
+}
+
+export interface ParsedMessage {
+  root: Part
+  parts: Part[]
+  textBody: Part[]
+  htmlBody: Part[]
+  attachments: Part[]
+}
+
+/** A message as the real server sees it: pictures are attachments even within the text, and so is what was cut off. */
+export function parseMessage(source: Buffer): ParsedMessage {
+  const parts: Part[] = []
+  const root = numbered(readable(source), source, parts)
+  const cutOff = new Set(
+    parts.flatMap((part) => part.subParts?.filter(({ bodyEnd }) => bodyEnd === part.bodyEnd) ?? []),
+  )
+  const lists = bodyLists(root, (part) => part.disposition === 'attachment' || cutOff.has(part))
+  const attached = new Set(lists.attachments)
+  return { root, parts, ...lists, attachments: parts.filter((part) => attached.has(part) || isMedia(part)) }
+}
+
+/** Of a message with too many parts only the headers are read. */
+function readable(source: Buffer): ParsedNode {
+  try {
+    return parseTree(source)
+  } catch {
+    const type = 'text/plain'
+    const whole = parseTree(Buffer.from(`Content-Type: ${type}\r\n\r\n`))
+    return { ...whole, headers: messageHeaders(source), bodyStart: source.length, bodyEnd: source.length }
+  }
+}
+
+function numbered(node: ParsedNode, source: Buffer, parts: Part[]): Part {
+  const encoded = source.subarray(node.bodyStart, node.bodyEnd)
+  const part: Part = { ...node, number: parts.length, encoded, subParts: null }
+  parts.push(part)
+  part.subParts = node.subParts?.map((child) => numbered(child, source, parts)) ?? null
+  return part
+}
+
+export function content(part: Part): Buffer {
+  return decodeTransfer(part.encoded, part.encoding)
+}
+
+export function contentText(part: Part): { text: string; problem: boolean } {
+  const { text, problem } = decodeText(content(part), part.charset)
+  return { text: text.replaceAll('\r\n', '\n'), problem: problem || text.includes('\ufffd') }
+}
+
+/** The real server tells the size of a text after it was decoded, which is not the size of the file. */
+export function statedSize(part: Part): number {
+  const { text } = part.type.startsWith('text/') ? decodeText(content(part), part.charset) : {}
+  return text === undefined ? part.size : Buffer.byteLength(text)
+}
+
+interface AddressGroup {
+  name: string | null
+  addresses: EmailAddress[]
+}
+
+/** A comment beside an address names its owner. */
+export function asGroupedAddresses(raw: string): AddressGroup[] {
+  return parseGroups(raw).map(({ name, addresses }) => ({
+    name,
+    addresses: addresses.map(({ name, email, comment }) => ({ name: name ?? comment, email })),
+  }))
+}
+
+export function asAddresses(raw: string): EmailAddress[] {
+  return asGroupedAddresses(raw).flatMap((group) => group.addresses)
+}

@@ -1,0 +1,31 @@
+import { contentText, type ParsedMessage } from './parsed-message.ts'
+
+const longest = 256
+/** Characters of the body that are looked at. */
+const beginning = 65_536
+const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
+
+/** What a message begins with, in its own lines and spaces. */
+export function previewOf({ textBody, htmlBody }: ParsedMessage): string {
+  const part = [...textBody, ...htmlBody].find(({ type }) => type === 'text/plain' || type === 'text/html')
+  if (!part) return ''
+  const text = contentText(part).text.slice(0, beginning)
+  const words = part.type === 'text/html' ? htmlToText(text) : text
+  return words.length > longest ? `${words.slice(0, longest - 3)}...` : words
+}
+
+export function htmlToText(html: string): string {
+  return html
+    .replace(/<(script|style|head|title)\b[\s\S]*?<\/\1\s*>|<!--[\s\S]*?-->/gi, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/<br\b[^<>]*>|<\/(?:p|div|li|tr|h\d)\s*>/gi, '\n')
+    .replace(/<[^<>]*>/g, ' ')
+    .replace(/ +/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .trimStart()
+    .replace(/&(?:#(\d+)|#x([0-9a-f]+)|([a-z]+));/gi, (whole, decimal, hex, name) => {
+      if (name) return entities[name.toLowerCase()] ?? whole
+      const point = decimal ? Number(decimal) : Number.parseInt(hex, 16)
+      return point <= 0x10ffff ? String.fromCodePoint(point) : whole
+    })
+}

@@ -1,0 +1,51 @@
+import type { JsonObject } from '../../shared/json.ts'
+import { headerProperty } from './header-properties.ts'
+import type { MimeNode } from './parse.ts'
+
+export const DEFAULT_BODY_PROPERTIES = [
+  'partId',
+  'blobId',
+  'size',
+  'name',
+  'type',
+  'charset',
+  'disposition',
+  'cid',
+  'language',
+  'location',
+]
+
+/** The EmailBodyPart for a node, with the properties that are asked for. */
+export function bodyPart(
+  node: MimeNode,
+  blobId: (partId: string) => string,
+  properties: readonly string[] = DEFAULT_BODY_PROPERTIES,
+  descends = true,
+): JsonObject {
+  const values = properties.map((property) => [property, read(property)] as const)
+  return Object.fromEntries(values.filter(([, value]) => value !== undefined))
+
+  function read(property: string): unknown {
+    switch (property) {
+      case 'partId':
+      case 'size':
+      case 'name':
+      case 'type':
+      case 'charset':
+      case 'disposition':
+      case 'cid':
+      case 'language':
+      case 'location':
+        return node[property]
+      case 'blobId':
+        return node.partId && blobId(node.partId)
+      case 'subParts':
+        if (!descends) return undefined
+        return node.subParts?.map((part) => bodyPart(part, blobId, properties)) ?? null
+      case 'headers':
+        return (node.headers ?? []).map(({ name, raw }) => ({ name, value: raw }))
+      default:
+        return headerProperty(node.headers ?? [], property)
+    }
+  }
+}
