@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
-import { calendarRights } from '../../../mailserver/store/calendars.ts'
+import { calendarRights, newCalendar } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import type { CalendarChange, CalendarItem, ReminderChoice, ReminderView } from '../../../shared/calendar.ts'
 import { JmapConnection } from '../../jmap/connection.ts'
@@ -119,6 +119,15 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     await expect(manage({ kind: 'create', state, fields })).rejects.toMatchObject({ code })
   })
 
+  test('of somebody else open though the owner keeps one back', async () => {
+    const { calendars, id: owner } = mail.account(ben.login)
+    const club = calendars.addCalendar({ ...newCalendar, name: 'Club' })
+    club.shareWith.set(accountId, { ...allRights(calendarRights, false), mayReadItems: true })
+    const { items } = await new CalendarsJmap(await serviceFor(mail, anna), owner).calendars()
+    expect(items.map(({ name }) => name)).toEqual(['Club'])
+    calendars.calendars.remove(club.id)
+  })
+
   test('stay as they are on a connection that may not write', () => {
     const { server, session, authorization, fetcher } = connection
     const reading = new JmapConnection({ ...server, mailActions: false }, session, authorization, fetcher)
@@ -140,7 +149,7 @@ describe('availability', () => {
       status: 'busy',
       periods: [{ utcStart: '2034-01-02T22:00:00Z', utcEnd: range.utcEnd, status: 'confirmed' }],
     })
-    expect(await check(anna.login.replace('tavro', 'TAVRO'))).toMatchObject({ status: 'busy' })
+    expect(await check(anna.login.toUpperCase())).toMatchObject({ status: 'busy' })
     expect(await check('nobody@example.org')).toEqual({ status: 'unknown', reason: 'notFound', periods: [] })
   })
 

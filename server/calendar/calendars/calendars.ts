@@ -133,8 +133,11 @@ export class CalendarsJmap {
       if (!isIdList(found.ids) || !text(found.queryState) || !text(read.state)) throw invalidAnswer(complaint)
       const list = foundObjects(read, complaint)
       const isOther = (queryState ?? found.queryState) !== found.queryState || (state ?? read.state) !== read.state
+      // The main peer also names the calendars that an owner does not share.
+      const hidden = new Set(isIdList(read.notFound) ? read.notFound : [])
       const isComplete =
-        list.length === found.ids.length && found.ids.every((id) => foundObject(read, id) && !items.has(id))
+        list.length + hidden.size === found.ids.length &&
+        found.ids.every((id) => hidden.has(id) || (foundObject(read, id) && !items.has(id)))
       if (isOther || !isComplete) throw calendarsChanged()
       for (const calendar of list) items.set(String(calendar.id), calendarItem(calendar))
       queryState = found.queryState

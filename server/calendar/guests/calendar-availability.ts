@@ -98,7 +98,7 @@ export class CalendarAvailability {
     if (!isTime(utcStart) || !isTime(utcEnd) || !this.#allows(utcStart, utcEnd))
       throw invalid('Choose a valid availability range of up to seven days within the server limit.')
     try {
-      const person = await this.#find(normalAddress(email))
+      const person = await this.#find(email.toLowerCase())
       return person ? await this.#availability(person, utcStart, utcEnd) : unknown('notFound')
     } catch (error) {
       if (!(error instanceof Failure)) throw invalidAnswer()
@@ -215,12 +215,6 @@ function named(response: unknown, accountId: string): unknown {
 const isPrincipalId = (value: unknown): value is string => line(value, 1024)
 const isAddress = (value: unknown): value is string => text(value, 320) && /^[^@\s<>,;:]+@[^@\s<>,;:]+$/.test(value)
 
-/** Mail servers may tell letter cases apart before the "@", never behind it. */
-function normalAddress(email: string): string {
-  const at = email.indexOf('@')
-  return email.slice(0, at) + email.slice(at).toLowerCase()
-}
-
 function isTime(value: unknown): value is string {
   if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{1,9})?Z$/.test(value)) return false
   const time = new Date(value)
@@ -246,7 +240,7 @@ function matches(principal: JsonObject, email: string): boolean {
   if (!capability) return false
   const { calendar } = capability
   const known = 'calendarAddress' in calendar ? mailAddress(calendar.calendarAddress) : principal.email
-  return isAddress(known) && normalAddress(known) === email
+  return isAddress(known) && known.toLowerCase() === email
 }
 
 const mailAddress = (value: unknown) =>

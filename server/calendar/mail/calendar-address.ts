@@ -5,16 +5,14 @@ const LONGEST_ADDRESS = 2048
 
 /**
  * The address of an organizer, a guest or an identity in the one form in which such addresses are compared (RFC 3986,
- * section 6.2.2); empty for what names no single one. The part before the "@" counts as written.
+ * section 6.2.2); empty for what names no single one. No mail server tells people apart by the case of their letters.
  */
 export function calendarAddress(value: unknown): string {
   const url = line(value, LONGEST_ADDRESS) && !/\s/.test(value) ? URL.parse(value) : null
   if (!url || url.username || url.password || /[?#]/.test(url.href)) return ''
   const address = url.href.replace(/%[0-9a-f]{2}/gi, plainEscape)
   if (url.protocol !== 'mailto:') return address
-  const domain = address.lastIndexOf('@') + 1
-  if (domain <= 'mailto:@'.length || address.includes(',')) return ''
-  return address.slice(0, domain) + address.slice(domain).toLowerCase()
+  return address.lastIndexOf('@') > 'mailto:'.length && !address.includes(',') ? address.toLowerCase() : ''
 }
 
 function plainEscape(escaped: string): string {
