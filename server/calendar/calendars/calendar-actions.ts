@@ -9,6 +9,7 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import type { WriteWords, Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { same } from '../events/event-changes.ts'
+import { address, participantAddress } from '../guests/guest-address.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
@@ -43,11 +44,6 @@ const IDENTITIES: ReadArea = {
   readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
   errors: { forbidden: [403, OF_OWNER, 'Only its owner takes part in events with this account.'] },
   failed: UNCERTAIN,
-}
-
-/** A calendar address in the one form in which addresses are compared. */
-export function address(value: unknown): string {
-  return typeof value === 'string' ? value.replace(/^mailto:/i, '').toLowerCase() : ''
 }
 
 export function memberIds(event: JsonObject | undefined): string[] {
@@ -157,12 +153,13 @@ export class CalendarActions {
   }
 
   /**
-   * A change of a series, with what it means for its exceptions where they stand alone: what they have in common with
-   * the series stays in common.
+   * A change of a series, with what it means for its exceptions: the guests are the same on every date, and where
+   * exceptions stand alone, what they have in common with the series stays in common.
    */
   async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
-    if (!this.calendars.legacy || !series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
-    const recurrenceOverrides = exceptionsAfter(await this.onOneClock(series, state), patch)
+    const { legacy } = this.calendars
+    if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
+    const recurrenceOverrides = exceptionsAfter(await this.onOneClock(series, state), patch, legacy)
     return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
 
@@ -255,10 +252,6 @@ function isElsewhere(event: JsonObject): boolean {
   const hasReplyTo = object(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   const isShared = event['@type'] === 'Task' || participantsOf(event).length > 0 || hasReplyTo
   return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))
-}
-
-export function participantAddress({ calendarAddress, sendTo, email }: JsonObject): string {
-  return address(calendarAddress) || address(object(sendTo) ? sendTo.imip : undefined) || address(email)
 }
 
 /** What is said when a write of events does not go as asked. */

@@ -7,18 +7,18 @@ import { Failure } from '../../jmap/failure.ts'
 import { createObject, destroyObject, updateObject } from '../../jmap/object-write.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import {
-  address,
   CalendarActions,
   EVENT_WORDS,
   eventChanged,
   eventUncertain,
   memberIds,
-  participantAddress,
   type Snapshot,
 } from '../calendars/calendar-actions.ts'
 import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { eventGone, isCalendarId } from '../calendars/calendars.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
+import { address, participantAddress } from '../guests/guest-address.ts'
+import { isSilenced, reachingAll } from '../guests/series-guests.ts'
 import { isLocalTime } from '../local-time.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { noDefaults } from '../reminders/calendar-alerts.ts'
@@ -76,6 +76,8 @@ const COMPARED = [
   'alerts',
   'useDefaultAlerts',
 ]
+/** What guests do not see: nobody gets mail about it. */
+const OF_ORGANIZER_ALONE = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 
 /** Shows events in the page's editor and keeps what comes back. */
@@ -193,11 +195,12 @@ export class EventEditor {
     if (action.id === undefined || eventFingerprint(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(desired))
     this.#actions.permitReminders(patch, base)
-    const options = this.#notifying(action, base, desired)
-    return this.#update(action, base, await this.#actions.withExceptions(base, patch, snapshot), {
-      snapshot,
-      options,
-    })
+    const options = this.#notifying(action, base, desired, patch)
+    const whole = await this.#actions.withExceptions(base, patch, snapshot)
+    const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
+    const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
+    const reached = options.sendSchedulingMessages ? await this.#reaching(leaving, base, snapshot) : snapshot
+    return this.#update(action, base, whole, { snapshot: reached, options })
   }
 
   async #delete(action: Change, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -205,11 +208,32 @@ export class EventEditor {
     if (action.timeOnly !== undefined) throw reviewRequired()
     if (eventFingerprint(base) !== action.revision) throw eventChanged()
     await this.#actions.rights(base, memberIds(base), true)
-    const written = this.#actions.written(snapshot, this.#notifying(action, base, {}))
-    await destroyObject(this.#actions.calendars.connection, written, id, EVENT_WORDS)
+    const options = this.#notifying(action, base, {})
+    const reached = options.sendSchedulingMessages
+      ? await this.#reaching(participantsOf(base), base, snapshot)
+      : snapshot
+    await destroyObject(this.#actions.calendars.connection, this.#actions.written(reached, options), id, EVENT_WORDS)
     const { list } = await this.#actions.snapshot(id).catch(uncertain)
     if (list.length > 0) throw eventUncertain()
     return { id }
+  }
+
+  /**
+   * Whom a change leaves out hears of it only when the event, as the mail server holds it before, expects a reply: that
+   * takes a write of its own.
+   */
+  async #reaching(leaving: JsonObject[], base: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    if (!leaving.some(isSilenced)) return snapshot
+    const patch = reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot))
+    const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
+    const { state } = await updateObject(
+      this.#actions.calendars.connection,
+      written,
+      String(base.id),
+      patch,
+      EVENT_WORDS,
+    )
+    return { ...snapshot, state: String(state) }
   }
 
   async #changeDate(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -234,7 +258,7 @@ export class EventEditor {
     if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
     await this.#actions.rights(base, memberIds(base), kind === 'delete')
     this.#actions.permitReminders(fields, date)
-    const options = this.#notifying(action, base, desired)
+    const options = this.#notifying(action, base, desired, kind === 'save' ? fields : undefined)
 
     const series = await this.#actions.onOneClock(base, state)
     // Some servers drop an exception that changes reminders alone; with its start it stays, and does not move.
@@ -258,9 +282,10 @@ export class EventEditor {
   async #update(
     { uid, recurrenceId }: Change,
     base: JsonObject,
-    patch: JsonObject,
+    change: JsonObject,
     { snapshot, options, reminded }: { snapshot: Snapshot; options: JsonObject; reminded?: JsonObject },
   ): Promise<EventActionResult> {
+    const patch = options.sendSchedulingMessages ? reachingAll(base, change) : change
     const { connection, legacy } = this.#actions.calendars
     const id = String(base.id)
     await updateObject(connection, this.#actions.written(snapshot, options), id, patch, EVENT_WORDS)
@@ -294,13 +319,19 @@ export class EventEditor {
     )
   }
 
-  /** Whether the mail server writes to the guests, when that is wanted and allowed. */
-  #notifying({ notifyParticipants }: Change, base: JsonObject | undefined, desired: JsonObject): JsonObject {
+  /** Whether the mail server writes to the guests: when that is wanted and allowed, and they see what has `changed`. */
+  #notifying(
+    { notifyParticipants }: Change,
+    base: JsonObject | undefined,
+    desired: JsonObject,
+    changed?: JsonObject,
+  ): JsonObject {
     const stored = participantsOf(base ?? {})
     if (stored.length > 0 && typeof notifyParticipants !== 'boolean')
       throw new Failure(400, 'EVENT_NOTIFICATION_CHOICE', 'Choose whether to notify participants of this change.')
     const guests = [...stored, ...participantsOf(desired)]
-    const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true
+    const isSeen = !changed || Object.keys(changed).some((name) => !OF_ORGANIZER_ALONE.includes(name))
+    const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true && isSeen
     if (!sendSchedulingMessages) return { sendSchedulingMessages }
 
     const { sending, sendRecipientAllowlist: allowed } = this.#actions.calendars.connection.server

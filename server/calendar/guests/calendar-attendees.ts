@@ -4,7 +4,9 @@ import { type JsonObject, object, text, trueKeys } from '../../../shared/json.ts
 import { hasControls } from '../../../shared/plain-text.ts'
 import { type Check, isAnything, isBoolean, record } from '../../../shared/record.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { address, type CalendarActions } from '../calendars/calendar-actions.ts'
+import type { CalendarActions } from '../calendars/calendar-actions.ts'
+import { address } from './guest-address.ts'
+import { isHost } from './series-guests.ts'
 
 const MOST_GUESTS = 200
 const LONGEST_NAME = 1000
@@ -22,7 +24,6 @@ function isGuestAddress(value: string): boolean {
 }
 
 const withoutScheme = (value: string) => value.replace(/^mailto:/i, '').trim()
-const isHost = ({ roles }: JsonObject) => trueKeys(roles).some((role) => role === 'owner' || role === 'chair')
 
 function storedAddress({ calendarAddress, email, sendTo }: JsonObject): string {
   const all = [calendarAddress, email, object(sendTo) ? sendTo.imip : undefined]

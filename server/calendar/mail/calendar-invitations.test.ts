@@ -18,8 +18,8 @@ beforeEach(() => {
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
 
 test.each([
-  ['MAILTO:Mira%7e@TAVRO.Test', 'mailto:Mira~@tavro.test'],
-  ['mailto:a%2fb@tavro.test', 'mailto:a%2Fb@tavro.test'],
+  ['MAILTO:Mira%7e@TAVRO.Test', 'mailto:mira~@tavro.test'],
+  ['mailto:a%2Fb@tavro.test', 'mailto:a%2fb@tavro.test'],
   ['HTTPS://Calendars.Test/Mira', 'https://calendars.test/Mira'],
   ['mailto:@tavro.test', ''],
   ['mailto:a@tavro.test,b@tavro.test', ''],

@@ -219,17 +219,16 @@ function participantAt({ participants }: JsonObject, id: string): JsonObject {
 
 const statusOf = ({ participationStatus }: JsonObject) => String(participationStatus || 'needs-action')
 
+/** That no further reply is expected stays unsaid: the mail server would tell this guest nothing more of the meeting. */
 const answered = (participant: JsonObject, { status }: InvitationAction): JsonObject => ({
   ...participant,
   participationStatus: status,
-  expectReply: false,
 })
 
 const placeOf = ({ participantId }: InvitationAction) => `participants/${pointer(participantId)}`
 
 function answerMembers(action: InvitationAction): JsonObject {
-  const place = placeOf(action)
-  return { [`${place}/participationStatus`]: action.status, [`${place}/expectReply`]: false }
+  return { [`${placeOf(action)}/participationStatus`]: action.status }
 }
 
 /** An exception that holds the answer in the way in which it holds its guests, and all else as it was. */

@@ -305,6 +305,6 @@ test('a notice of another account, or without a date, is none', () => {
 test('a date whose reminder was dismissed still follows when the series gets another one', () => {
   const exception = { start: '2031-03-04T12:00:00', alerts: alerts('-PT5M', { acknowledged: '2031-03-04T10:00:00Z' }) }
   const series = { alerts: alerts('-PT5M'), recurrenceOverrides: { '2031-03-04T10:00:00': exception } }
-  const after = exceptionsAfter(series, { alerts: alerts('-PT9M') })
+  const after = exceptionsAfter(series, { alerts: alerts('-PT9M') }, true)
   expect(after).toEqual({ '2031-03-04T10:00:00': { ...exception, alerts: alerts('-PT9M') } })
 })

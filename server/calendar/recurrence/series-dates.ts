@@ -1,5 +1,6 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar-overrides.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { answeredGuests } from '../guests/series-guests.ts'
 
 /** What a date of a series never has for itself. */
 const OF_SERIES = [
@@ -50,9 +51,15 @@ export function dateOfSeries(
   const date: JsonObject = { ...series, start: recurrenceId }
   if (!patch || !standsAlone || !changesAnything(patch)) return applyOverride(date, patch)
   const { alerts: _, ...withoutAlerts } = date
-  if (!isComplete(patch)) return applyOverride(withoutAlerts, patch)
+  if (!isComplete(patch)) return applyOverride(withoutAlerts, withAnswers(series, patch))
   const kept = Object.entries(date).filter(([name]) => name === 'start' || isOfSeries(name))
   return applyOverride(Object.fromEntries(kept), patch)
+}
+
+/** An exception that an answer to one date has made tells the answer, but not who else is invited. */
+export function withAnswers(series: JsonObject, patch: OverridePatch): OverridePatch {
+  if (isComplete(patch) || !object(patch.participants) || !object(series.participants)) return patch
+  return { ...patch, participants: answeredGuests(series, patch) }
 }
 
 /** The server's own time stamp says nothing. */

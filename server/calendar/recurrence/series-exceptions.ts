@@ -3,8 +3,9 @@ import { type JsonObject, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { participantsOf } from '../calendars/calendar-records.ts'
 import { same } from '../events/event-changes.ts'
+import { withGuestsOf } from '../guests/series-guests.ts'
 import { inZone } from '../local-time.ts'
-import { dateOfSeries, isComplete, isOfSeries, ownMembers } from './series-dates.ts'
+import { dateOfSeries, isComplete, isOfSeries, ownMembers, withAnswers } from './series-dates.ts'
 
 /**
  * The exception that gives one date of a series these members. Where exceptions stand alone, it is written whole: the
@@ -57,16 +58,17 @@ export function onClockOf({ timeZone }: JsonObject, date: JsonObject): JsonObjec
  * The exceptions of a series after a change of the series. Where they stand alone, each takes over what it had in common
  * with the series before; else a date that was once moved would keep the old title for good.
  */
-export function exceptionsAfter(series: JsonObject, patch: JsonObject): JsonObject {
+export function exceptionsAfter(series: JsonObject, patch: JsonObject, standsAlone: boolean): JsonObject {
   const shared = Object.entries(patch).filter(([name]) => !isOfSeries(name) && name !== 'start')
   const overrides = Object.entries(overridesOf(series)).map(([date, exception]) => {
-    const holds = (name: string) => name in exception || name === 'alerts' || isComplete(exception)
-    const isException = exception.excluded !== true && Object.keys(exception).length > 0
-    const taken = isException
-      ? shared.filter(([name]) => holds(name) && same(lasting(exception, name), lasting(series, name)))
-      : []
-    const members = Object.entries({ ...exception, ...Object.fromEntries(taken) })
-    return [date, Object.fromEntries(members.filter(([, value]) => value !== null))]
+    if (exception.excluded === true || Object.keys(exception).length === 0) return [date, exception]
+    const stated = standsAlone ? withAnswers(series, exception) : exception
+    const holds = (name: string) => name in stated || name === 'alerts' || isComplete(stated)
+    const isTaken = ([name]: [string, unknown]) =>
+      standsAlone && holds(name) && same(lasting(stated, name), lasting(series, name))
+    const invited = 'participants' in patch ? withGuestsOf(stated, series, patch) : stated
+    const members = Object.entries({ ...invited, ...Object.fromEntries(shared.filter(isTaken)) })
+    return [date, Object.fromEntries(members.filter(([, value]) => value !== null || !standsAlone))]
   })
   return Object.fromEntries(overrides)
 }

@@ -1,0 +1,147 @@
+import { afterAll, expect, test } from 'vitest'
+import { TestClient } from '../../../mailserver/client.ts'
+import { startMailServer } from '../../../mailserver/server.ts'
+import type { EventEditorFields, EventSummary, GuestEntry } from '../../../shared/calendar.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
+import { EventEditor } from '../events/event-editor.ts'
+import { listEvents } from '../events/event-range.ts'
+import { CalendarInvitations } from '../mail/calendar-invitations.ts'
+import { zone } from '../testing.ts'
+
+const people = ['host', 'ben', 'cleo', 'dora'].map((name) => ({
+  login: `${name}@tavro.test`,
+  password: 'tavro',
+  displayName: name,
+}))
+const mail = await startMailServer({ accounts: people, rateLimits: false })
+afterAll(() => mail.close())
+const [host, ben, cleo, dora] = (await Promise.all(people.map(calendarOf))) as [Person, Person, Person, Person]
+type Person = Awaited<ReturnType<typeof calendarOf>>
+
+/** What one person sees and does in Tavro. */
+async function calendarOf({ login, password }: { login: string; password: string }) {
+  const connection = await serviceFor(mail, { login, password })
+  const { id: accountId, calendars } = mail.account(login)
+  const editor = new EventEditor(connection, accountId)
+  const invitations = new CalendarInvitations(connection, accountId)
+  const range = { after: '2032-05-01T00:00:00', before: '2032-06-20T00:00:00', timeZone: zone }
+  const reader = new CalendarsJmap(connection, accountId)
+  const dates = async () => (await listEvents(reader, range)).items
+  const first = async () => (await dates())[0]!
+
+  return {
+    login,
+    calendarId: calendars.defaultId,
+    editor,
+    dates,
+    /** Each date with whoever takes part in it. */
+    async shown() {
+      const details = (await dates()).map(async ({ id }) => {
+        const { start, duration, title, status, participants } = await reader.event(id)
+        return [
+          start,
+          duration,
+          title,
+          status,
+          ...participants.map(({ address }) => address.toLowerCase().replace('mailto:', '')).sort(),
+        ]
+      })
+      return Promise.all(details)
+    },
+    async change(more: JsonObject | ((fields: EventEditorFields) => JsonObject), date?: EventSummary) {
+      const { id, uid, recurrenceId } = date ?? (await first())
+      const wanted = { uid, recurrenceId: recurrenceId ?? '', scope: date ? 'occurrence' : 'series' }
+      const { fields, ...event } = await editor.editor(id, wanted)
+      const changed = typeof more === 'function' ? more(fields) : more
+      await editor.save({ ...event, kind: 'save', notifyParticipants: true, ...fields, ...changed })
+    },
+    async answer(status: string) {
+      const { id, uid, recurrenceId } = await first()
+      const view = await invitations.invitation(id, { uid, scope: 'series', recurrenceId })
+      if (!view.available) throw new Error('Nothing to answer')
+      const { available: _, participants, organizer: __, canRespond: ___, reason: ____, ...target } = view
+      await invitations.respond({ ...target, participantId: participants[0]!.participantId, status })
+    },
+  }
+}
+
+/** As the organizer types it: with a capital letter. */
+const guest = ({ login }: Person) => {
+  const email = `${login[0]!.toUpperCase()}${login.slice(1)}`
+  return { id: login, name: '', email, optional: false, organizer: false }
+}
+let seen = 0
+/** Who got mail since the last step. */
+function told(): string[] {
+  const all = mail.sent().flatMap(({ to }) => to)
+  const fresh = all.slice(seen)
+  seen = all.length
+  return fresh.sort()
+}
+
+/** What other programs write: an answer to the series and one to a single date, and that no reply is expected any more. */
+async function answerElsewhere({ login }: Person, answer: string, date = '2032-05-24T10:00:00') {
+  const client = new TestClient(mail, login, 'tavro')
+  client.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
+  const { list } = await client.call<{ list: JsonObject[] }>('CalendarEvent/get')
+  const { id, participants, recurrenceOverrides, ...series } = list[0]!
+  const { title, duration, status, organizerCalendarAddress, sequence } = series
+  const said = (participationStatus: string) =>
+    Object.fromEntries(
+      Object.entries(participants as Record<string, JsonObject>).map(([key, one]) => [
+        key,
+        String(one.calendarAddress).toLowerCase() === `mailto:${login}`
+          ? { ...one, participationStatus, expectReply: false }
+          : one,
+      ]),
+    )
+  const own = { title, duration, status, organizerCalendarAddress, sequence, start: date }
+  const overrides = { ...(recurrenceOverrides as JsonObject), [date]: { ...own, participants: said('declined') } }
+  const update = { [String(id)]: { participants: said(answer), recurrenceOverrides: overrides } }
+  await client.call('CalendarEvent/set', { update, sendSchedulingMessages: true })
+}
+
+test('the guests of a series see what the organizer sees, to its end, and get no mail but that', async () => {
+  const step = async (receivers: Person[], guests: Person[], starts: string[]) => {
+    expect(told()).toEqual(receivers.map(({ login }) => login).sort())
+    const own = await host.shown()
+    expect(own.map(([start]) => start!.slice(5, 13))).toEqual(starts)
+    for (const date of own) expect(date.slice(4)).toEqual([host, ...guests].map(({ login }) => login).sort())
+    for (const one of guests) expect(await one.shown()).toEqual(own)
+  }
+  await host.editor.save({
+    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Choir', allDay: false },
+    ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', timeZone: zone, calendarIds: [host.calendarId] },
+    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, notifyParticipants: true },
+    ...{ repeat: { mode: 'weekly', interval: 1, count: 4 }, attendees: [guest(ben), guest(cleo)] },
+  })
+  await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T10', '05-17T10', '05-24T10'])
+  await ben.answer('accepted')
+  await cleo.answer('accepted')
+  await step([host, host], [ben, cleo], ['05-03T10', '05-10T10', '05-17T10', '05-24T10'])
+
+  const [, second, third] = await host.dates()
+  await host.change({ start: '2032-05-10T15:00:00', end: '2032-05-10T16:00:00' }, second)
+  await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T15', '05-17T10', '05-24T10'])
+  await host.change({ kind: 'delete' }, third)
+  await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])
+  await host.change({ reminder: { mode: 'before', minutes: 10 }, freeBusyStatus: 'free' })
+  await step([], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])
+
+  await answerElsewhere(cleo, 'tentative')
+  await step([host, host], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])
+  await host.change({ title: 'Concert' }, (await host.dates())[2])
+  await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])
+
+  await answerElsewhere(cleo, 'accepted')
+  const isStaying = ({ email }: GuestEntry) => email.toLowerCase() !== cleo.login
+  await host.change(({ attendees }) => ({ attendees: [...attendees.filter(isStaying), guest(dora)] }))
+  await step([host, ben, cleo, dora], [ben, dora], ['05-03T10', '05-10T15', '05-24T10'])
+  await answerElsewhere(ben, 'tentative')
+  await host.change({ kind: 'delete' })
+  expect(told()).toEqual([ben, dora, host, host].map(({ login }) => login))
+  for (const one of [ben, cleo, dora])
+    expect((await one.dates()).map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'cancelled'])
+})
