@@ -177,7 +177,7 @@ test('an address book is shared with somebody, renamed, and taken back', async (
   await sharing.getByRole('button', { name: 'Read and edit' }).click()
   await sharing.getByLabel('Apply these permissions').check()
   await sharing.getByRole('button', { name: 'Save access' }).click()
-  await expect(sharing).toContainText('Read contacts, Add, edit and delete contacts')
+  await expect(sharing).toContainText('Read contacts, Add and edit contacts')
   await sharing.getByRole('button', { name: 'Close', exact: true }).click()
 
   await books.getByLabel('Address book name').fill('Older phone')

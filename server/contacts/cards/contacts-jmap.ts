@@ -29,6 +29,10 @@ const AREA: ReadArea = {
 const INDEX_DELAY = 50
 const MOST_TRIES = 3
 
+/** Some mail servers take more than the right to write for it. */
+export const DELETION_FORBIDDEN =
+  'You may not delete contacts from this shared address book. Ask its owner for the right "Delete contacts and the address book".'
+
 interface CardQuery {
   filter: JsonObject
   sort?: JsonObject[]

@@ -11,7 +11,7 @@ import { isRevision } from '../../jmap/revision.ts'
 import { contactStructure } from '../cards/card-details.ts'
 import { cardPatch } from '../cards/card-patch.ts'
 import { entryOf } from '../cards/card-rows.ts'
-import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
+import { ContactsJmap, DELETION_FORBIDDEN, type StoredCard } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { photoMatches } from '../people/contact-photos.ts'
@@ -69,7 +69,7 @@ export class ContactActions {
     if (action.kind === 'delete') {
       if (!isCurrent) throw changed()
       checkBooks(await books, card, {})
-      return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, words))
+      return this.#written(destroyObject(this.#contacts.connection, this.#at(state), card.id, deletionWords))
     }
     const wanted = isCurrent ? desiredPatch(action, card) : repeatedPatch(action, card)
     const patch = await this.#withStoredPhoto(action, card, wanted, isCurrent)
@@ -79,7 +79,7 @@ export class ContactActions {
     if (!isCurrent) throw changed()
     checkBooks(await books, card, patch)
     const change = { ...cardPatch(card, patch), updated: timeNow() }
-    return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, words))
+    return this.#written(updateObject(this.#contacts.connection, this.#at(state), card.id, change, updateWords))
   }
 
   async #create(action: CheckedAction & { uid?: unknown }, state: string, books: AddressBookItem[]) {
@@ -88,7 +88,7 @@ export class ContactActions {
     const times = { created: now, updated: now }
     const card = { '@type': 'Card', version: '1.0', uid: action.uid, ...times, ...Object.fromEntries(fields) }
     checkBooks(books, {}, card)
-    return this.#written(createObject(this.#contacts.connection, this.#at(state), card, words))
+    return this.#written(createObject(this.#contacts.connection, this.#at(state), card, creationWords))
   }
 
   /** The card that an earlier attempt at the same new contact has made. */
@@ -184,11 +184,32 @@ function checkKind(card: JsonObject): void {
 const words: WriteWords = {
   changed,
   lost: uncertain,
+  rejected: () => rejected('The server rejected this contact change. Your edits are kept here.'),
+}
+const creationWords: WriteWords = {
+  ...words,
   // The mail server's index learns of a new card a little late: the uid is taken by an earlier attempt.
-  rejected: ({ properties }) =>
-    Array.isArray(properties) && properties.includes('uid')
-      ? uncertain()
-      : new Failure(403, 'CONTACT_REJECTED', 'The server rejected this contact change. Your edits are kept here.'),
+  rejected: (error) => (namesUid(error) ? uncertain() : words.rejected(error)),
+}
+const updateWords: WriteWords = {
+  ...words,
+  // Other programs copy a card with its uid into another address book, and none takes a uid twice.
+  rejected: (error) =>
+    namesUid(error)
+      ? rejected('A chosen address book already has a copy of this contact. Merge the two contacts instead.')
+      : words.rejected(error),
+}
+const deletionWords: WriteWords = {
+  ...words,
+  rejected: (error) => (error.type === 'forbidden' ? rejected(DELETION_FORBIDDEN) : words.rejected(error)),
+}
+
+function namesUid({ properties }: JsonObject): boolean {
+  return Array.isArray(properties) && properties.includes('uid')
+}
+
+function rejected(message: string): Failure {
+  return new Failure(403, 'CONTACT_REJECTED', message)
 }
 
 function changed(): Failure {

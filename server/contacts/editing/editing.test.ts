@@ -214,6 +214,22 @@ describe('an edit', () => {
     expect(writes()).toBe(before)
   })
 
+  test('into the address book of a copy, and a deletion that a right is missing for, say so', async () => {
+    const club = contacts.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
+    contacts.addCard([club.id], person('Hal'))
+    const view = await opened(person('Hal'))
+    const both = save(view, { addressBookIds: ['a', club.id] })
+    await expect(both).rejects.toMatchObject({ code: 'CONTACT_REJECTED', message: expect.stringContaining('Merge') })
+
+    const { id: benId } = mail.account('ben@tavro.test')
+    club.shareWith.set(benId, { mayRead: true, mayWrite: true, mayDelete: false, mayShare: false })
+    const shared = contacts.addCard([club.id], person('Ida'))
+    const ben = new ContactActions(await serviceFor(mail, { ...anna, login: 'ben@tavro.test' }), accountId)
+    const { revision } = await ben.editor(shared.id)
+    const refusal = { code: 'CONTACT_REJECTED', message: expect.stringContaining('Ask its owner for the right') }
+    await expect(ben.save({ kind: 'delete', id: shared.id, revision })).rejects.toMatchObject(refusal)
+  })
+
   test('is refused for what it has no fields for, and where changes are off', async () => {
     await expect(opened({ uid: 'l', kind: 'location' })).rejects.toMatchObject({ code: 'CONTACT_KIND' })
     const off = changedConnection(service, { settings: { mailActions: false } })

@@ -13,15 +13,15 @@ import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
-import { memberPatch } from '../../jmap/patches.ts'
 import type { Scope } from '../../vault/scope-files.ts'
+import { cardPatch } from '../cards/card-patch.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
-import { ContactsJmap } from '../cards/contacts-jmap.ts'
+import { ContactsJmap, DELETION_FORBIDDEN } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { cardsAtOnce, checkBooks, hasBecome, mergeChanged, portableCard, referringCards } from './merge-cards.ts'
 import { type MergeItem, type MergeJournal, nextStep } from './merge-journal.ts'
-import { type Card, contactMergePlan, invalidMerge, type MergePlan } from './merge-plan.ts'
-import { isTextId, type MergeInput, type MergeStep } from './recovery-plan.ts'
+import { type Card, contactMergePlan, invalidMerge, MERGE_RULES, type MergePlan } from './merge-plan.ts'
+import { goneUids, isTextId, type MergeInput, type MergeStep } from './recovery-plan.ts'
 
 const MOST_CARDS = 10
 /** They prove that nothing was written; after anything else the card is read. */
@@ -86,12 +86,15 @@ export class ContactMerges {
     const index = nextStep(item)
     const step = item.plan.steps[index]
     if (!step) return mergeView(item)
-    const { state } = await this.#check(item, step.kind === 'destroy')
+    const { checked, cards } = await this.#check(item, step.kind === 'destroy')
+    const { state } = checked
     const begun = this.#journal.begin(this.#scope, item.id, item.revision, index, state)
-    const refusal = begun.send ? await this.#send(step, state) : undefined
+    const refusal = begun.send ? await this.#send(step, state, cards) : undefined
     if (refusal === undefined || !REFUSALS.includes(refusal)) return this.#settled(begun.item)
     const blocked = this.#journal.reject(this.#scope, item.id, begun.item.revision, refusal)
-    return mergeView(blocked, 'The server rejected this step. Originals and recovery data are retained.')
+    const isForbidden = step.kind === 'destroy' && refusal === 'forbidden'
+    const reason = isForbidden ? DELETION_FORBIDDEN : 'The server rejected this step.'
+    return mergeView(blocked, `${reason} Originals and recovery data are retained.`)
   }
 
   /** Looks whether the step that was sent has arrived. */
@@ -108,7 +111,7 @@ export class ContactMerges {
         'MERGE_REMOVAL_REVIEW',
         'Confirm all contact and reference updates before reviewing duplicate removal.',
       )
-    const checked = await this.#check(item, true)
+    const { checked } = await this.#check(item, true)
     const removed = removedIds(item)
     const [, ...sources] = item.plan.originals
     return {
@@ -161,8 +164,8 @@ export class ContactMerges {
     const { state, cards, notFound } = await cardsAtOnce(this.#contacts, ids)
     if (notFound.size > 0) throw mergeChanged()
     const originals = ids.map((id) => cards.find((card) => card.id === id)!)
-    const sources = new Set(originals.flatMap(({ id, uid }) => (id === keeperId ? [] : uid)))
-    const references = await referringCards(this.#contacts, sources, new Set(ids), state)
+    const keeperFirst = originals.toSorted((a, b) => Number(b.id === keeperId) - Number(a.id === keeperId))
+    const references = await referringCards(this.#contacts, goneUids(keeperFirst), new Set(ids), state)
     await checkBooks(this.#contacts, [...originals, ...references])
     const portable: Card[] = []
     for (const card of [...originals, ...references]) portable.push(await portableCard(this.#contacts, card))
@@ -177,13 +180,15 @@ export class ContactMerges {
       choices: choices as JsonObject,
       references,
       referenceBackups: portable.slice(ids.length),
+      rules: MERGE_RULES,
     }
     return { input, plan, reviewHash: contactFingerprint({ input, desired: plan.desired }) }
   }
 
   /** Proves that every card is as the merge expects it at this step, and that nobody new points at one that goes. */
-  async #check(item: MergeItem, removal: boolean): Promise<RemovalCheck> {
-    const { originals, references, desired, steps } = item.plan
+  async #check(item: MergeItem, removal: boolean): Promise<{ checked: RemovalCheck; cards: Card[] }> {
+    const { originals, references, steps } = item.plan
+    const [combined] = steps
     const isDone = (id: string) => item.results[steps.findIndex((step) => step.id === id)] !== null
     const removed = removedIds(item)
     const remaining = originals.filter(({ id }) => !removed.has(id))
@@ -194,21 +199,21 @@ export class ContactMerges {
     if (merged.notFound.size > 0 || others.notFound.size > 0 || others.state !== state) throw mergeChanged()
     for (const card of remaining) {
       const isMerged = card === keeper && isDone(card.id)
-      if (!(isMerged ? await this.#hasBecome(card, merged.cards, desired) : isSame(card, merged.cards)))
+      if (!(isMerged ? await this.#hasBecome(card, merged.cards, patchOf(combined)) : isSame(card, merged.cards)))
         throw mergeChanged()
     }
     for (const { card, patch } of references)
       if (!(isDone(card.id) ? await this.#hasBecome(card, others.cards, patch) : isSame(card, others.cards)))
         throw mergeChanged()
 
-    const sources = new Set(originals.slice(1).map(({ uid }) => uid))
-    const holders = await referringCards(this.#contacts, sources, new Set(idsOf(originals)), state)
+    const holders = await referringCards(this.#contacts, goneUids(originals), new Set(idsOf(originals)), state)
     const expected = references.filter(({ card }) => !isDone(card.id)).map(({ card }) => card.id)
     const isExpected = holders.length === expected.length && holders.every(({ id }) => expected.includes(id))
     if (!isExpected || (removal && holders.length > 0)) throw mergeChanged()
     await checkBooks(this.#contacts, [...merged.cards, ...others.cards])
     const seen = { state, contacts: byId(merged.cards), references: byId(others.cards), holders: [] }
-    return { state, referenceFingerprint: contactFingerprint(seen) }
+    const checked = { state, referenceFingerprint: contactFingerprint(seen) }
+    return { checked, cards: [...merged.cards, ...others.cards] }
   }
 
   #hasBecome({ id }: Card, cards: Card[], patch: JsonObject): Promise<boolean> {
@@ -220,9 +225,11 @@ export class ContactMerges {
   }
 
   /** Sends a step, once. Gives the type of the refusal, if an answer has come with one. */
-  async #send(step: MergeStep, state: string): Promise<string | undefined> {
+  async #send(step: MergeStep, state: string, cards: Card[]): Promise<string | undefined> {
     const { connection, accountId } = this.#contacts
-    const change = step.kind === 'update' ? { update: { [step.id]: memberPatch(step.patch) } } : { destroy: [step.id] }
+    const card = await portableCard(this.#contacts, cards.find(({ id }) => id === step.id)!)
+    const change =
+      step.kind === 'update' ? { update: { [step.id]: cardPatch(card, step.patch) } } : { destroy: [step.id] }
     const args = { ifInState: state, ...change }
     const call = { method: 'ContactCard/set', accountId, args, using: [CONTACTS], callId: 'contact-merge' }
     const outcome = await callMethod(connection, call).catch(() => undefined)
@@ -254,6 +261,10 @@ export class ContactMerges {
 function isSelection(ids: unknown): ids is string[] {
   const valid = Array.isArray(ids) && ids.length >= 2 && ids.length <= MOST_CARDS && new Set(ids).size === ids.length
   return valid && ids.every((id) => isTextId(id) && id.length <= 1024)
+}
+
+function patchOf(step: MergeStep | undefined): JsonObject {
+  return step?.kind === 'update' ? step.patch : {}
 }
 
 function idsOf(cards: readonly Card[]): string[] {

@@ -8,6 +8,7 @@ import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { canonicalJson } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { withMedia } from '../transfer/contact-export.ts'
+import { preservedRows, rowContent } from '../transfer/preserved-rows.ts'
 import type { Card } from './merge-plan.ts'
 import { isTextId } from './recovery-plan.ts'
 
@@ -74,6 +75,7 @@ export async function referringCards(
   excluded: ReadonlySet<string>,
   state: string,
 ): Promise<Card[]> {
+  if (uids.size === 0) return []
   const found: string[] = []
   const seen = new Set<string>()
   let first: { queryState: unknown; total: unknown } | undefined
@@ -143,8 +145,8 @@ export async function portableCard(contacts: ContactsJmap, card: Card): Promise<
 }
 
 /**
- * Whether a card has become what it was sent. Mail servers add members inside an entry or the name, and give the rows of
- * the vCard in another order; everything else has to be there, and no further entry.
+ * Whether a card has become what it was sent. Mail servers add members inside an entry or the name, and keep of a vCard
+ * what its rows say; everything else has to be there, and no further entry.
  */
 export async function hasBecome(contacts: ContactsJmap, card: Card | undefined, patch: JsonObject): Promise<boolean> {
   if (!card) return false
@@ -158,10 +160,9 @@ export async function hasBecome(contacts: ContactsJmap, card: Card | undefined, 
 }
 
 function holdsVcard(held: unknown, sent: unknown): boolean {
-  if (!object(sent) || !object(held)) return holds(held, sent)
-  const { properties, ...others } = sent
-  const rows = (value: unknown) => (Array.isArray(value) ? value.map(canonicalJson).sort() : [])
-  return rows(properties).join('\n') === rows(held.properties).join('\n') && holds(held, others)
+  const rows = (vCard: unknown) =>
+    preservedRows({ vCard }).map((row) => canonicalJson(Array.isArray(row) ? rowContent(row) : row))
+  return new Set(rows(sent)).isSubsetOf(new Set(rows(held)))
 }
 
 function holds(held: unknown, sent: unknown): boolean {

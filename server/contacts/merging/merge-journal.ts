@@ -154,8 +154,8 @@ export class MergeJournal {
       if (step.kind === 'destroy' && item.removal) item.removal.state = state
       const next = item.plan.steps[index + 1]
       if (!next) item.phase = 'complete'
-      else if (next.kind === 'update') item.phase = 'reviewed'
-      else item.phase = item.removal ? 'removing' : 'updates-confirmed'
+      else if (item.removal) item.phase = 'removing'
+      else item.phase = next.kind === 'update' ? 'reviewed' : 'updates-confirmed'
     })
   }
 
@@ -180,9 +180,11 @@ export class MergeJournal {
     })
   }
 
+  /** Also with a step of which nobody knows: it can only arrive while nothing has changed, and does what was approved. */
   abandon(scope: Scope, id: string, revision: string): MergeItem {
     return this.#change(scope, id, revision, (item) => {
-      if (item.pending || item.phase === 'complete') throw overtaken()
+      if (item.phase === 'complete') throw overtaken()
+      item.pending = null
       item.phase = 'abandoned'
     })
   }
@@ -250,8 +252,10 @@ export function nextStep({ results }: MergeItem): number {
   return results.indexOf(null)
 }
 
+/** Whether all is written that has to be there before a contact goes. */
 function updatesDone({ plan, results }: MergeItem): boolean {
-  return plan.steps.every(({ kind }, index) => kind === 'destroy' || results[index] !== null)
+  const removal = plan.steps.findIndex(({ kind }) => kind === 'destroy')
+  return results.slice(0, removal).every((result) => result !== null)
 }
 
 /** Whether the parts of an item agree with each other. */
@@ -269,9 +273,9 @@ function isConsistent(item: MergeItem): boolean {
   if (phase === 'complete' && next >= 0) return false
   if (removal && !(isTextId(removal.state) && isRevision(removal.referenceFingerprint) && updatesDone(item)))
     return false
-  if (phase === 'reviewed' && kind !== 'update') return false
+  if (phase === 'reviewed' && (kind !== 'update' || removal)) return false
   if (phase === 'updates-confirmed' && (kind !== 'destroy' || removal)) return false
-  if (phase === 'removing' && (kind !== 'destroy' || !removal)) return false
+  if (phase === 'removing' && (!kind || !removal)) return false
   return !(pending && kind === 'destroy') || removal?.state === pending.state
 }
 

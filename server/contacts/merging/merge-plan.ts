@@ -4,7 +4,7 @@ import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { pointer } from '../../jmap/patches.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
-import { importMarker, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
+import { importMarker, rowContent, withImportMarker, withoutImportMarker } from '../transfer/preserved-rows.ts'
 
 /**
  * Maps of entries, of which every different one is kept. Organizations come first: titles point at them.
@@ -52,10 +52,18 @@ export interface MergePlan {
 type Renames = Record<string, Record<string, string>>
 type Offer = { card: Card; value: unknown }
 
+/** Rises when the same contacts come out differently: a stored merge is planned by the rules that it was made with. */
+export const MERGE_RULES = 2
+
 /** Plans how duplicates of a contact become one. Where they disagree it decides nothing: that is asked. */
-export function contactMergePlan(input: unknown, keeperId: unknown, choices: unknown = {}): MergePlan {
+export function contactMergePlan(
+  input: unknown,
+  keeperId: unknown,
+  choices: unknown = {},
+  rules = MERGE_RULES,
+): MergePlan {
   const { cards, chosen } = checkedInput(input, keeperId, choices)
-  return new Merge(cards, chosen).plan()
+  return new Merge(cards, chosen, rules).plan()
 }
 
 function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { cards: Card[]; chosen: MergeChoices } {
@@ -63,8 +71,9 @@ function checkedInput(input: unknown, keeperId: unknown, choices: unknown): { ca
     Array.isArray(input) &&
     input.length >= 2 &&
     input.length <= MOST_CARDS &&
+    // Other programs copy a card with its uid into another address book.
     input.every((card) => object(card) && text(card.id) && text(card.uid)) &&
-    ['id', 'uid'].every((name) => new Set(input.map((card) => card[name])).size === input.length)
+    new Set(input.map(({ id }) => id)).size === input.length
   if (!isCards || !object(choices))
     throw invalidMerge('Choose between 2 and 10 distinct contacts with unique identities.')
   if (byteLength(jsonOf(input)) > LARGEST_INPUT)
@@ -93,13 +102,15 @@ function kindOf({ kind }: Card): string {
 class Merge {
   readonly #cards: Card[]
   readonly #choices: MergeChoices
+  readonly #rules: number
   readonly #used = new Set<string>()
   readonly #conflicts: MergeConflict[] = []
   readonly #renames: Renames[]
 
-  constructor(cards: Card[], choices: MergeChoices) {
+  constructor(cards: Card[], choices: MergeChoices, rules: number) {
     this.#cards = cards
     this.#choices = choices
+    this.#rules = rules
     this.#renames = cards.map(() => ({}))
   }
 
@@ -113,7 +124,8 @@ class Merge {
     const nameTranslations = this.#name(desired)
     const translations = this.#cards.map((card, index) => ({ card, value: this.#translations(card, index) }))
     for (const name of new Set(this.#cards.flatMap((card) => Object.keys(card)))) {
-      if (!OWN_RULE.has(name)) desired[name] = this.#merged([name], this.#offers(name))
+      if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#vCard()
+      else if (!OWN_RULE.has(name)) desired[name] = this.#merged([name], this.#offers(name))
     }
     for (const name of SETS) {
       const keys = new Set(this.#cards.flatMap((card) => trueKeys(card[name])))
@@ -179,9 +191,10 @@ class Merge {
 
   /** Sets the name and gives its translations: a name never comes with those of another. */
   #name(desired: JsonObject): JsonObject {
-    const named = this.#cards
+    const all = this.#cards
       .filter(({ name }) => object(name))
-      .map((card) => ({ card, value: { name: card.name, translations: nameTranslations(card) } }))
+      .map((card) => ({ card, value: { name: objectOf(card.name), translations: nameTranslations(card) } }))
+    const named = this.#rules > 1 ? withoutLesserNames(all) : all
     const [first] = named
     if (!first) return {}
     if (new Set(named.map(({ value }) => contactFingerprint(value.name))).size === 1) {
@@ -219,6 +232,16 @@ class Merge {
     for (const [language, patch] of Object.entries(names))
       localizations[language] = { ...objectOf(localizations[language]), ...objectOf(patch) }
     return localizations
+  }
+
+  /** All rows of the vCards, each once: nobody could choose between them. */
+  #vCard(): JsonObject {
+    const offers = this.#offers('vCard').map(({ card, value }) => ({ card, value: objectOf(value) }))
+    const rows = offers.flatMap(({ value: { properties } }) => (Array.isArray(properties) ? properties : []))
+    const distinct = new Map(rows.map((row) => [contactFingerprint(Array.isArray(row) ? rowContent(row) : row), row]))
+    const others = offers.map(({ card, value: { properties: _, ...value } }) => ({ card, value }))
+    const merged = objectOf(this.#merged(['vCard'], others))
+    return distinct.size > 0 ? { ...merged, properties: [...distinct.values()] } : merged
   }
 
   #offers(name: string): Offer[] {
@@ -273,6 +296,30 @@ class Merge {
       throw new Failure(413, 'CONTACT_MERGE_LIMIT', 'Too many conflicting fields. Review fewer contacts at once.')
     return structuredClone((choice ?? first!).value)
   }
+}
+
+interface NameOffer {
+  card: Card
+  value: { name: JsonObject; translations: JsonObject }
+}
+
+/** Without names that read the same as another and say less of it. */
+function withoutLesserNames(named: NameOffer[]): NameOffer[] {
+  const partsOf = ({ components }: JsonObject) =>
+    (Array.isArray(components) ? components.filter(object) : []).map(({ kind, value }) => [kind, value])
+  const isLess = ({ value: a }: NameOffer, { value: b }: NameOffer) => {
+    const [less, more] = [partsOf(a.name), partsOf(b.name)]
+    const sameParts = contactFingerprint(less) === contactFingerprint(more)
+    const saysMore = (less.length === 0 && more.length > 0) || Object.keys(b.name).length > Object.keys(a.name).length
+    return (
+      a.name.full === b.name.full &&
+      (less.length === 0 || sameParts) &&
+      saysMore &&
+      (Object.keys(a.translations).length === 0 ||
+        contactFingerprint(a.translations) === contactFingerprint(b.translations))
+    )
+  }
+  return named.filter((offer) => !named.some((other) => isLess(offer, other)))
 }
 
 function nameTranslations({ localizations }: Card): JsonObject {

@@ -104,14 +104,50 @@ test.each<[string, Fault]>([
   expect(content(team.id)!.members).toEqual({ [`Ann ${people}`]: true })
 })
 
-test('a write that never arrived stays open, and is not sent again', async () => {
-  const view = await prepared(duplicates())
+test('a write that never arrived is not sent again, but can be ended and begun anew', async () => {
+  const { ids, keeperId } = duplicates()
+  const view = await prepared({ ids, keeperId })
   mail.faults.add({ at: 'ContactCard/set', effect: 'drop' })
   const open = await merges().step(view.id, view.revision)
   expect(open).toMatchObject({ phase: 'pending', notice: expect.stringContaining('This step is not confirmed.') })
   expect(await merges().step(open.id, open.revision)).toMatchObject({ phase: 'pending', revision: open.revision })
-  expect(() => merges().abandon(open.id, open.revision)).toThrow(
-    expect.objectContaining({ code: 'MERGE_RECOVERY_CHANGED' }),
+  expect(merges().abandon(open.id, open.revision)).toMatchObject({ phase: 'abandoned' })
+  expect((await finished(await prepared({ ids, keeperId }))).phase).toBe('complete')
+})
+
+test('a copy from another address book goes first, then the kept contact takes its place there', async () => {
+  const club = contacts.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
+  const keeper = contacts.addCard(['a'], person('Twin', emails('twin@x.org')))
+  const copy = contacts.addCard([club.id], person('Twin', emails('twin@work.org')))
+  const team = contacts.addCard(['a'], group('Twins', ['Twin']))
+  const ids = [keeper.id, copy.id]
+  const view = await finished(await prepared({ ids, keeperId: keeper.id }))
+  expect(view).toMatchObject({
+    phase: 'complete',
+    steps: [{ kind: 'update' }, { kind: 'destroy' }, { kind: 'update' }],
+  })
+  expect([...keeper.addressBookIds].sort()).toEqual(['a', club.id])
+  expect([Object.keys(content(keeper.id)!.emails as object).length, content(copy.id)]).toEqual([2, undefined])
+  expect(content(team.id)!.members).toEqual({ Twin: true })
+})
+
+test('contacts that other programs wrote are merged with all they have', async () => {
+  const files = new ContactImport(service, accountId)
+  const imported = async (uid: string, ...lines: string[]) => {
+    const card = ['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, 'N:Berg;Una;;;', ...lines, 'END:VCARD', ''].join('\r\n')
+    const { items } = await files.preview([{ content: card }])
+    const { id } = await files.import({ ...items[0], bookId: 'a', mode: 'create', existing: undefined })
+    return id
+  }
+  const keeperId = await imported('una', 'item1.TEL:1', 'item1.X-ABLabel:Boat', 'X-SHOE:39')
+  const other = await imported('una 2', 'FN:Berg Una', 'item1.TEL:2', 'item1.X-ABLabel:Shed', 'X-HAT:57')
+  const review = await merges().review({ ids: [keeperId, other], keeperId })
+  expect(review.conflicts).toEqual([])
+  expect((await finished(await prepared({ ids: [keeperId, other], keeperId }))).phase).toBe('complete')
+  const { phones, vCard } = content(keeperId)!
+  expect(Object.values(phones as object)).toMatchObject([{ label: 'Boat' }, { label: 'Shed' }])
+  expect((vCard as { properties: unknown[][] }).properties.map(([name]) => name)).toEqual(
+    expect.arrayContaining(['x-shoe', 'x-hat']),
   )
 })
 

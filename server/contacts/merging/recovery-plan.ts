@@ -1,4 +1,4 @@
-import { type JsonObject, line, object } from '../../../shared/json.ts'
+import { type JsonObject, line, object, trueKeys } from '../../../shared/json.ts'
 import { byteLength } from '../../../shared/plain-text.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
@@ -8,7 +8,7 @@ const MOST_REFERENCES = 1000
 const LARGEST_PLAN = 8_388_608
 const LONGEST_ID = 4096
 const DATA_URI = /^data:[\w!#$&^.+-]+\/[\w!#$&^.+-]+;base64,([A-Za-z0-9+/]*={0,2})$/
-const INPUT_MEMBERS = ['cards', 'originals', 'keeperId', 'choices', 'references', 'referenceBackups']
+const INPUT_MEMBERS = ['cards', 'originals', 'keeperId', 'choices', 'references', 'referenceBackups', 'rules']
 
 /** All that a merge follows from. What is stored is planned anew from it whenever it is read. */
 export interface MergeInput {
@@ -21,6 +21,8 @@ export interface MergeInput {
   /** Other cards that point at one that goes. */
   references: Card[]
   referenceBackups?: Card[]
+  /** Those of the plan; left out, the first ones. */
+  rules?: number
 }
 
 export interface RecoveryPlan {
@@ -42,8 +44,8 @@ export function isTextId(value: unknown): value is string {
 
 /** The writes of a merge in their order: the kept contact, whoever points at those that go, and at last the removals. */
 export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
-  const { cards, keeperId, choices, references, referenceBackups } = checkedInput(input)
-  const plan = contactMergePlan(cards, keeperId, choices)
+  const { cards, keeperId, choices, references, referenceBackups, rules = 1 } = checkedInput(input)
+  const plan = contactMergePlan(cards, keeperId, choices, rules)
   if (!plan.complete)
     throw new Failure(409, 'MERGE_CHOICES_REQUIRED', 'Choose how to resolve all merge conflicts first.')
   const own = new Set(plan.originals.flatMap(({ id, uid }) => [`id ${id}`, `uid ${uid}`]))
@@ -51,8 +53,8 @@ export function mergeRecoveryPlan(input: MergeInput): RecoveryPlan {
   const originals = storedOriginals(input, plan)
   if (referenceBackups && !arePortableCopies(references, referenceBackups)) throw invalidRecovery()
 
-  const [keeper, ...sources] = plan.originals
-  const sourceUids = new Set(sources.map(({ uid }) => uid))
+  const [keeper] = plan.originals
+  const sourceUids = goneUids(plan.originals)
   if (Object.keys(objectOf(plan.desired.relatedTo)).some((uid) => sourceUids.has(uid)))
     throw referenceConflict('Review relationships between the selected contacts before merging them.')
   const changed = references
@@ -94,15 +96,34 @@ function storedOriginals({ cards, originals }: MergeInput, plan: MergePlan): Car
   return plan.originals.map(({ id }) => originals.find((card) => card.id === id)!)
 }
 
+/** The uids that nobody has after a merge; a copy from another address book can have that of the kept contact. */
+export function goneUids([keeper, ...sources]: readonly Card[]): Set<string> {
+  return new Set(sources.flatMap(({ uid }) => (uid === keeper?.uid ? [] : uid)))
+}
+
 function steps(originals: Card[], references: RecoveryPlan['references'], desired: JsonObject): MergeStep[] {
   const [keeper, ...sources] = originals
+  const { id } = keeper!
+  const before = contactFingerprint(keeper)
+  const { addressBookIds } = desired
+  const free = freeBooks(originals, addressBookIds)
+  const isWaiting = Object.keys(free).length < trueKeys(addressBookIds).length
   return [
-    { kind: 'update', id: keeper!.id, before: contactFingerprint(keeper), patch: desired },
+    { kind: 'update', id, before, patch: isWaiting ? { ...desired, addressBookIds: free } : desired },
     ...references.map(({ card, patch }) => {
       return { kind: 'update', id: card.id, before: contactFingerprint(card), patch } as const
     }),
     ...sources.map((card) => ({ kind: 'destroy', id: card.id, before: contactFingerprint(card) }) as const),
+    ...(isWaiting ? [{ kind: 'update', id, before, patch: { addressBookIds } } as const] : []),
   ]
+}
+
+/** The address books that the kept contact can enter at once: none takes a uid twice, so its copies have to go first. */
+function freeBooks([keeper, ...sources]: Card[], wanted: unknown): JsonObject {
+  const copies = sources.filter(({ uid }) => uid === keeper!.uid).flatMap((card) => trueKeys(card.addressBookIds))
+  const own = trueKeys(keeper!.addressBookIds)
+  const free = trueKeys(wanted).filter((id) => own.includes(id) || !copies.includes(id))
+  return Object.fromEntries(free.map((id) => [id, true]))
 }
 
 /** What a card has to say in place of the contacts that go: the kept one, once. */

@@ -24,7 +24,12 @@ export function isPreservedRow(row: unknown): row is PreservedRow {
   )
 }
 
-function preservedRows({ vCard }: JsonObject): unknown[] {
+/** What a row says. Mail servers keep no type of it, and order the rows anew with any write. */
+export function rowContent([name, , , value]: unknown[]): unknown[] {
+  return [String(name).toLowerCase(), value]
+}
+
+export function preservedRows({ vCard }: JsonObject): unknown[] {
   const { properties } = object(vCard) ? vCard : {}
   return Array.isArray(properties) ? properties : []
 }

@@ -8,9 +8,9 @@ export const BOOK_SHARING: SharingKind = {
     'Share these contacts with people or groups on this server. Choose their permissions below. Group membership may provide additional access.',
   labels: {
     mayRead: 'Read contacts',
-    mayWrite: 'Add, edit and delete contacts',
+    mayWrite: 'Add and edit contacts',
     mayShare: "Manage other people's access",
-    mayDelete: 'Delete address book',
+    mayDelete: 'Delete contacts and the address book',
   },
   linked: [],
   readRight: 'mayRead',
@@ -19,7 +19,7 @@ export const BOOK_SHARING: SharingKind = {
     { label: 'Read and edit', rights: ['mayRead', 'mayWrite'] },
   ],
   presetNote:
-    "Read and edit includes deleting contacts. Managing other people's access and deleting the address book require separate permissions.",
+    "Deleting contacts and managing other people's access require separate permissions. Who may delete contacts may also delete the whole address book.",
   removalNote: 'This removes this direct share. Access through a group or another shared address book may still apply.',
   reviewCodes: [
     'BOOK_SHARING_CHANGED',

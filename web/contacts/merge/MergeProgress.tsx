@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { MergeStepView, MergeView } from '../../../shared/contact-merges.ts'
+import type { MergePhase, MergeStepView, MergeView } from '../../../shared/contact-merges.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField } from '../../ui/Field.tsx'
@@ -26,8 +26,11 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
   const uncertain = useStore(run, (state) => state.uncertain)
   const { id, phase, keeperId, contacts, steps, notice } = merge
   const nameOf = (contactId: string) => contacts.find((contact) => contact.id === contactId)?.name
-  const doing = ({ kind }: MergeStepView, index: number) =>
-    kind === 'destroy' ? 'Remove duplicate' : index === 0 ? 'Save combined contact' : 'Update related record'
+  const doing = ({ id, kind }: MergeStepView, index: number) => {
+    if (kind === 'destroy') return 'Remove duplicate'
+    if (index === 0) return 'Save combined contact'
+    return id === keeperId ? 'Put into the address book of the duplicate' : 'Update related record'
+  }
   return (
     <>
       <h3>{MERGE_PHASE_LABELS[phase]}</h3>
@@ -37,7 +40,8 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
       {notice && <p>{notice}</p>}
       <ol className="merge-steps">
         {steps.map((step, index) => (
-          <li key={`${step.kind} ${step.id}`} data-status={step.status}>
+          // biome-ignore lint/suspicious/noArrayIndexKey: the steps of a merge never change
+          <li key={index} data-status={step.status}>
             <span>
               {doing(step, index)}: {step.name || (nameOf(step.id) ?? 'Related contact')}
             </span>
@@ -77,7 +81,7 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
         )}
       </div>
       {options.remove && <Removal run={run} busy={busy} />}
-      <HistoryActions key={`${options.forget}`} run={run} options={options} busy={busy} />
+      <HistoryActions key={`${options.forget}`} run={run} phase={phase} options={options} busy={busy} />
     </>
   )
 }
@@ -118,7 +122,11 @@ function Removal({ run, busy }: { run: MergeRun; busy: boolean }) {
   )
 }
 
-function HistoryActions({ run, options, busy }: Omit<MergeProgressProps, 'merge'>) {
+interface HistoryActionsProps extends Omit<MergeProgressProps, 'merge'> {
+  phase: MergePhase
+}
+
+function HistoryActions({ run, phase, options, busy }: HistoryActionsProps) {
   const [asked, setAsked] = useState(false)
   if (!options.abandon && !options.forget) return null
   if (!asked) {
@@ -138,7 +146,7 @@ function HistoryActions({ run, options, busy }: Omit<MergeProgressProps, 'merge'
       question={
         options.forget
           ? 'Remove history and recovery copies? This permanently removes the saved original records and status history. It does not change contacts on the server. Download the original records first if you need a recovery copy.'
-          : 'End this merge? Confirmed changes remain on the server. No more steps will run. The originals stay in merge history.'
+          : `End this merge? Confirmed changes remain on the server. No more steps will run. The originals stay in merge history.${phase === 'pending' ? ' The request that is not confirmed can still arrive, but only while nothing else has changed, and then it does what you approved.' : ''}`
       }
     >
       <button type="button" disabled={busy} onClick={() => setAsked(false)}>

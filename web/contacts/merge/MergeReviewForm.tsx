@@ -4,6 +4,7 @@ import { object, text } from '../../../shared/json.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useContacts } from '../use-contacts.ts'
 import { secondLine } from '../view.ts'
 import type { MergeRun, mergeOptions } from './merge-run.ts'
 
@@ -21,6 +22,12 @@ const FOREIGN = /^(vCard\/|prodId$)/
 /** Which contact stays, and whose values where they differ. */
 export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFormProps) {
   const { keeperId, review, choicesChanged, uncertain } = useStore(run, (state) => state)
+  const books = useStore(useContacts(), (state) => state.books)
+  const lineOf = (contact: ContactSummary) => {
+    const isTwin = selection.some((other) => other !== contact && secondLine(other) === secondLine(contact))
+    const names = books.flatMap(({ id, name }) => (isTwin && contact.addressBookIds.includes(id) ? name : []))
+    return [secondLine(contact), ...names].filter(Boolean).join(' · ')
+  }
   return (
     <>
       <p>
@@ -31,7 +38,7 @@ export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFo
         <select value={keeperId} disabled={busy || !options.review} onChange={(event) => run.keep(event.target.value)}>
           {selection.map((contact) => (
             <option key={contact.id} value={contact.id}>
-              {[contact.name, secondLine(contact)].filter(Boolean).join(' · ')}
+              {[contact.name, lineOf(contact)].filter(Boolean).join(' · ')}
             </option>
           ))}
         </select>
@@ -40,7 +47,7 @@ export function MergeReviewForm({ run, selection, options, busy }: MergeReviewFo
         {selection.map((contact) => (
           <li key={contact.id}>
             <strong>{contact.name}</strong>
-            <small>{secondLine(contact) || 'No email or phone'}</small>
+            <small>{lineOf(contact) || 'No email or phone'}</small>
           </li>
         ))}
       </ul>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MergePhase, MergeReview, MergeView } from '../../../shared/contact-merges.ts'
+import type { MergePhase, MergeReview, MergeStepView, MergeView } from '../../../shared/contact-merges.ts'
 import type { ContactSummary } from '../../../shared/contacts.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { MergeRun, mergeOptions } from './merge-run.ts'
@@ -16,7 +16,7 @@ function merging(...answers: (MergePhase | Error)[]) {
     sent.push(call)
     const next = answers.shift() ?? 'complete'
     if (next instanceof Error) throw next
-    return { id: 'm', revision: String(revision++), phase: next, notice: '' } as MergeView
+    return { id: 'm', revision: String(revision++), phase: next, notice: '', steps: [] as MergeStepView[] } as MergeView
   }
   const members = {
     review: async () => ({ reviewHash: 'h', complete: true }) as MergeReview,
@@ -52,13 +52,13 @@ test('a merge goes on by itself up to the removal, which is looked at first', as
 })
 
 test.each([
-  ['a lost answer', new Error('Lost')],
-  ['an unconfirmed write', 'pending'],
-] as const)('after %s nothing is sent before the merge was read', async (_, outcome) => {
+  ['a lost answer', new Error('Lost'), []],
+  ['an unconfirmed write', 'pending', ['abandon']],
+] as const)('after %s nothing is sent before the merge was read', async (_, outcome, left) => {
   const { run, sent, offered } = merging('reviewed', outcome, 'reviewed')
   await run.review()
   await run.apply()
-  expect(offered()).toEqual([])
+  expect(offered()).toEqual(left)
   await run.check('m')
   expect(sent).toEqual(['prepare', 'step', 'check'])
   expect(offered()).toEqual(['continue', 'abandon'])

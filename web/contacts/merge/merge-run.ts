@@ -22,7 +22,10 @@ interface MergeState {
 
 type Members = NonNullable<ContactsSource['merge']>
 
-/** What may be asked for now. Only a merge whose last write is settled goes on: nothing is ever sent twice. */
+/**
+ * What may be asked for now. Only a merge whose last write is settled goes on: nothing is ever sent twice. One whose
+ * write may never have arrived can be ended.
+ */
 export function mergeOptions(
   { review, choicesChanged, merge, removal, uncertain }: MergeState,
   writable: boolean,
@@ -31,13 +34,15 @@ export function mergeOptions(
   const able = writable && settled
   const isIn = (...phases: MergePhase[]) => merge !== undefined && phases.includes(merge.phase)
   const isOver = isIn('complete', 'abandoned')
+  const next = merge?.steps.find(({ status }) => status !== 'confirmed')
+  const hasRemovals = isIn('updates-confirmed', 'removing') && next?.kind !== 'update'
   return {
     review: able && !merge,
     apply: able && !merge && review?.complete === true && !choicesChanged,
-    continue: able && isIn('reviewed'),
-    reviewRemoval: able && isIn('updates-confirmed', 'removing') && !removal,
-    remove: able && isIn('updates-confirmed', 'removing') && removal !== undefined,
-    abandon: able && merge !== undefined && !isOver,
+    continue: able && (isIn('reviewed') || (isIn('removing') && !hasRemovals)),
+    reviewRemoval: able && hasRemovals && !removal,
+    remove: able && hasRemovals && removal !== undefined,
+    abandon: writable && !uncertain && merge !== undefined && !isOver,
     forget: able && isOver,
   }
 }
@@ -84,7 +89,7 @@ export class MergeRun extends Store<MergeState> {
       if (!review) return
       const merge = await this.#members.prepare(this.#accountId, this.#selection(), review.reviewHash)
       this.set({ merge, review: undefined, status: '' })
-      await this.#steps(merge, 'reviewed', stop)
+      await this.#steps(merge, stop)
     })
 
   /** Reads what became of a merge. */
@@ -95,7 +100,7 @@ export class MergeRun extends Store<MergeState> {
       this.set({ merge, history: undefined, removal: undefined, uncertain: false, status: '' })
     })
 
-  continue = () => this.#write((stop) => this.#steps(this.state.merge, 'reviewed', stop))
+  continue = () => this.#write((stop) => this.#steps(this.state.merge, stop))
 
   reviewRemoval = () =>
     this.#read(async (signal) => {
@@ -109,7 +114,7 @@ export class MergeRun extends Store<MergeState> {
       if (!removal) return
       const merge = await this.#members.approveRemoval(this.#accountId, removal)
       this.set({ merge, removal: undefined })
-      await this.#steps(merge, 'removing', stop)
+      await this.#steps(merge, stop)
     })
 
   abandon = () =>
@@ -130,9 +135,10 @@ export class MergeRun extends Store<MergeState> {
     })
 
   /** Sends one step after the other, until the merge is in another phase or does not move. */
-  async #steps(from: MergeView | undefined, phase: MergePhase, stop: AbortSignal): Promise<void> {
+  async #steps(from: MergeView | undefined, stop: AbortSignal): Promise<void> {
+    const phase = from?.phase
     let merge = from
-    while (merge?.phase === phase) {
+    while (merge && merge.phase === phase && (phase === 'reviewed' || phase === 'removing')) {
       if (stop.aborted) {
         this.set({ status: 'Paused after the current request. Confirmed changes are saved in merge history.' })
         return
