@@ -78,6 +78,8 @@ export interface EventRange {
 export interface EventPage {
   items: EventSummary[]
   tasks: TaskSummary[]
+  /** Series that repeat so often that the mail server lists nothing beside them. */
+  leftOut?: EventSummary[]
   /** How many candidates were looked at for this page; some may lie outside the range. */
   scanned: number
   queryState: string

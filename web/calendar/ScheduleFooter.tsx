@@ -1,5 +1,6 @@
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
+import { LeftOutSeries } from './LeftOutSeries.tsx'
 import type { DayIndex } from './loading/day-index.ts'
 import type { LoadedEvents } from './loading/loaded-events.ts'
 import { useCalendar } from './use-calendar.ts'
@@ -36,12 +37,13 @@ export function ScheduleFooter({ events, index: { allEvents, allTasks }, place =
   )
 }
 
+/** What is missing among the events, and why. */
 export function LoadFailure({ events }: { events: LoadedEvents }) {
   const error = useStore(events, (state) => state.error)
   const hasSome = useStore(events, ({ windows }) => windows.some(({ page }) => page?.items.length))
   const calendarsError = useStore(useCalendar(), (state) => state.calendarsError)
   // Whoever tells of the calendars offers to read everything again.
-  if (!error || calendarsError) return null
+  if (!error || calendarsError) return <LeftOutSeries events={events} />
   return (
     <Alert onRetry={events.refresh}>
       {error}

@@ -14,6 +14,7 @@ import { calendarItem, eventDetail } from './calendar-records.ts'
 const MOST_CALENDARS = 2500
 const LONGEST_ID = 2048
 
+const NOT_LOADED = 'Calendar data could not load from this server.'
 const AREA: ReadArea = {
   methods: {
     'Calendar/query': [CALENDARS],
@@ -33,10 +34,12 @@ const AREA: ReadArea = {
       'CALENDAR_EXPANSION_FAILED',
       'The server could not expand recurring events in this range. Try a different date or check the event on the server.',
     ],
+    // The main peer says no more when a stretch of days has too many dates.
+    invalidArguments: [502, 'CALENDAR_REFUSED', NOT_LOADED],
     forbidden: [403, 'CALENDAR_PERMISSION', 'This account does not permit reading these calendars.'],
     accountReadOnly: [403, 'CALENDAR_PERMISSION', 'This account does not permit reading these calendars.'],
   },
-  failed: [502, 'CALENDAR_FAILED', 'Calendar data could not load from this server.'],
+  failed: [502, 'CALENDAR_FAILED', NOT_LOADED],
 }
 
 const CALENDAR_PROPERTIES = [
@@ -86,6 +89,10 @@ const EVENT_PROPERTIES = [
 
 /** What only the details of an event show; in a long list it would weigh more than all the rest. */
 const DETAILS = ['links', 'description', 'descriptionContentType', 'alerts']
+
+interface ReadOptions {
+  listed?: 'with guests' | 'without guests'
+}
 
 /** Events, tasks and dates of series, as one state of the account has them. */
 interface EventRead {
@@ -155,9 +162,10 @@ export class CalendarsJmap {
    * Reads events by their ids, which may also lie in the answer to a query (`fromAnswer`); `listed` leaves out what only
    * their details show.
    */
-  async readEvents(ids: unknown, timeZone = 'UTC', { listed = false } = {}): Promise<EventRead> {
+  async readEvents(ids: unknown, timeZone = 'UTC', { listed }: ReadOptions = {}): Promise<EventRead> {
+    const left = listed === 'without guests' ? [...DETAILS, 'participants'] : DETAILS
     const properties = listed
-      ? EVENT_PROPERTIES.filter((name) => !DETAILS.includes(name))
+      ? EVENT_PROPERTIES.filter((name) => !left.includes(name))
       : [...EVENT_PROPERTIES, ...(this.legacy ? [] : ['useDefaultAlerts'])]
     const read = await this.call('CalendarEvent/get', { ids, properties, timeZone })
     const rows = foundObjects(read, 'Event details could not load.')

@@ -124,6 +124,29 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     await expect(next).rejects.toMatchObject({ status: 409, code: 'CALENDAR_CHANGED' })
   })
 
+  test('shows the other events beside series with more dates than fit, and names those', async () => {
+    const every = (frequency: string, title: string) =>
+      put({ title, start: '2039-05-02T00:00:00', duration: 'PT5M', recurrenceRule: { frequency } })
+    const crowding = await Promise.all([
+      every('minutely', 'Team lunch'),
+      every('hourly', 'Chime'),
+      every('hourly', 'Bell'),
+    ])
+    await put({ title: 'Dentist', start: '2039-05-12T10:00:00' })
+    const range = { after: '2039-05-01T00:00:00', before: '2039-07-02T00:00:00', timeZone: zone }
+    const found: EventPage[] = []
+    for (let position: number | null = 0; position !== null; position = found.at(-1)!.nextPosition) {
+      const { state, queryState } = found.at(-1) ?? {}
+      found.push(await listEvents(calendars(), { ...range, position, state, queryState }))
+    }
+    expect(found.flatMap(({ items }) => items).map(({ title }) => title)).toContain('Dentist')
+    for (const { leftOut } of found) {
+      expect(leftOut).toHaveLength(2)
+      expect(leftOut!.every(({ id }) => crowding.includes(id))).toBe(true)
+      expect(leftOut).toContainEqual(expect.objectContaining({ id: crowding[0], title: 'Team lunch' }))
+    }
+  })
+
   test('shows one date, unless another one has taken its place', async () => {
     const id = await put({ title: 'Talk', start: '2036-05-12T10:00:00', description: 'x'.repeat(50_001) })
     const [listed] = await all('2036-05-12T00:00:00', '2036-05-13T00:00:00')

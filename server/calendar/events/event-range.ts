@@ -1,40 +1,96 @@
 import type { EventPage, EventRange } from '../../../shared/calendar.ts'
 import { type JsonObject, text, whole } from '../../../shared/json.ts'
 import { hasControls } from '../../../shared/plain-text.ts'
-import { invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { inOrder, invalidAnswer, isIdList } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { nextPosition } from '../../jmap/paged-read.ts'
 import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
 import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { isLocalTime, isZone, placed } from '../local-time.ts'
+import { crowdingSeries } from './crowding-series.ts'
 
 const LONGEST_RANGE = 62
 const PAGE = 400
+const SMALL_PAGE = 16
 const LAST_POSITION = 10_000_000
+
+/** What the mail server refuses when a stretch of days has too many dates. */
+const CROWDED = ['CALENDAR_REFUSED', 'CALENDAR_EXPANSION_FAILED']
+
+/** What is asked of the mail server for one page. */
+interface PageQuery {
+  filter: JsonObject
+  timeZone: string
+  position: number
+  limit: number
+  /** Guests count in the choice of events; else they are not read, as they can weigh more than all the rest. */
+  withGuests: boolean
+}
 
 /** One page of the events and tasks that overlap a range, in the order in which they begin. */
 export async function listEvents(
   calendars: CalendarsJmap,
   range: EventRange,
-  accepts: (event: JsonObject) => boolean = () => true,
+  accepts?: (event: JsonObject) => boolean,
 ): Promise<EventPage> {
   const { after, before, timeZone = 'UTC', calendarId = '', query = '', position = 0 } = range
   if (!isRange({ after, before, timeZone, calendarId, query, position }))
     throw new Failure(400, 'INVALID_CALENDAR_QUERY', 'Choose a valid time zone and a date range of at most 62 days.')
   const wide = widened(after, before)
   const words = query.trim()
+  const filter = { ...wide, ...(calendarId && { inCalendar: calendarId }), ...(words && { text: words }) }
+  const page = { filter, timeZone, position, limit: PAGE, withGuests: accepts !== undefined }
+  const read = (asked: PageQuery) =>
+    readPage(calendars, asked).catch((error) => {
+      // Somebody's very long title comes again with each date of a series.
+      if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...asked, limit: SMALL_PAGE })
+      throw error
+    })
+  let leftOut: JsonObject[] = []
+  const found = await read(page).catch(async (error) => {
+    if (!CROWDED.includes(codeOf(error))) throw error
+    leftOut = await crowdingSeries(calendars, wide, timeZone)
+    if (leftOut.length === 0) throw error
+    const others = { operator: 'NOT', conditions: leftOut.map(({ uid }) => ({ uid })) }
+    return read({ ...page, filter: { operator: 'AND', conditions: [filter, others] } })
+  })
+
+  const { ids, queryState, state, total, events } = found
+  if ((range.state && range.state !== state) || (position > 0 && range.queryState !== queryState)) throw changed()
+  const overlaps = overlapsRange(after, before, timeZone)
+  const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
+  const isTask = (event: JsonObject) => event['@type'] === 'Task'
+  return {
+    items: shown.filter((event) => !isTask(event)).map(eventSummary),
+    tasks: shown.filter(isTask).map(taskSummary),
+    ...(leftOut.length > 0 && { leftOut: leftOut.map(eventSummary) }),
+    scanned: ids.length,
+    queryState,
+    state,
+    total: null,
+    nextPosition: nextPosition(position, ids.length, whole(total) ? total : null),
+  }
+}
+
+const codeOf = (error: unknown) => (error instanceof Failure ? error.code : '')
+const changed = () =>
+  new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view before loading more.')
+
+/** What the mail server lists, all from one state of the account. */
+async function readPage(calendars: CalendarsJmap, { filter, timeZone, position, limit, withGuests }: PageQuery) {
   const probe = calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
   const search = calendars.call('CalendarEvent/query', {
-    filter: { ...wide, ...(calendarId && { inCalendar: calendarId }), ...(words && { text: words }) },
+    filter,
     timeZone,
     expandRecurrences: true,
     position,
-    limit: PAGE,
+    limit,
     calculateTotal: true,
     sort: [{ property: 'start', isAscending: true }],
   })
-  const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone, { listed: true })
+  const listed = withGuests ? 'with guests' : 'without guests'
+  const reading = calendars.readEvents(fromAnswer(search, '/ids'), timeZone, { listed })
   const [earlier, found, read] = await Promise.all([probe, search, reading])
   if (!isIdList(found.ids) || !text(found.queryState)) throw invalidAnswer('The event list could not load.')
 
@@ -44,28 +100,11 @@ export async function listEvents(
   const covered = new Set([...byId.keys(), ...supersededIds])
   const isOther =
     stateOf(earlier, 'The calendar state could not load.') !== state ||
-    (range.state && range.state !== state) ||
-    (position > 0 && range.queryState !== queryState) ||
     new Set(ids).size !== ids.length ||
     list.length + supersededIds.length !== ids.length ||
     !ids.every((id) => covered.has(id))
-  if (isOther)
-    throw new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view before loading more.')
-  const overlaps = overlapsRange(after, before, timeZone)
-  const shown = ids
-    .map((id) => byId.get(id))
-    .filter((event) => event !== undefined)
-    .filter((event) => overlaps(event) && accepts(event))
-  const isTask = (event: JsonObject) => event['@type'] === 'Task'
-  return {
-    items: shown.filter((event) => !isTask(event)).map(eventSummary),
-    tasks: shown.filter(isTask).map(taskSummary),
-    scanned: ids.length,
-    queryState,
-    state,
-    total: null,
-    nextPosition: nextPosition(position, ids.length, whole(total) ? total : null),
-  }
+  if (isOther) throw changed()
+  return { ids, queryState, state, total, events: inOrder(ids, list) }
 }
 
 function isRange({

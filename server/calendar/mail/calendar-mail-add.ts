@@ -11,6 +11,7 @@ import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, same } from '../events/event-changes.ts'
 import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.ts'
 import { isLocalTime, localTime, placed } from '../local-time.ts'
+import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { holdsBlob } from '../transfer/embedded-files.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
 
@@ -85,6 +86,7 @@ export async function addFromMail(
 /** A mailed event as it goes into a calendar: without reminders, so that no stranger makes the calendar send mail. */
 function newEvent(entry: JsonObject, calendarId: string, legacy: boolean): JsonObject {
   checkTimes(entry)
+  if (isTooFrequent(entry)) throw new Failure(422, 'CALENDAR_ADD_FREQUENCY', TOO_FREQUENT)
   if (holdsBlob(entry))
     throw new Failure(
       422,

@@ -1,3 +1,4 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { EventActionResult } from '../../../shared/calendar.ts'
 import type {
   CalendarImportAction,
@@ -76,7 +77,13 @@ export class CalendarImport {
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
     const entries: unknown[] = calendars.legacy ? withSingleDays(found) : found
     const counts = Map.groupBy(entries, (entry) => (object(entry) ? entry.uid : undefined))
-    return { records: entries.map((entry) => this.#record(entry, counts)) }
+    const records: CalendarImportRecord[] = []
+    for (const entry of entries) {
+      // There may be thousands, and nobody else is served meanwhile.
+      await othersTurn()
+      records.push(this.#record(entry, counts))
+    }
+    return { records }
   }
 
   /** Tells which entries the account has already. */

@@ -4,6 +4,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { same } from '../events/event-changes.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
+import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { wholeException } from '../recurrence/series-exceptions.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
@@ -63,6 +64,7 @@ export function calendarImportEntry(input: unknown, options: ImportOptions = {})
     })
     entry.recurrenceOverrides = Object.fromEntries(dates)
   }
+  if (isTooFrequent(entry)) throw invalidImport(TOO_FREQUENT)
   if (Buffer.byteLength(JSON.stringify(entry)) > CALENDAR_EXPORT_LIMIT)
     throw invalidImport('This entry exceeds the 16 MiB file limit.')
   return { ...entry, uid: input.uid }

@@ -4,6 +4,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { LeftOutSeries } from '../LeftOutSeries.tsx'
 import { extendAgendaWindows, initialAgendaWindows } from '../loading/event-windows.ts'
 import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
@@ -77,6 +78,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
           {error}
         </Alert>
       )}
+      <LeftOutSeries events={events} />
       <section
         ref={scroller}
         className="agenda-timeline scroller"

@@ -1,0 +1,78 @@
+import { type JsonObject, whole } from '../../../shared/json.ts'
+import { foundObjects, invalidAnswer, isIdList } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { mostObjects } from '../../jmap/limits.ts'
+import { repeats } from '../calendars/calendar-records.ts'
+import type { CalendarsJmap } from '../calendars/calendars.ts'
+import { mayBeFrequent } from '../recurrence/frequent-dates.ts'
+
+/** A stretch of time on the clock. */
+interface Stretch {
+  after: string
+  before: string
+}
+
+const PROPERTIES = ['id', 'uid', 'title', 'calendarIds', 'isOrigin', 'start', 'timeZone', 'showWithoutTime']
+const REPEATING = ['recurrenceRule', 'recurrenceRules', 'recurrenceOverrides']
+/** Whole events that are looked through, and series whose dates are counted. */
+const MOST_EVENTS = 10_000
+const MOST_SERIES = 200
+/** Dates of all series together that still leave room for other events: the main peer lists 3,000. */
+const MOST_DATES = 2000
+const UNCOUNTED = Number.POSITIVE_INFINITY
+
+/**
+ * The series that crowd a stretch of days, those with the most dates. A mail server that has too many dates to tell tells
+ * none, so that one such series, which anybody can send, hides the whole calendar.
+ */
+export async function crowdingSeries(
+  calendars: CalendarsJmap,
+  stretch: Stretch,
+  timeZone: string,
+): Promise<JsonObject[]> {
+  const all = (await wholeEvents(calendars, stretch, timeZone)).filter(repeats)
+  const often = new Set(all.filter(mayBeFrequent))
+  const asked = [...often.union(new Set(all))].slice(0, MOST_SERIES)
+  const counts = await Promise.all(asked.map((series) => datesWithin(calendars, series, stretch, timeZone)))
+  const sparseFirst = asked
+    .map((series, index) => ({ series, dates: counts[index]! }))
+    .sort((a, b) => a.dates - b.dates)
+  let sum = 0
+  return sparseFirst.flatMap(({ series, dates }) => {
+    sum += dates
+    return sum > MOST_DATES ? [series] : []
+  })
+}
+
+async function wholeEvents(calendars: CalendarsJmap, filter: Stretch, timeZone: string): Promise<JsonObject[]> {
+  const events: JsonObject[] = []
+  for (let position = 0; position < MOST_EVENTS; ) {
+    const page = { position, limit: mostObjects(calendars.connection), calculateTotal: true }
+    const query = calendars.call('CalendarEvent/query', { filter, timeZone, ...page })
+    const get = { ids: fromAnswer(query, '/ids'), properties: [...PROPERTIES, ...REPEATING] }
+    const [{ ids, total }, read] = await Promise.all([query, calendars.call('CalendarEvent/get', get)])
+    if (!isIdList(ids)) throw invalidAnswer('The event list could not load.')
+    events.push(...foundObjects(read, 'Event details could not load.'))
+    position += ids.length
+    if (ids.length === 0 || (whole(total) && position >= total)) break
+  }
+  return events
+}
+
+async function datesWithin(
+  { call }: CalendarsJmap,
+  { uid }: JsonObject,
+  stretch: Stretch,
+  timeZone: string,
+): Promise<number> {
+  const filter = { ...stretch, uid }
+  const args = { filter, timeZone, expandRecurrences: true, limit: 1, calculateTotal: true }
+  try {
+    const { total } = await call('CalendarEvent/query', args)
+    return whole(total) ? total : UNCOUNTED
+  } catch (error) {
+    if (error instanceof Failure && error.status !== 401) return UNCOUNTED
+    throw error
+  }
+}

@@ -1,0 +1,46 @@
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { ruleStarts } from '../../../shared/recurrence.ts'
+import { isLocalTime, localTime, stamp } from '../local-time.ts'
+
+const OFTEN = ['hourly', 'minutely', 'secondly']
+const TIMES = ['byHour', 'byMinute', 'bySecond']
+/** So many dates do no harm, however close together they are. */
+const FEW = 100
+const HOUR = 3_600_000
+/** Mail servers know no more dates of a series. */
+const MOST_DATES = 3000
+/** In years: rules that are about single days come round with the next leap year. */
+const AHEAD = 5
+
+export const TOO_FREQUENT = 'This event repeats more than once an hour. Your other events could not be shown beside it.'
+
+/** Whether a series may have several dates a day; only then is it worth looking at them. */
+export function mayBeFrequent(event: JsonObject): boolean {
+  const isOften = (rule: JsonObject) => OFTEN.includes(String(rule.frequency)) || TIMES.some((name) => rule[name])
+  return rulesOf(event).some(isOften) || Object.keys(overridesOf(event)).length > FEW
+}
+
+/** Whether a series has more than one date an hour for longer than a while: the calendar would hold nothing else. */
+export function isTooFrequent(event: JsonObject): boolean {
+  if (!mayBeFrequent(event)) return false
+  try {
+    const starts = startsOf(event).sort((a, b) => a - b)
+    return starts.some((time, index) => time - (starts[index - FEW] ?? Number.NEGATIVE_INFINITY) < FEW * HOUR)
+  } catch {
+    return true
+  }
+}
+
+function startsOf(event: JsonObject): number[] {
+  const start = stamp(localTime(event.start ?? event.due))
+  const to = stamp(localTime(start).add({ years: AHEAD }))
+  const regular = rulesOf(event).flatMap((rule) => ruleStarts(rule, start, { to, limit: MOST_DATES }))
+  const changed = Object.entries(overridesOf(event)).flatMap(([date, patch]) =>
+    patch.excluded === true ? [] : [patch.start ?? date],
+  )
+  return [...new Set([...regular, ...changed.filter(isLocalTime)])].map((time) => Date.parse(`${time}Z`))
+}
+
+const rulesOf = ({ recurrenceRule, recurrenceRules }: JsonObject): JsonObject[] =>
+  [recurrenceRule, recurrenceRules].flat().filter(object)
