@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { DEFAULT_BODY_PROPERTIES } from '../../server/mime/body-part.ts'
-import { type Entity, multipart, render, suitableEncoding, transferEncode } from '../../server/mime/write.ts'
+import { type Entity, multipart, parameter, render, suitableEncoding, transferEncode } from '../../server/mime/write.ts'
 import { dateHeader, octets, writeHeader } from '../../server/mime/write-headers.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { isBlobId } from '../store/blobs.ts'
@@ -138,11 +138,6 @@ function partsOf(value: unknown, name: string): JsonObject[] {
   if (value === undefined || value === null) return []
   if (!Array.isArray(value) || !value.every(object)) throw invalidProperties('A list of parts is needed.', name)
   return value
-}
-
-/** Parameters keep to ASCII: other characters are written as octets with their charset. */
-function parameter(name: string, value: string): string {
-  return /^[ !#-[\]-~]*$/.test(value) ? `; ${name}="${value}"` : `; ${name}*=utf-8''${encodeURIComponent(value)}`
 }
 
 function partHeaders(part: JsonObject): string[] {

@@ -2,9 +2,12 @@
 export function encodeText(text: string, charset: string): Buffer {
   if (charset === 'utf-8') return Buffer.from(text)
   if (charset === 'iso-2022-jp') return japanese(text)
-  const bytes = singleByteTable(charset)
+  if (!tables.has(charset)) tables.set(charset, singleByteTable(charset))
+  const bytes = tables.get(charset)!
   return Buffer.from(Array.from(text, (character) => known(bytes.get(character), character, charset)))
 }
+
+const tables = new Map<string, Map<string, number>>()
 
 function singleByteTable(charset: string): Map<string, number> {
   const decoder = new TextDecoder(charset)
@@ -13,13 +16,15 @@ function singleByteTable(charset: string): Map<string, number> {
 
 const TO_JAPANESE = '\x1b$B'
 const TO_ASCII = '\x1b(B'
-const JAPANESE = japaneseTable()
+let japaneseCodes: Map<string, string> | undefined
 
 function japanese(text: string): Buffer {
+  japaneseCodes ??= japaneseTable()
+  const codes = japaneseCodes
   const runs = text.match(/[\0-\x7f]+|[^\0-\x7f]+/g) ?? []
   const encoded = runs.map((run) => {
     if (run.charCodeAt(0) < 0x80) return run
-    const characters = Array.from(run, (character) => known(JAPANESE.get(character), character, 'iso-2022-jp'))
+    const characters = Array.from(run, (character) => known(codes.get(character), character, 'iso-2022-jp'))
     return TO_JAPANESE + characters.join('') + TO_ASCII
   })
   return Buffer.from(encoded.join(''), 'latin1')

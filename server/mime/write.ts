@@ -29,17 +29,20 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
   const bytes = Buffer.from(content)
   // A forwarded message is never encoded (RFC 2046, 5.2.1).
   const encoding = type === 'message/rfc822' ? '7bit' : 'base64'
-  const ascii = /^[ -~]*$/.test(name)
-  const parameter = (key: string) => (ascii ? `${key}="${name}"` : `${key}*=utf-8''${encodeURIComponent(name)}`)
   return {
     headers: [
-      fold(`Content-Type: ${type}; ${parameter('name')}`),
-      fold(`Content-Disposition: ${contentId ? 'inline' : 'attachment'}; ${parameter('filename')}`),
+      fold(`Content-Type: ${type}${parameter('name', name)}`),
+      fold(`Content-Disposition: ${contentId ? 'inline' : 'attachment'}${parameter('filename', name)}`),
       `Content-Transfer-Encoding: ${encoding}`,
       ...(contentId ? [`Content-ID: <${contentId}>`] : []),
     ],
     body: transferEncode(bytes, encoding),
   }
+}
+
+/** Parameters keep to ASCII: other characters are written as octets with their charset. */
+export function parameter(key: string, value: string): string {
+  return /^[ !#-[\]-~]*$/.test(value) ? `; ${key}="${value}"` : `; ${key}*=utf-8''${encodeURIComponent(value)}`
 }
 
 /** Several entities as one; a single one stays as it is. */
@@ -71,21 +74,19 @@ export function fold(header: string): string {
 
 /** Header text, as encoded words of at most 75 characters (RFC 2047) where ASCII does not do. */
 export function headerText(text: string, charset = 'utf-8'): string {
-  if (/^[ -~]*$/.test(text)) return text
-  const room = 75 - `=?${charset}?B??=`.length
+  if (/^[ -~]*$/.test(text) && !text.includes('=?')) return text
+  const [start, end] = [`=?${charset}?B?`, '?=']
+  const mostBytes = Math.floor((75 - start.length - end.length) / 4) * 3
+  const characters = Array.from(text)
   const words: string[] = []
-  let rest = Array.from(text)
-  while (rest.length > 0) {
-    let length = rest.length
-    while (encodedWord(rest.slice(0, length), charset).length > room) length--
-    words.push(`=?${charset}?B?${encodedWord(rest.slice(0, length), charset)}?=`)
-    rest = rest.slice(length)
+  for (let at = 0; at < characters.length; ) {
+    // No charset has characters of less than a byte.
+    const next = characters.slice(at, at + mostBytes)
+    while (encodeText(next.join(''), charset).length > mostBytes) next.pop()
+    words.push(start + encodeText(next.join(''), charset).toString('base64') + end)
+    at += next.length
   }
   return words.join(' ')
-}
-
-function encodedWord(characters: string[], charset: string): string {
-  return encodeText(characters.join(''), charset).toString('base64')
 }
 
 export function suitableEncoding(bytes: Buffer): TransferEncoding {

@@ -1,0 +1,217 @@
+import { expect, test } from 'vitest'
+import { parseAddresses } from './addresses.ts'
+import { bodyLists, hasAttachment } from './body-lists.ts'
+import { bodyPart } from './body-part.ts'
+import { type BodyStructure, fromBodyStructure } from './body-structure.ts'
+import { decodeQuotedPrintable, decodeText, decodeWords } from './charset.ts'
+import { headerProperty } from './header-properties.ts'
+import { asDate, parseHeaders } from './headers.ts'
+import { parseParameters } from './parameters.ts'
+import { findPart, type MimeNode, parseMessage, partBytes, partsOf } from './parse.ts'
+import { boundedValue, previewText } from './preview.ts'
+import { withoutHeader } from './without-header.ts'
+
+const lines = (...text: string[]) => Buffer.from(text.join('\r\n'))
+
+test.each([
+  ['=?UTF-8?Q?a_?= =?UTF-8?Q?b?=', 'a b'],
+  ['=?utf-8?B?4oI=?= \r\n =?utf-8?B?rA==?=', '€'],
+  ['=?x-none?Q?=C3=A4?= and =?x-none?Q?=E4?=', 'ä and ä'],
+  ['=?iso-8859-1*de?Q?Gr=FC=DFe?=', 'Grüße'],
+  ['1 =? 2 ?= 3', '1 =? 2 ?= 3'],
+])('the encoded words %j say %j', (written, text) => {
+  expect(decodeWords(written)).toBe(text)
+})
+
+test.each([
+  ['cp1252', [0x80], { text: '€', problem: false }],
+  ['US-ASCII', [0xc3, 0xa4], { text: 'ä', problem: false }],
+  ['x-none', [0xe4], { text: 'ä', problem: true }],
+])('text in %s', (label, bytes, decoded) => {
+  expect(decodeText(Uint8Array.from(bytes), label)).toEqual(decoded)
+})
+
+test('quoted-printable loses soft breaks and the spaces that the transport added', () => {
+  const written = 'a=\r\nb  \r\nc=20\r\n=ZZ=3D  '
+  expect(decodeQuotedPrintable(Buffer.from(written)).toString()).toBe('ab\r\nc \r\n=ZZ=')
+})
+
+test.each([
+  [
+    'Friends: a@b, c@d;',
+    [
+      [null, 'a@b'],
+      [null, 'c@d'],
+    ],
+  ],
+  ['undisclosed-recipients:;', []],
+  ['a@b (Alice)', [[null, 'a@b']]],
+  [
+    '"Doe, John" <j@b>, =?utf-8?Q?J=C3=BCrgen?= <k@b>',
+    [
+      ['Doe, John', 'j@b'],
+      ['Jürgen', 'k@b'],
+    ],
+  ],
+  // Without its quotes it would be the address of somebody else.
+  ['"ann@example.org, "@evil.example', [[null, '"ann@example.org, "@evil.example']]],
+  ['"never closed <a@b>, c@d', [[null, expect.any(String)]]],
+])('the addresses in %j', (raw, addresses) => {
+  expect(parseAddresses(raw).map(({ name, email }) => [name, email])).toEqual(addresses)
+})
+
+test.each([
+  ["attachment; filename*0*=UTF-8''%E2%82%AC; filename*1=.txt", 'attachment', { filename: '€.txt' }],
+  ["text/plain; name=a.txt; name*=UTF-8''b.txt", 'text/plain', { name: 'b.txt' }],
+  ['TEXT/Plain; Charset=X; name="a;\\"b"; name=second', 'text/plain', { charset: 'X', name: 'a;"b' }],
+])('the parameters of %j', (raw, value, params) => {
+  const read = parseParameters(raw)
+  expect([read.value, Object.fromEntries(read.params)]).toEqual([value, params])
+})
+
+test.each([
+  ['Tue, 1 Jul 2003 10:52:37 +0200', '2003-07-01T08:52:37Z'],
+  ['1 Jul 03 10:52 EST (winter)', '2003-07-01T15:52:00Z'],
+  ['yesterday', null],
+])('the date %j', (raw, time) => {
+  expect(asDate(raw)).toBe(time)
+})
+
+test('header fields are read in every form that there is, and no others', () => {
+  const fields = parseHeaders('Subject: one\nBad name: x\n more\nsubject: =?utf-8?Q?tw=C3=B6?=\n  words\n\nTo: x')
+  const read = (property: string) => headerProperty(fields, property)
+  expect(fields).toHaveLength(2)
+  expect(read('header:Subject')).toBe(' =?utf-8?Q?tw=C3=B6?=\r\n  words')
+  expect(read('header:SUBJECT:asText:all')).toEqual(['one', 'twö  words'])
+  expect([read('header:To'), read('header:To:all')]).toEqual([null, []])
+  expect(['asFoo', 'asText:x', 'constructor'].map((form) => read(`header:Subject:${form}`))).toEqual(
+    Array(3).fill(undefined),
+  )
+  expect(parseHeaders('A: b\n'.repeat(2_500))).toHaveLength(2_001)
+})
+
+const letter = lines(
+  'Content-Type: multipart/mixed; boundary=m',
+  '',
+  'preamble',
+  '--m',
+  'Content-Type: multipart/related; boundary=r',
+  '',
+  '--r',
+  'Content-Type: multipart/alternative; boundary=a',
+  '',
+  '--a',
+  '',
+  'Hi --a',
+  '--ab',
+  '--a \t',
+  'Content-Type: text/html; charset=iso-8859-1',
+  'Content-Transfer-Encoding: quoted-printable',
+  '',
+  'Gr=FC=DFe',
+  '--a--',
+  '--r',
+  'Content-Type: image/png; name=pic.png',
+  'Content-Transfer-Encoding: base64',
+  'Content-ID: <pic@x>',
+  '',
+  'AAEC',
+  '--r--',
+  '--m',
+  'Content-Type: message/rfc822',
+  'Content-Disposition: attachment; filename=old.eml',
+  '',
+  'Content-Type: multipart/mixed; boundary=r',
+  '',
+  '--r',
+  '',
+  'inner',
+  '--m--',
+  'epilogue',
+)
+
+test('a letter has its parts, whether read from its bytes or from what IMAP tells of it', () => {
+  const root = parseMessage(letter)
+  expect(partsOf(root).map(({ partId, type, size }) => [partId, type, size])).toEqual([
+    [null, 'multipart/mixed', 0],
+    [null, 'multipart/related', 0],
+    [null, 'multipart/alternative', 0],
+    ['1.1.1', 'text/plain', 12],
+    ['1.1.2', 'text/html', 5],
+    ['1.2', 'image/png', 3],
+    ['2', 'message/rfc822', 57],
+  ])
+  expect(partBytes(letter, findPart(root, '1.1.1')!).toString()).toBe('Hi --a\r\n--ab')
+  const lists = bodyLists<MimeNode>(root)
+  const ids = (list: MimeNode[]) => list.map(({ partId }) => partId)
+  expect([lists.textBody, lists.htmlBody, lists.attachments].map(ids)).toEqual([['1.1.1'], ['1.1.2'], ['1.2', '2']])
+  expect([hasAttachment(root), hasAttachment(root.subParts![0]!)]).toEqual([true, false])
+
+  const told = fromBodyStructure(structureOf(root))
+  const comparable = (node: MimeNode) =>
+    bodyPart(node, (id) => `b${id}`, ['partId', 'blobId', 'type', 'name', 'cid', 'charset', 'disposition', 'subParts'])
+  expect(comparable(told)).toEqual(comparable(root))
+  expect(findPart(told, '1.2')!.size).toBe(3)
+})
+
+function structureOf({ type, params, subParts, disposition, name, cid, size, encoding }: MimeNode): BodyStructure {
+  return {
+    type: type.toUpperCase(),
+    parameters: Object.fromEntries(params),
+    ...(disposition && { disposition, dispositionParameters: name ? { FileName: name } : {} }),
+    ...(cid && { id: `<${cid}>` }),
+    ...(subParts ? { childNodes: subParts.map(structureOf) } : { encoding, size: encoding === 'base64' ? 4 : size }),
+  }
+}
+
+test.each([
+  ['no boundary', ['Content-Type: multipart/mixed', '', 'x'], ['1 text/plain']],
+  ['a broken type', ['Content-Type: text; charset=x', '', 'x'], ['1 text/plain']],
+  ['no part', ['Content-Type: multipart/mixed; boundary=b', '', 'x'], ['null multipart/mixed']],
+  [
+    'an end that is missing',
+    ['Content-Type: multipart/digest; boundary=b', '', '--b', '', 'Subject: x'],
+    ['null multipart/digest', '1 message/rfc822'],
+  ],
+  ['only a header', ['Subject: x'], ['1 text/plain']],
+])('a message with %s', (_, source, parts) => {
+  expect(partsOf(parseMessage(lines(...source))).map(({ partId, type }) => `${partId} ${type}`)).toEqual(parts)
+})
+
+test('a message nests 20 levels and has 1,000 parts at most', () => {
+  const refusal = 'Message structure exceeds the supported limits'
+  const nested = (levels: number) => {
+    const open = Array.from(
+      { length: levels },
+      (_, level) => `Content-Type: multipart/mixed; boundary=b${level}x\n\n--b${level}x\n`,
+    )
+    return Buffer.from(`${open.join('')}\nx`)
+  }
+  const wide = (parts: number) =>
+    Buffer.from(`Content-Type: multipart/mixed; boundary=b\n\n${'--b\n\nx\n'.repeat(parts)}--b--`)
+  expect(partsOf(parseMessage(nested(20)))).toHaveLength(21)
+  expect(partsOf(parseMessage(wide(999)))).toHaveLength(1_000)
+  expect(() => parseMessage(nested(21))).toThrow(refusal)
+  expect(() => parseMessage(nested(50_000))).toThrow(refusal)
+  expect(() => parseMessage(wide(1_000))).toThrow(refusal)
+  const deep = Array.from({ length: 21 }).reduce<BodyStructure>(
+    (inner) => ({ type: 'multipart/mixed', childNodes: [inner] }),
+    { type: 'text/plain' },
+  )
+  expect(() => fromBodyStructure(deep)).toThrow(refusal)
+})
+
+test('what a list shows of a letter is its words alone', () => {
+  const html =
+    '<head><title>x</title></head><STYLE>p{}</style><!-- a > b --><p>Tom&nbsp;&amp; J&#xe9;r&ocirc;me &#0;</p>\r\n<script>x'
+  expect(previewText(html, 'text/html')).toBe('Tom & Jér&ocirc;me')
+  expect(previewText('😀'.repeat(300), 'text/plain')).toBe('😀'.repeat(256))
+  expect(boundedValue('a\r\nß€', 4)).toEqual({ value: 'a\nß', isTruncated: true })
+  expect(boundedValue('a\r\nß€', 5)).toEqual({ value: 'a\nß', isTruncated: true })
+  expect(boundedValue('a\r\nß€', 7)).toEqual({ value: 'a\nß€', isTruncated: false })
+})
+
+test('a copy without Bcc differs in nothing else', () => {
+  const source = Buffer.from('To: a\r\nBCC : b,\r\n\tc\r\nBcc: d\r\nX: \xe4\r\n\r\nBcc: stays\r\n', 'latin1')
+  expect(withoutHeader(source, 'Bcc').toString('latin1')).toBe('To: a\r\nX: \xe4\r\n\r\nBcc: stays\r\n')
+})
