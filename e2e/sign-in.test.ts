@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -212,6 +212,33 @@ test('a stranger who guesses passwords locks out nobody else behind the same pro
   // Made-up names do not help him for long either.
   const madeUp = await Promise.all(Array.from({ length: 120 }, (_, n) => attempt('203.0.113.9', `x${n}`, 'guess')))
   expect(madeUp.filter((status) => status === 401)).toHaveLength(95)
+})
+
+test('whoever signs in again and again ends the own oldest sign-ins, and keeps nobody out', async () => {
+  const tavro = await start([testServer(`${mail.url}/jmap/session`)])
+  const ben = new Client(tavro.url)
+  await ben.signIn(people[1]!.login, 'secret')
+  const clients = Array.from({ length: 22 }, () => new Client(tavro.url))
+  for (const client of clients) await client.signIn(ada.login, ada.password)
+  const answers = await Promise.all([ben, ...clients].map((client) => client.get('api/session')))
+  expect(answers.map(({ status }) => status)).toEqual([200, 401, 401, ...Array(20).fill(200)])
+})
+
+test('a disk that takes nothing more keeps nobody out', async () => {
+  const sessionDirectory = directory()
+  const tavro = await start([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
+  const client = new Client(tavro.url)
+  expect((await client.signIn(ada.login, ada.password, { remember: true })).notRemembered).toBeUndefined()
+  rmSync(join(sessionDirectory, 'sign-ins'), { recursive: true })
+  const reply = await client.post('api/login', {
+    serverId: 'mail',
+    username: ada.login,
+    password: 'secret',
+    remember: true,
+  })
+  expect(reply).toMatchObject({ status: 200, body: { notRemembered: true } })
+  expect(reply.headers.getSetCookie().join()).not.toContain('Max-Age')
+  expect((await client.get('api/session')).status).toBe(200)
 })
 
 test('ten connections are the most, and each keeps its own cookie', async () => {

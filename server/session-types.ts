@@ -10,6 +10,8 @@ export interface SignInSession {
   /** End of the sign-in, in milliseconds. */
   expires: number
   remember: boolean
+  /** It should have been remembered, but could not be saved. */
+  notRemembered?: true
   /** "default", or the 22-character selector of an added connection. */
   connectionId: string
   /** Open reminder streams and feed refreshes. This member and those below live only in memory. */

@@ -29,6 +29,8 @@ export interface PublicSession {
   /** Changes with every new sign-in of the connection; requests quote it. */
   connectionVersion: string
   csrf: string
+  /** The user wished to stay signed in, and the server could not save that. */
+  notRemembered?: true
   serverId: string
   serverLabel: string
   /** Present only for an "Other mail provider" sign-in. */

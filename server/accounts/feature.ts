@@ -13,15 +13,11 @@ export function accounts({ config, now, sessions, bridge }: AppContext): Feature
     routes: sessionRoutes,
     prune() {
       sessions.prune()
-      pending.prune()
       const configured = config.servers.filter(({ kind }) => kind === 'imap').length
       if (bridge.registered() <= configured) return
       const used = new Set(Array.from(sessions.values(), ({ server }) => server.id))
       bridge.retain((id) => used.has(id) || registering.has(id))
     },
-    close() {
-      sessions.close()
-      pending.clear()
-    },
+    close: () => sessions.close(),
   }
 }

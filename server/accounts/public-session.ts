@@ -17,6 +17,7 @@ function ownFacts(session: SignInSession): PublicSession {
     connectionId: session.connectionId,
     connectionVersion: connectionVersion(session),
     csrf: session.csrf,
+    ...(session.notRemembered && { notRemembered: true }),
     serverId: server.id,
     serverLabel: server.label || server.id,
     ...(server.custom && { customProvider: customRecord(server) }),

@@ -66,7 +66,9 @@ export function sessionStore(
       }
       records.prune(({ expires }) => expires <= now())
       const sessions = new Map<string, SignInSession>()
-      for (const { content } of records.list().records) {
+      const saved = records.list().records.map(({ content }) => content)
+      // The oldest first, as they were made.
+      for (const content of saved.toSorted((a, b) => a.expires - b.expires)) {
         const server = serverOf(content)
         // Any other waits until its server is as it was, or its time is over.
         if (server && wayTo(server, content.auth) === content.way) sessions.set(content.id, restored(content, server))

@@ -13,7 +13,8 @@ import type { SelectedConnection, SessionAuth, SignInSession } from '../session-
 import { exchange, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
 
-const MOST_SESSIONS = 1000
+const MOST_SESSIONS = 20_000
+const MOST_OF_USER = 20
 const MOST_CONNECTIONS = 10
 const REMEMBERED_SECONDS = 2_592_000
 const SIGN_IN_MS = 28_800_000
@@ -55,6 +56,8 @@ export class Sessions {
   #lastSeen: { clock: number; steady: number }
   /** That of the running request, as `prune` believes it. */
   #time: number
+  /** When the next sign-in may end; until then `prune` has nothing to look for. */
+  #nextEnd = 0
 
   constructor(around: Surroundings) {
     this.#around = around
@@ -89,25 +92,26 @@ export class Sessions {
 
   /** Turns a successful sign-in into a connection of this browser. */
   establish(request: IncomingMessage, response: ServerResponse, signIn: NewSignIn): SignInSession {
-    if (this.#closed || this.#table.size >= MOST_SESSIONS) throw atCapacity()
+    if (this.#closed) throw atCapacity()
     const replaced = this.#replaced(this.connections(request), signIn)
+    this.#makeRoom(signIn, replaced?.id)
     const { config, store, now } = this.#around
-    const remember = signIn.remember && store !== undefined
     const session: SignInSession = {
       server: signIn.server,
       jmap: signIn.jmap,
       auth: signIn.auth,
       csrf: token(),
-      expires: now() + (remember ? REMEMBERED_SECONDS * 1000 : SIGN_IN_MS),
-      remember,
+      expires: now() + SIGN_IN_MS,
+      remember: false,
       connectionId: replaced?.selector ?? (signIn.parent ? randomBytes(16).toString('base64url') : 'default'),
     }
     const id = token()
-    if (remember) store?.save(id, session)
+    if (signIn.remember && store) remember(store, id, session, now())
     if (replaced) this.forget(replaced.id)
     this.#table.set(id, session)
+    this.#nextEnd = Math.min(this.#nextEnd, session.expires)
     const name = connectionCookie(config, session.connectionId)
-    setCookie(response, cookie(config, name, id, remember ? REMEMBERED_SECONDS : undefined))
+    setCookie(response, cookie(config, name, id, session.remember ? REMEMBERED_SECONDS : undefined))
     return session
   }
 
@@ -127,7 +131,11 @@ export class Sessions {
   prune(): void {
     if (this.#closed) return
     this.#time = this.#believedTime()
+    if (this.#time < this.#nextEnd) return
     for (const [id, session] of this.#table) if (session.expires <= this.#time) this.forget(id)
+    this.#nextEnd = this.#table
+      .values()
+      .reduce((next, { expires }) => Math.min(next, expires), Number.POSITIVE_INFINITY)
   }
 
   /** Stores what changed of a remembered sign-in, also after `close`: its last requests may still renew a token. */
@@ -173,6 +181,18 @@ export class Sessions {
     this.#closed = true
   }
 
+  /** Whoever signs in again and again ends the own oldest sign-ins, and nobody else's. */
+  #makeRoom({ server, jmap }: NewSignIn, replaced: string | undefined): void {
+    const others = Array.from(this.#table).filter(([id]) => id !== replaced)
+    const own = others.filter(([, each]) => each.server.id === server.id && each.jmap.username === jmap.username)
+    for (const [id] of own.slice(0, Math.max(0, own.length + 1 - MOST_OF_USER))) this.forget(id)
+    if (replaced || this.#table.size < MOST_SESSIONS) return
+    // A mail server of one's own has as many users as one likes, so those that people named themselves go first.
+    const oldest = others.find(([, each]) => each.server.custom)
+    if (!oldest) throw atCapacity()
+    this.forget(oldest[0])
+  }
+
   #replaced(live: SelectedConnection[], { parent, server, jmap }: NewSignIn): SelectedConnection | undefined {
     if (parent && !live.some(({ id, selector }) => id === parent.id && selector === parent.selector))
       throw new Failure(403, 'CONNECTION_CHANGED', 'The original connection signed out. Return to Tavro and try again.')
@@ -199,6 +219,17 @@ export class Sessions {
     )
     session.auth = oauthTokens(answer, now(), refresh)
     this.persist(session)
+  }
+}
+
+/** A full disk keeps nobody out: the sign-in then ends as if nobody had wished to stay. */
+function remember(store: SessionStore, id: string, session: SignInSession, now: number): void {
+  const remembered = { ...session, remember: true, expires: now + REMEMBERED_SECONDS * 1000 }
+  try {
+    store.save(id, remembered)
+    Object.assign(session, remembered)
+  } catch {
+    session.notRemembered = true
   }
 }
 

@@ -5,12 +5,13 @@ import { body, limitSignIns, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
 import { same, token } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
+import { ShortMemory } from '../jmap/sign-in-memory.ts'
 import { addingConnection } from './adding-connection.ts'
 import { exchange as exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
 import type { ParentConnection } from './sessions.ts'
 import { serverById } from './sign-in-routes.ts'
 
-const MOST_PENDING = 1000
+const MOST_PENDING = 10_000
 const LIFE_SECONDS = 600
 
 interface PendingSignIn {
@@ -21,40 +22,31 @@ interface PendingSignIn {
   binding: string
   parent?: ParentConnection
   remember: boolean
-  expires: number
 }
 
 /** Sign-ins that are away on the pages of their authorization servers, by their state. */
 export class PendingSignIns {
   readonly #now: () => number
-  readonly #pending = new Map<string, PendingSignIn>()
+  /** Where somebody begins one after the other, the oldest end: the server stays open for all others. */
+  readonly #pending = new ShortMemory<PendingSignIn>({ lifetime: LIFE_SECONDS * 1000, most: MOST_PENDING })
 
   constructor(now: () => number) {
     this.#now = now
   }
 
-  add(attempt: Omit<PendingSignIn, 'expires'>): string {
-    if (this.#pending.size >= MOST_PENDING) throw new Failure(503, 'CAPACITY', 'Try again later.')
+  add(attempt: PendingSignIn): string {
     const state = token()
-    this.#pending.set(state, { ...attempt, expires: this.#now() + LIFE_SECONDS * 1000 })
+    this.#pending.set(state, attempt, this.#now())
     return state
   }
 
   /** Gives the attempt to the browser that began it, once. */
   take(state: string | null, binding: string | undefined): PendingSignIn {
-    const attempt = this.#pending.get(state ?? '')
+    const attempt = this.#pending.get(state ?? '', this.#now())
     if (!attempt || !same(binding, attempt.binding))
       throw new Failure(400, 'OAUTH_STATE', 'Sign-in could not be verified. Return to Tavro and try again.')
     this.#pending.delete(state!)
     return attempt
-  }
-
-  prune(): void {
-    for (const [state, { expires }] of this.#pending) if (expires <= this.#now()) this.#pending.delete(state)
-  }
-
-  clear(): void {
-    this.#pending.clear()
   }
 }
 

@@ -1,11 +1,17 @@
 const LONGEST_NAME = 180
-// Control characters, what Windows forbids in names, and the controls that turn the reading direction.
-const UNSAFE = /[\p{Cc}<>:"|?*\u202a-\u202e\u2066-\u2069]/gu
+// Control characters, and what Windows forbids in names.
+const UNSAFE = /[\p{Cc}<>:"|?*]/gu
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/is
+
+/** The text without the signs that turn the reading direction: with one, a program reads like a picture. */
+export function readOneWay(text: string): string {
+  return text.replace(TURNS, '_')
+}
 
 /** A name under which any system can store a download. */
 export function attachmentName(value?: unknown): string {
-  const name = String(value || 'Attachment')
+  const name = readOneWay(String(value || 'Attachment'))
     .toWellFormed()
     .replace(/^.*[/\\]/s, '')
     .replace(UNSAFE, '_')

@@ -58,6 +58,8 @@ const OAUTH_START_TIMEOUT = 60_000
 
 const SIGNED_OUT = 'Signed out of every mailbox on this device.'
 const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
+const NOT_REMEMBERED =
+  'You are signed in, but the server could not save that. You will have to sign in again after closing the browser, or after 8 hours.'
 const OTHER_OPENED =
   'The requested mailbox could not open. Another signed-in mailbox is available. Choose a connection below to retry.'
 const NOT_OPENED = 'Your mailbox could not open. Check your connection or sign in again.'
@@ -114,8 +116,10 @@ export class Connections {
   /** Signs in beside the mailboxes that are open already. */
   signIn(credentials: Credentials): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      this.#activateSession(await this.#postSignIn('login', credentials))
-      this.#set({ dialogOpen: false })
+      const session = await this.#postSignIn('login', credentials)
+      this.#activateSession(session)
+      const connectionError = session.notRemembered ? NOT_REMEMBERED : ''
+      this.#set({ connectionError, dialogOpen: connectionError !== '' })
       // The new mailbox is open; the others can be listed at the next occasion.
       await this.#refreshConnections().catch(() => {})
     })
@@ -313,7 +317,9 @@ export class Connections {
       if (overtaken()) return
       this.#activateSession(session, startupAccountFor(startup, session))
       shown = this.#state.active
-      this.#set(instead && asked ? { connectionError: OTHER_OPENED, dialogOpen: true } : { dialogOpen: false })
+      const passing = addressed !== null && session.notRemembered ? NOT_REMEMBERED : ''
+      const connectionError = instead && asked ? OTHER_OPENED : passing
+      this.#set({ connectionError, dialogOpen: connectionError !== '' })
       await this.#refreshConnections(signal)
     } catch (error) {
       if (overtaken()) return

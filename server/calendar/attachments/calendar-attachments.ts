@@ -2,6 +2,7 @@ import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
 import type { EventAttachment, EventDetail } from '../../../shared/calendar.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import { transferTimeout } from '../../../shared/transfer-time.ts'
+import { attachmentName } from '../../jmap/attachment-name.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { fetchBytes, REQUEST_TIMEOUT, trustedUrl } from '../../jmap/protocol.ts'
@@ -88,7 +89,7 @@ export class CalendarAttachments {
     const limits = { limit: ATTACHMENT_LIMIT + MARGIN, timeout: transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT) }
     try {
       const headers = { authorization: await authorization() }
-      return { name, bytes: await fetchBytes(server, url, { headers }, fetcher, limits) }
+      return { name: attachmentName(name), bytes: await fetchBytes(server, url, { headers }, fetcher, limits) }
     } catch (error) {
       // The files of an event lie among its owner's, where guests may not look.
       if (error instanceof Failure && error.upstreamStatus === 403) throw unavailable()

@@ -33,6 +33,11 @@ test.each<[string, object, Partial<EventAttachment> | undefined]>([
     { href: 'http://x.example', title: ' Plan ', rel: 'Enclosure' },
     { name: 'Plan', url: 'http://x.example/' },
   ],
+  [
+    'a program that would read like a document',
+    { href: `${managed}/${id}/x`, title: 'invoice\u202efdp.exe' },
+    { name: 'invoice_fdp.exe' },
+  ],
   ['a link without a path', { href: 'https://x.example' }, { name: 'x.example', size: null, contentType: '' }],
   ['a page about it', { href: 'https://x.example/a', rel: 'alternate' }, undefined],
   ['a script', { href: 'javascript:alert(1)' }, undefined],

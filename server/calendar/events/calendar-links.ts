@@ -1,6 +1,7 @@
 import type { EventAttachment } from '../../../shared/calendar.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
+import { readOneWay } from '../../jmap/attachment-name.ts'
 
 const FILE_RELATIONS = ['enclosure', 'attachment']
 const OWN_FILES = '/dav/file/'
@@ -27,7 +28,7 @@ function attachment(id: string, link: JsonObject, url: URL, server: ServerEntry)
   const internal = server.allowedOrigins.includes(url.origin) && url.pathname.startsWith(OWN_FILES)
   return {
     id,
-    name: (text(title) && title.trim() ? title.trim() : fileName(url)).slice(0, 200),
+    name: readOneWay(text(title) && title.trim() ? title.trim() : fileName(url)).slice(0, 200),
     contentType: text(contentType) ? contentType.slice(0, 100) : '',
     size: whole(size) ? size : null,
     managedId: (internal && MANAGED.exec(url.pathname)?.[1]) || null,
