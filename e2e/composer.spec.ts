@@ -344,3 +344,45 @@ test('text that could not be saved outlives the sign-out of an idle device', asy
   await page.getByRole('button', { name: 'Compose new message' }).click()
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
 })
+
+test('what is thrown away can be had back, and a scheduled letter goes there only once it is canceled', async ({
+  page,
+  mail,
+  composer,
+}) => {
+  const count = async (path: string) => (await folder(mail, MIRA, path)).length
+  const counts = async () => [await count('Drafts'), await count('Deleted Items')]
+  await write(page, composer)
+  await composer.getByRole('button', { name: 'Move draft to Trash' }).click()
+  await expect(composer).toBeHidden()
+  expect(await counts()).toEqual([0, 1])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(counts).toEqual([1, 0])
+
+  const row = page.locator('.message-row').filter({ hasText: 'Saturday' })
+  await page.getByRole('button', { name: 'Drafts' }).click()
+  await row.click()
+  await page.getByRole('toolbar', { name: 'Message' }).getByRole('button', { name: 'Move to Trash' }).click()
+  await expect.poll(counts).toEqual([0, 1])
+  await page.getByRole('button', { name: 'Deleted Items' }).click()
+  await row.click()
+  await expect(page.getByRole('button', { name: 'Edit draft' })).toBeHidden()
+  await page.getByRole('button', { name: 'Put back into Drafts' }).click()
+  await expect.poll(counts).toEqual([1, 0])
+
+  await page.getByRole('button', { name: 'Drafts' }).click()
+  await row.click()
+  await page.getByRole('button', { name: 'Edit draft' }).click()
+  const inTwoHours = new Date(Date.now() + 2 * HOUR).toLocaleString('sv')
+  await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
+  await composer.getByLabel('Send at').fill(inTwoHours.slice(0, 16).replace(' ', 'T'))
+  await composer.getByRole('button', { name: 'Schedule send' }).click()
+  await expect(composer).toBeHidden()
+  await page.getByRole('button', { name: 'Sent Items' }).click()
+  await row.click()
+  await page.getByRole('toolbar', { name: 'Message' }).getByRole('button', { name: 'Move to Trash' }).click()
+  await expect(page.getByRole('button', { name: 'Cancel delivery' })).toBeVisible()
+  await page.getByRole('button', { name: 'Cancel delivery' }).click()
+  await expect(page.getByText('Delivery canceled. The message is back in Drafts.')).toBeVisible()
+  expect(await counts()).toEqual([1, 0])
+})

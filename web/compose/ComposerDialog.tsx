@@ -17,6 +17,7 @@ import { load } from './opening.ts'
 import { pasteFiles } from './paste-files.ts'
 import { SenderSuggestion } from './SenderSuggestion.tsx'
 import { close, save } from './saving.ts'
+import { canThrowAway, throwAway } from './throwing-away.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
 export function ComposerDialog() {
@@ -44,6 +45,7 @@ export function ComposerDialog() {
       <form noValidate onSubmit={submit} onPasteCapture={paste}>
         <header className="dialog-head">
           <h2 id={titleId}>{title}</h2>
+          {draftId && <TrashButton />}
           <IconButton
             name="x"
             label="Close composer"
@@ -76,6 +78,18 @@ export function ComposerDialog() {
         <ComposerFooter />
       </form>
     </Modal>
+  )
+}
+
+function TrashButton() {
+  const composer = useComposer()
+  const disabled = useComposerState(
+    ({ busy, sending, files, record }) =>
+      busy || sending || files.work !== null || record?.draft.submissionPending === true,
+  )
+  if (!canThrowAway(composer)) return null
+  return (
+    <IconButton name="trash-2" label="Move draft to Trash" disabled={disabled} onClick={() => throwAway(composer)} />
   )
 }
 

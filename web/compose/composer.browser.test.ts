@@ -59,7 +59,7 @@ async function openComposer(opening: Opening = {}, members: Partial<LiveSource> 
       await new Promise((answer) => setTimeout(answer, 100))
       const failure = failures.shift()
       if (failure) throw failure
-      return { ...draft, id: `r${saves.length}` } as unknown as SavedDraft
+      return { ...draft, id: `r${saves.length}`, requiresNewRevision: false } as unknown as SavedDraft
     },
     sendDraft: vi.fn(async () => ({ status: 'accepted' as const })),
     sendStatus: vi.fn(async () => ({ status: 'accepted' as const })),

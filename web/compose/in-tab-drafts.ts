@@ -8,6 +8,8 @@ export interface InTabDraft {
   draft: ComposerDraft
   /** The fingerprint of what the server confirmed last; empty when the draft must be saved in any case. */
   saved: string
+  /** When that was, if it was here. */
+  savedAt?: number
   /** Holds the save whose outcome is open. */
   save: OpenWrite<DraftRequest, SavedDraft>
   /** The signature that the composer itself put into the body; null when it put none there. */

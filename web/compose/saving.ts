@@ -122,7 +122,7 @@ function takeSaved(composer: Composer, request: DraftRequest, answer: SavedDraft
   const draft = { ...record.draft, id, requiresNewRevision, submissionPending, attachments: files.current }
   const saved = draftFingerprint({ ...request, attachments: files.saved })
   const status = draftFingerprint(draft) === saved ? 'Saved to Drafts' : 'Unsaved changes'
-  composer.keep({ ...record, draft, saved }, { busy: false, status: warning ?? status })
+  composer.keep({ ...record, draft, saved, savedAt: Date.now() }, { busy: false, status: warning ?? status })
   closeIfWanted(composer)
 }
 

@@ -9,7 +9,7 @@ import { loadTemporal } from '../lib/temporal.ts'
 import type { Composer, Lack } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { senderOf } from './composer-sender.ts'
-import { isSaved } from './in-tab-drafts.ts'
+import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { discard, OVERTAKEN, saveAll } from './saving.ts'
 import { readUndoSendSeconds } from './undo-send.ts'
@@ -33,6 +33,7 @@ const REFUSALS = [
 
 const AT_ONCE = 'at once'
 const LEAST_LEAD = 60_000
+const LONGEST_SAVED = 3_600_000
 const OUT_OF_REACH = 'Choose a time at least one minute ahead and within the server scheduling limit.'
 const UNCONFIRMED =
   'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
@@ -60,7 +61,8 @@ export async function send(composer: Composer): Promise<void> {
   const sendAt = await chosenTime(composer)
   await composer.endOfSave()
   // The message carries the date on which it leaves.
-  if (sendAt !== false) composer.changeDraft({ sentAt: sendAt })
+  if (sendAt !== false)
+    composer.changeDraft({ sentAt: sendAt, ...(isOld(composer.state.record!) && { requiresNewRevision: true }) })
   if (sendAt !== false) await saveAll(composer)
   const id = savedRevision(composer)
   if (sendAt === false || !id || !(await untilLeaving(composer, sendAt)) || savedRevision(composer) !== id) {
@@ -68,6 +70,11 @@ export async function send(composer: Composer): Promise<void> {
     return
   }
   await submit(composer, sendDraft, sendAt)
+}
+
+/** Saved elsewhere or long ago: it would carry that date. */
+function isOld({ draft, savedAt = 0 }: InTabDraft): boolean {
+  return draft.id !== undefined && Date.now() - savedAt > LONGEST_SAVED
 }
 
 /** Takes the message back while its time runs. */

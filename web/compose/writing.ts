@@ -7,6 +7,7 @@ import type { MailtoFields } from '../safe-html/mailto.ts'
 import { reachableSources } from '../workspace/account.ts'
 import type { Answer } from '../workspace/hand-overs.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
 
 /** What the composer was opened on; a new message when nothing else is named. */
 export interface Opening {
@@ -114,8 +115,10 @@ export class Writing extends Store<WritingState> {
           writeFrom: (messageId, fields) => this.#openFor(messageId, { fields }),
           answer: (answer) => this.#answer(answer),
           editDraft: (id, source) => this.#editDraft(id, source),
+          isLeaving: (id, source) => this.state.aside && source.mode === 'live' && isOpenIn(source, id),
         })
-        return () => handOvers.set({ writeFrom: undefined, answer: undefined, editDraft: undefined })
+        return () =>
+          handOvers.set({ writeFrom: undefined, answer: undefined, editDraft: undefined, isLeaving: undefined })
       },
     )
     this.effect(
@@ -188,6 +191,10 @@ export class Writing extends Store<WritingState> {
       })
     return (await Promise.all(asked)).flat()
   }
+}
+
+function isOpenIn({ draftScope }: LiveSource, id: string): boolean {
+  return IN_TAB_DRAFTS.get(draftScope)?.draft.id === id
 }
 
 async function writingOptionsOf(source: LiveSource): Promise<WritingOptions> {

@@ -27,6 +27,7 @@ const CHANGES: Record<ChangeId, ChangeLook> = {
   junk: { icon: 'shield-alert', one: 'Mark as junk', bar: 'Move selected to Junk' },
   inbox: { icon: 'inbox', one: 'Not junk', bar: 'Move selected to Inbox (not junk)' },
   trash: { icon: 'trash-2', one: 'Move to Trash', ticked: 'Move # selected to Trash', bar: 'Move selected to Trash' },
+  drafts: { icon: 'file-pen-line', one: 'Put back into Drafts', bar: 'Put selected back into Drafts' },
   read: {
     icon: 'mail-open',
     one: 'Mark read',
@@ -169,8 +170,8 @@ export function nameOf({ id, label }: Action<AnswerId | ChangeId>): string {
 /** The context menu anywhere in the reader. */
 export function readerMenu(mail: MailController, organize: Organize): ContextMenuAction[] {
   if (!mail.message) return []
-  const { archive, junk, inbox, trash, forward, move, label, reply, tag } = readerActions(mail, organize)
-  const actions = [archive, junk, inbox, trash, forward, move, label, reply, tag]
+  const { archive, junk, inbox, drafts, trash, forward, move, label, reply, tag } = readerActions(mail, organize)
+  const actions = [archive, junk, inbox, drafts, trash, forward, move, label, reply, tag]
   return menuOf(
     mail,
     actions.map((action) => ({ ...action, label: nameOf(action) })),
@@ -218,5 +219,5 @@ function isOrganizing(id: ChangeId): id is OrganizeMode {
 }
 
 function isRoleMove(id: ChangeId): id is RoleMove {
-  return ['archive', 'junk', 'inbox', 'trash'].includes(id)
+  return ['archive', 'junk', 'inbox', 'drafts', 'trash'].includes(id)
 }

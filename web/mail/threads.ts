@@ -5,6 +5,11 @@ export function threadMembersOf(row: MailMessage): MailMessage[] {
   return [row, ...(row.threadMembers ?? []).filter(({ id }) => id !== row.id)]
 }
 
+/** Whether a message moves with the row of its conversation. A half-written answer does so only when it is chosen. */
+export function movesAlong(row: MailMessage, member: MailMessage): boolean {
+  return member !== row && !row.isDraft && !member.isDraft
+}
+
 export function threadHasUnread(row: MailMessage): boolean {
   return row.unread || (row.threadMembers ?? []).some(({ unread }) => unread)
 }

@@ -93,30 +93,34 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               onClose={() => setSettings(null)}
             />
           )}
-          <Failure />
+          <StandingNotice />
         </OpenSettingsContext>
       </MailProvider>
     </WorkspaceContext>
   )
 }
 
-/** What failed. It stays until the user has seen it. */
-function Failure() {
+/** What failed, else what needs to be seen to. It stays until the user has seen it. */
+function StandingNotice() {
   const { account, notices } = useWorkspace()
-  const text = useStore(notices, ({ failure }) => failure)
+  const { failure, remedy, advice } = useStore(notices, (state) => state)
   const busy = useBusy()
-  if (!text) return null
-  const refresh = () => {
-    notices.clearFailure()
-    account.reload()
+  const [waiting] = advice
+  const refresh = { label: 'Refresh mail', run: account.reload.bind(account) }
+  const shown = failure ? { text: failure, ...(remedy ?? refresh) } : waiting
+  if (!shown) return null
+  const dismiss = () => (failure || !waiting ? notices.clearFailure() : notices.dismiss(waiting))
+  const act = () => {
+    dismiss()
+    shown.run()
   }
   return (
-    <div role="alert" className="mail-action-error">
-      <span>{text}</span>
-      <button type="button" disabled={busy} onClick={refresh}>
-        Refresh mail
+    <div role={failure ? 'alert' : 'status'} className={failure ? 'standing-notice failed' : 'standing-notice'}>
+      <span>{shown.text}</span>
+      <button type="button" disabled={busy} onClick={act}>
+        {shown.label}
       </button>
-      <IconButton name="x" label="Dismiss action error" onClick={notices.clearFailure} />
+      <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={dismiss} />
     </div>
   )
 }

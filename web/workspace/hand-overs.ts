@@ -1,7 +1,7 @@
 import type { EventSummary } from '../../shared/calendar.ts'
 import type { MailMessage } from '../api/message.ts'
 import type { ClickedReminder } from '../api/reminder-notices.ts'
-import type { LiveSource } from '../api/source.ts'
+import type { LiveSource, MailSource } from '../api/source.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 
 /**
@@ -17,6 +17,8 @@ export interface HandOvers {
   answer(answer: Answer): void
   /** Goes on with a saved draft. With a source, the id is the one that this account knows. */
   editDraft(id: string, source?: LiveSource): Promise<void>
+  /** Whether this draft of the account is leaving; for a while that can still be undone. */
+  isLeaving(id: string, source: MailSource): boolean
   /** Shows a message of the account that new things are made in. */
   openMessage(id: string): void
   /** Shows a contact. With a uid it must still be the card that has it. */

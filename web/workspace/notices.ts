@@ -13,6 +13,27 @@ export interface Undo {
   run(): Promise<void>
 }
 
+/** What the user can do about something. */
+export interface Remedy {
+  label: string
+  run(): void
+}
+
+/** A failure with a way out of it. */
+export class Remediable extends Error {
+  readonly remedy: Remedy
+
+  constructor(cause: Error, remedy: Remedy) {
+    super(cause.message, { cause })
+    this.remedy = remedy
+  }
+}
+
+/** Something that goes on wrongly until somebody sees to it. */
+export interface Advice extends Remedy {
+  text: string
+}
+
 interface NoticesState {
   notice: string
   anchor: NoticeAnchor
@@ -20,6 +41,9 @@ interface NoticesState {
   undo: Undo | null
   /** What failed; it stays until the user has seen it. */
   failure: string
+  remedy: Remedy | null
+  /** One after the other, when nothing has failed. */
+  advice: Advice[]
 }
 
 const NOTICE_TIME = 3500
@@ -31,7 +55,7 @@ export class Notices extends Store<NoticesState> {
   #cancelNotice = () => {}
 
   constructor(changes: Changes, { clock }: Surroundings) {
-    super({ notice: '', anchor: 'actions', undo: null, failure: '' }, changes)
+    super({ notice: '', anchor: 'actions', undo: null, failure: '', remedy: null, advice: [] }, changes)
     this.#clock = clock
     // The offer to undo goes after a while in which it could be seen: not while a change runs or a failure is shown.
     this.effect(
@@ -54,8 +78,17 @@ export class Notices extends Store<NoticesState> {
     this.set({ undo, anchor, notice: '' })
   }
 
-  fail(failure: string): void {
-    this.set({ failure })
+  fail(failure: string, remedy: Remedy | null = null): void {
+    this.set({ failure, remedy })
+  }
+
+  /** Stays until it is taken or dismissed. */
+  advise(advice: Advice): void {
+    this.set({ advice: [...this.state.advice, advice] })
+  }
+
+  dismiss(advice: Advice): void {
+    this.set({ advice: this.state.advice.filter((other) => other !== advice) })
   }
 
   clearFailure = (): void => {

@@ -6,7 +6,7 @@ import { Account } from './account.ts'
 import { Changes } from './changes.ts'
 import type { HandOvers } from './hand-overs.ts'
 import { Navigation, type WorkspaceSection } from './navigation.ts'
-import { Notices } from './notices.ts'
+import { Notices, Remediable } from './notices.ts'
 import { Weather } from './weather/weather.ts'
 
 /** What mail, contacts, calendar and files of one sign-in share, as small stores. */
@@ -39,7 +39,8 @@ export class Workspace {
     try {
       return await work()
     } catch (error) {
-      this.notices.fail(messageOf(error, 'The change could not be saved.'))
+      const remedy = error instanceof Remediable ? error.remedy : null
+      this.notices.fail(messageOf(error, 'The change could not be saved.'), remedy)
       throw error
     }
   }

@@ -19,12 +19,19 @@ interface Revisions {
  * Not every server can search in our headers, and an empty search would prove nothing: so all drafts are looked at.
  */
 export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operationId?: string): Promise<Revisions> {
-  const discarded = underWay(trashFolders(mail))
+  const trash = underWay(trashFolders(mail))
   const seen = new Set<string>()
   const found: string[] = []
   let first: DraftPage | undefined
+  /** Only when there are too many is it worth another request to leave them out. */
+  let leftOut: string[] = []
   for (;;) {
-    const page = await readPage(mail, seen.size)
+    const page = await readPage(mail, seen.size, leftOut)
+    const discarded = await trash
+    if (page.total > MOST_DRAFTS && leftOut.length < discarded.length) {
+      leftOut = discarded
+      continue
+    }
     first ??= page
     const { ids, total, state } = page
     if (total > MOST_DRAFTS)
@@ -38,7 +45,7 @@ export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operat
     for (const draft of page.drafts) {
       const isAttempt = operationId === undefined || draft[operationHeader] === operationId
       if (draft[draftIdHeader] !== draftId || !isAttempt) continue
-      if (!new Set(trueKeys(draft.mailboxIds)).isSubsetOf(await discarded)) found.push(String(draft.id))
+      if (!trueKeys(draft.mailboxIds).some((id) => discarded.includes(id))) found.push(String(draft.id))
     }
     for (const id of ids) seen.add(id)
     if (seen.size >= total) return { ids: found, state }
@@ -46,8 +53,8 @@ export async function draftRevisions(mail: ReadOnlyJmap, draftId: string, operat
 }
 
 /** What a user has thrown away stands in nobody's way. */
-async function trashFolders(mail: ReadOnlyJmap): Promise<Set<string>> {
-  return new Set(foundIds(await mail.call('Mailbox/query', { filter: { role: 'trash' } }), 'Invalid mailbox data.'))
+async function trashFolders(mail: ReadOnlyJmap): Promise<string[]> {
+  return foundIds(await mail.call('Mailbox/query', { filter: { role: 'trash' } }), 'Invalid mailbox data.')
 }
 
 interface DraftPage {
@@ -58,11 +65,13 @@ interface DraftPage {
   state: string
 }
 
-async function readPage(mail: ReadOnlyJmap, position: number): Promise<DraftPage> {
+async function readPage(mail: ReadOnlyJmap, position: number, leftOut: string[]): Promise<DraftPage> {
+  const isDraft = { hasKeyword: '$draft' }
+  const elsewhere = { operator: 'NOT', conditions: leftOut.map((inMailbox) => ({ inMailbox })) }
   // A draft that is saved while the list is read would be missing from it: then the state after it is another.
   const before = mail.call('Email/get', { ids: [], properties: ['id'] })
   const query = mail.call('Email/query', {
-    filter: { hasKeyword: '$draft' },
+    filter: leftOut.length > 0 ? { operator: 'AND', conditions: [isDraft, elsewhere] } : isDraft,
     position,
     limit: LARGEST_PAGE,
     calculateTotal: true,

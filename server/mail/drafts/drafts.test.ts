@@ -173,6 +173,19 @@ describe('saving', () => {
     expect(stored(first).map((message) => message.id)).toEqual([saved.id])
   })
 
+  test('ends at a thousand drafts, of which those in the trash are none', async () => {
+    const account = mail.account(anna.login)
+    const discarded = Array.from({ length: 1001 }, (_, number) =>
+      mail.deliver(anna.login, `From: a@tavro.test\r\nSubject: ${number}\r\n\r\nHello\r\n`, 'Deleted Items'),
+    )
+    for (const message of discarded) account.messages.update(message, message.mailboxIds, new Set(['$draft']))
+    expect(await save(written())).toMatchObject({ body: 'Frogs' })
+    const kept = new Set([account.mailboxAt('Drafts').id])
+    for (const message of discarded) account.messages.update(message, kept, message.keywords)
+    await expect(save(written())).rejects.toMatchObject({ code: 'DRAFT_SCAN_LIMIT' })
+    for (const message of discarded) account.messages.remove(message)
+  })
+
   test('never takes away a revision that is being sent', async () => {
     const first = written()
     const { id } = await save(first)

@@ -3,7 +3,7 @@ import type { Mailbox } from '../../../shared/mail.ts'
 import type { MessageActionOutcome, MessageActionResult } from '../../../shared/organising.ts'
 import { listOf, record } from '../../../shared/record.ts'
 import { foundObjects } from '../../jmap/answers.ts'
-import { MAIL } from '../../jmap/capabilities.ts'
+import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { batches, isId } from '../../jmap/ids.ts'
@@ -11,7 +11,9 @@ import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import { updateObjects, type WriteWords } from '../../jmap/object-write.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { Submissions } from '../sending/submissions.ts'
 import {
+  type DatedMessage,
   type Folders,
   flagChange,
   type MessageChange,
@@ -26,8 +28,10 @@ const MOST_ACTIONS = 1000
 const MOST_TRIES = 3
 /** Most accounts have no more folders; what else a message is in is asked for when it matters. */
 const USUAL_FOLDERS = 100
+const MESSAGE_PROPERTIES = ['id', 'mailboxIds', 'keywords', 'receivedAt']
 const FOLDER_PROPERTIES = ['id', 'role', 'myRights']
 
+type EmailAnswer = StoredMessage & { receivedAt: string }
 type Outcome = MessageActionResult | Failure
 
 const isActionList = listOf(record<{ id: string }>({ id: isId }), MOST_ACTIONS)
@@ -95,6 +99,7 @@ export class MailActions {
       const { messages, folders, state } = await this.#read(open)
       const wanted = new Map<string, StoredMessage>()
       const patches: Record<string, JsonObject> = {}
+      const leaving = new Set<string>()
       for (const { id, plan } of open) {
         const planned = attempt(() => plan(messages.get(id) ?? gone(), folders))
         if (planned instanceof Failure) outcomes.set(id, planned)
@@ -102,7 +107,13 @@ export class MailActions {
         else {
           wanted.set(id, planned.message)
           patches[id] = planned.patch
+          if (planned.mayBeScheduled) leaving.add(id)
         }
+      }
+      for (const id of await this.#scheduled(leaving)) {
+        outcomes.set(id, scheduled())
+        wanted.delete(id)
+        delete patches[id]
       }
       if (wanted.size === 0) return outcomes
 
@@ -115,6 +126,19 @@ export class MailActions {
         else outcomes.set(id, dropped.includes(id) ? tagsFull() : message)
       }
       return outcomes
+    }
+  }
+
+  /** Those of the messages that the mail server holds until their time: they would leave from any folder. */
+  async #scheduled(ids: Set<string>): Promise<string[]> {
+    const { connection, account } = this.#mail
+    if (ids.size === 0 || !this.#mail.offers(SUBMISSION)) return []
+    try {
+      return await new Submissions(connection, account.id).scheduled([...ids], Date.now())
+    } catch (error) {
+      // Somebody else's mail may be shared with all but its sending.
+      if (error instanceof Failure && error.code === 'SENDING_DISABLED') return []
+      throw error
     }
   }
 
@@ -139,15 +163,15 @@ export class MailActions {
 
   async #read(
     changes: MessageChange[],
-  ): Promise<{ messages: Map<string, StoredMessage>; folders: Folders; state: string }> {
+  ): Promise<{ messages: Map<string, DatedMessage>; folders: Folders; state: string }> {
     const ids = changes.map(({ id }) => id)
-    const emails = this.#mail.call('Email/get', { ids, properties: ['id', 'mailboxIds', 'keywords'] })
+    const emails = this.#mail.call('Email/get', { ids, properties: MESSAGE_PROPERTIES })
     const named = [...new Set(changes.flatMap(({ folderIds }) => folderIds))]
     const usual = () => fromAnswer(this.#mail.call('Mailbox/query', { limit: USUAL_FOLDERS }), '/ids')
     const first = this.#folders(named.length > 0 ? named : usual())
 
     const answer = await emails
-    const messages = new Map(foundObjects<StoredMessage>(answer, 'Invalid message data.').map(stored))
+    const messages = new Map(foundObjects<EmailAnswer>(answer, 'Invalid message data.').map(dated))
     const { state } = answer
     if (typeof state !== 'string') return gone()
     const folders = new Map(await first)
@@ -183,8 +207,8 @@ const words: WriteWords = {
     new Failure(403, 'ACTION_REJECTED', 'The server rejected this message change. Refresh and check your permissions.'),
 }
 
-function stored({ id, mailboxIds, keywords }: StoredMessage): [string, StoredMessage] {
-  return [id, { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {} }]
+function dated({ id, mailboxIds, keywords, receivedAt }: EmailAnswer): [string, DatedMessage] {
+  return [id, { id, mailboxIds: mailboxIds ?? {}, keywords: keywords ?? {}, receivedAt: Date.parse(receivedAt) }]
 }
 
 function told(id: string, outcome: Outcome): MessageActionOutcome {
@@ -216,6 +240,14 @@ function tagsFull(): Failure {
     409,
     'TAGS_FULL',
     'The mail server did not keep this tag: it holds as many different tags as it allows for this account.',
+  )
+}
+
+function scheduled(): Failure {
+  return new Failure(
+    409,
+    'SEND_SCHEDULED',
+    'This message is scheduled and would be sent from the Trash too. Cancel its delivery first.',
   )
 }
 

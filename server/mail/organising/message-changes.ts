@@ -1,6 +1,6 @@
 import { type JsonObject, text, trueKeys } from '../../../shared/json.ts'
 import type { Mailbox, MailboxRights } from '../../../shared/mail.ts'
-import { validTagKeyword } from '../../../shared/mail-tags.ts'
+import { SEND_PENDING, validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { KeywordAction, MembershipAction } from '../../../shared/organising.ts'
 import { type Check, isBoolean, listOf, record, variants } from '../../../shared/record.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -9,12 +9,19 @@ import { pointer } from '../../jmap/patches.ts'
 
 const MOST_MAILBOXES = 1000
 const FLAGS = ['$seen', '$flagged']
+/** After so long nothing of an attempt to send can still be on its way. */
+const ATTEMPT_TIME = 86_400_000
 
 /** Where a message is kept and how it is marked. */
 export interface StoredMessage {
   id: string
   mailboxIds: Record<string, boolean>
   keywords: Record<string, boolean>
+}
+
+/** When it came in, too: of a draft, when it was saved. */
+export interface DatedMessage extends StoredMessage {
+  receivedAt: number
 }
 
 export type Folders = ReadonlyMap<string, Pick<Mailbox, 'role' | 'myRights'>>
@@ -25,13 +32,15 @@ export interface MessageChange {
   /** The folders that it is about, as far as the request names them. */
   folderIds: string[]
   /** Compares the message with what was shown and with what its folders allow; throws when it may not be changed. */
-  plan: (message: StoredMessage, folders: Folders) => Plan
+  plan: (message: DatedMessage, folders: Folders) => Plan
 }
 
 /** The message as it will be, and how to make it so: without a patch it is so already. */
 export interface Plan {
   message: StoredMessage
   patch?: JsonObject
+  /** It goes to the trash, and its delivery may still wait there for its time. */
+  mayBeScheduled?: boolean
 }
 
 const isIdList = listOf(isId, MOST_MAILBOXES)
@@ -56,7 +65,7 @@ export function membershipChange(action: unknown): MessageChange {
   return {
     id: action.id,
     folderIds: [...action.expectedMailboxIds, ...targets],
-    plan: (message, folders) => planMembership(action, message, folders),
+    plan: ({ receivedAt, ...message }, folders) => planMembership(action, message, folders, receivedAt),
   }
 }
 
@@ -72,25 +81,29 @@ export function tagChange(action: unknown): MessageChange {
 }
 
 function keywordChange(action: KeywordAction): MessageChange {
-  return { id: action.id, folderIds: [], plan: (message, folders) => planKeyword(action, message, folders) }
+  return {
+    id: action.id,
+    folderIds: [],
+    plan: ({ receivedAt: _, ...message }, folders) => planKeyword(action, message, folders),
+  }
 }
 
-function planMembership(action: MembershipAction, message: StoredMessage, folders: Folders): Plan {
-  if (message.keywords.$draft)
-    throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
+function planMembership(action: MembershipAction, message: StoredMessage, folders: Folders, receivedAt: number): Plan {
   const held = new Set(trueKeys(message.mailboxIds))
   const wanted = membershipsAfter(action, held)
   if (wanted.size === 0)
     throw new Failure(400, 'LAST_MEMBERSHIP', 'A message must remain in at least one folder or label.')
   // Before the comparison with what was shown, so that a repeated request finds its own result.
   if (wanted.symmetricDifference(held).size === 0) return { message }
+  const added = [...wanted.difference(held)]
+  const removed = [...held.difference(wanted)]
+  const isDraft = Boolean(message.keywords.$draft)
+  if (isDraft) checkDraftMove({ ...message, receivedAt }, added, removed, folders)
   if (!shownAsHeld(action, held))
     throw messageChanged('Folders or labels changed in another session. Refresh before trying again.')
 
-  const added = [...wanted.difference(held)]
-  const removed = [...held.difference(wanted)]
   const allows = (id: string, right: keyof MailboxRights) =>
-    permits(folders, id, right) && folders.get(id)?.role !== 'drafts'
+    permits(folders, id, right) && (isDraft || folders.get(id)?.role !== 'drafts')
   if (!added.every((id) => allows(id, 'mayAddItems')) || !removed.every((id) => allows(id, 'mayRemoveItems')))
     throw new Failure(403, 'MAILBOX_PERMISSION', 'This folder does not permit that change.')
   return {
@@ -99,7 +112,30 @@ function planMembership(action: MembershipAction, message: StoredMessage, folder
       ...Object.fromEntries(added.map((id) => [`mailboxIds/${pointer(id)}`, true])),
       ...Object.fromEntries(removed.map((id) => [`mailboxIds/${pointer(id)}`, null])),
     },
+    mayBeScheduled:
+      allHave('trash', added, folders) &&
+      (Boolean(message.keywords[SEND_PENDING]) || [...held].some((id) => folders.get(id)?.role === 'sent')),
   }
+}
+
+/** Drafts can be thrown away, and be put back where they are edited. What is being sent stays. */
+function checkDraftMove(message: DatedMessage, added: string[], removed: string[], folders: Folders): void {
+  const isThrownAway = allHave('trash', added, folders)
+  const isPutBack = allHave('drafts', added, folders) && allHave('trash', removed, folders)
+  if (!isThrownAway && !isPutBack)
+    throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')
+  // Whoever sends an older revision saves it anew before: its attempt is never older than the revision by much.
+  const isRecent = !(message.receivedAt < Date.now() - ATTEMPT_TIME)
+  if (isThrownAway && message.keywords[SEND_PENDING] && isRecent)
+    throw new Failure(
+      409,
+      'SEND_UNCERTAIN',
+      'This draft has a send attempt in progress. Check its status before moving it to Trash.',
+    )
+}
+
+function allHave(role: string, ids: string[], folders: Folders): boolean {
+  return ids.length > 0 && ids.every((id) => folders.get(id)?.role === role)
 }
 
 function planKeyword(action: KeywordAction, message: StoredMessage, folders: Folders): Plan {

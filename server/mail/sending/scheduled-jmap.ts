@@ -136,11 +136,10 @@ export class ScheduledJmap {
   /** Makes the message of a canceled delivery a draft again, where nothing stands against it. */
   async #restore(id: string, draftId: string): Promise<'restored' | keyof typeof NOT_RESTORED> {
     const marks = underWay(this.#marks(id, draftId))
-    const options = await this.#drafts.mail.writingOptions()
-    const [drafts, sent] = [returnFolder(options), options.sentMailbox]
+    // Wherever it was put meanwhile, the trash included, it comes back from there.
+    const drafts = returnFolder(await this.#drafts.mail.writingOptions())
     let now = await marks
-    if (!drafts || !sent?.myRights.mayRemoveItems) return 'unconfirmed'
-    if (!now.mailboxIds.every((mailboxId) => mailboxId === drafts || mailboxId === sent.id)) return 'unconfirmed'
+    if (!drafts) return 'unconfirmed'
 
     // First of all it is marked, so that this revision can never be submitted again.
     if (!now.keywords.includes(SEND_CANCELED)) {

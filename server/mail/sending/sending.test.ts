@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Fault } from '../../../mailserver/faults.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { mailboxRights } from '../../../mailserver/store/account.ts'
@@ -9,6 +9,7 @@ import type { ServerEntry } from '../../config-types.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { DraftJmap } from '../drafts/draft-jmap.ts'
+import { MailActions } from '../organising/mail-actions.ts'
 import { ScheduledJmap } from './scheduled-jmap.ts'
 import { SubmissionJmap, sendStatus } from './submission-jmap.ts'
 
@@ -316,4 +317,83 @@ describe('scheduled mail', () => {
     for (const options of [{ status: 'final' }, { position: -1 }, { position: 10_001 }])
       await expect(queue().list(options)).rejects.toMatchObject({ code: 'INVALID_QUEUE' })
   })
+})
+
+describe('what is thrown away', () => {
+  const folder = (name: string) => mail.account(anna.login).mailboxAt(name).id
+  const held = ({ id }: { id: string }) => [...mail.account(anna.login).messages.get(id)!.mailboxIds]
+  const move = (id: string, from: string, to: string) =>
+    new MailActions(service, accountId).membership({
+      id,
+      ...{ kind: 'restore', targetIds: [folder(to)], expectedMailboxIds: [folder(from)] },
+    })
+
+  test('is neither edited nor sent, and can be put back where it was', async () => {
+    const draft = await saved()
+    await expect(move(draft.id, 'Drafts', 'Home')).rejects.toMatchObject({ code: 'DRAFT_ACTION' })
+    await move(draft.id, 'Drafts', 'Deleted Items')
+    await expect(drafts().load(draft.id)).rejects.toMatchObject({ code: 'DRAFT_PERMISSION' })
+    await expect(saved({ ...draft, body: 'Toads' })).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
+    await expect(send(draft)).rejects.toMatchObject({ code: expect.stringMatching('SEND_PERMISSION|DRAFT_CHANGED') })
+    await expect(move(draft.id, 'Deleted Items', 'Inbox')).rejects.toMatchObject({ code: 'DRAFT_ACTION' })
+    await move(draft.id, 'Deleted Items', 'Drafts')
+    expect(await send(draft)).toMatchObject({ status: 'accepted' })
+  })
+
+  test('is no draft whose sending has begun, before a day has passed', async () => {
+    const draft = await saved()
+    mail.faults.add({ at: 'EmailSubmission/set', effect: 'drop' })
+    await expect(send(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    const trash = () => move(draft.id, 'Drafts', 'Deleted Items')
+    await expect(trash()).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+    vi.useFakeTimers({ toFake: ['Date'], now: mail.clock.now() + 25 * HOUR })
+    onTestFinished(() => void vi.useRealTimers())
+    await trash()
+    expect(held(draft)).toEqual([folder('Deleted Items')])
+  })
+
+  test('is no scheduled letter before it is canceled; one that lies there comes back from there', async () => {
+    const draft = await saved({ sentAt: inTime(HOUR) })
+    await send({ ...draft, sendAt: inTime(HOUR) })
+    const trash = () => move(draft.id, 'Sent Items', 'Deleted Items')
+    await expect(trash()).rejects.toMatchObject({ code: 'SEND_SCHEDULED' })
+    const { messages } = mail.account(anna.login)
+    const message = messages.get(draft.id)!
+    messages.update(message, new Set([folder('Deleted Items')]), message.keywords)
+    const item = (await queue().list()).items.find(({ emailId }) => emailId === draft.id)
+    expect(await queue().cancel(item)).toMatchObject({ restoredDraft: true })
+    expect(held(draft)).toEqual([folder('Drafts')])
+
+    const sent = await saved()
+    await send(sent)
+    await move(sent.id, 'Sent Items', 'Deleted Items')
+    expect(held(sent)).toEqual([folder('Deleted Items')])
+  })
+
+  test.each(['edits', 'sends', 'schedules'])(
+    'while another tab %s it keeps its text and does not leave',
+    async (deed) => {
+      for (let delay = 0; delay < 24; delay += 2) {
+        const draft = await saved({ body: 'First', ...(deed === 'schedules' && { sentAt: inTime(HOUR) }) })
+        const other = {
+          edits: () => saved({ draftId: draft.draftId, id: draft.id, body: 'Second' }),
+          sends: () => send(draft),
+          schedules: () => send({ ...draft, sendAt: inTime(HOUR) }),
+        }[deed]!
+        const before = copies(draft)
+        await Promise.allSettled([
+          other(),
+          new Promise((go) => setTimeout(go, delay)).then(() => move(draft.id, 'Drafts', 'Deleted Items')),
+        ])
+        mail.clock.advance(2 * HOUR)
+        const kept = mail
+          .account(anna.login)
+          .messages.inOrder()
+          .filter(({ source }) => String(source).includes(draft.draftId))
+        const trashed = kept.filter(({ mailboxIds }) => mailboxIds.has(folder('Deleted Items')))
+        if (deed === 'edits') expect(kept.length).toBeGreaterThan(0)
+        else expect([copies(draft) - before, trashed.length]).toEqual(trashed.length ? [0, 1] : [1, 0])
+      }
+    },
+  )
 })

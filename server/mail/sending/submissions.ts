@@ -76,6 +76,19 @@ export class Submissions {
     return standing
   }
 
+  /** Which of these messages wait for the time at which they shall leave. */
+  async scheduled(emailIds: string[], now: number): Promise<string[]> {
+    const query = this.call('EmailSubmission/query', { filter: { emailIds, undoStatus: 'pending' } })
+    const submissions = this.call('EmailSubmission/get', {
+      ids: fromAnswer(query, '/ids'),
+      properties: ['id', 'emailId', 'sendAt'],
+    })
+    const { list } = await submissions
+    if (!Array.isArray(list)) throw sendUncertain()
+    const waiting = list.filter(object).filter(({ sendAt }) => Date.parse(String(sendAt)) > now)
+    return emailIds.filter((id) => waiting.some(({ emailId }) => emailId === id))
+  }
+
   /**
    * Servers may forget a submission once the message has left (RFC 8621, section 7). Then its place tells: only a
    * submission that succeeded takes a reserved draft to the sent messages.

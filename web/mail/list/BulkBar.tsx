@@ -62,7 +62,7 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
     if (returnFocus) anchor.focus({ preventScroll: true })
   }
   const actions = tickedActions(mail, onOrganize, 'bar')
-  const { move, label, read, unread, tag, inbox, junk } = actions
+  const { move, label, read, unread, tag, inbox, junk, drafts } = actions
   const offered = [
     ...(mail.organizationEnabled ? [move] : []),
     read,
@@ -71,6 +71,7 @@ function BulkMenu({ anchor, onClose, onOrganize, onExport }: BulkMenuProps) {
     tag,
     ...(mail.organizationEnabled ? [label] : []),
     ...[inbox, junk].filter(({ allowed }) => allowed).slice(0, 1),
+    ...(drafts.allowed ? [drafts] : []),
   ]
   return (
     <PopoverMenu

@@ -13,12 +13,12 @@ export function rowMenu(
   addEvent?: HandOvers['addEvent'],
 ): ContextMenuAction[] {
   if (mail.checkedRows.length > 1 && mail.checked.includes(message.id)) {
-    const { archive, junk, inbox, trash, move, label, tag, ...flags } = tickedActions(mail, organize, 'menu')
+    const { archive, junk, inbox, drafts, trash, move, label, tag, ...flags } = tickedActions(mail, organize, 'menu')
     const toggles = [flags[mail.bulkReadKind], flags[mail.bulkStarKind]]
-    return menuOf(mail, [archive, junk, inbox, trash, ...toggles, move, label, tag])
+    return menuOf(mail, [archive, junk, inbox, drafts, trash, ...toggles, move, label, tag])
   }
-  const { archive, junk, inbox, trash, tag, ...flags } = messageActions(mail, organize, message)
+  const { archive, junk, inbox, drafts, trash, tag, ...flags } = messageActions(mail, organize, message)
   const toggles = [flags[threadHasUnread(message) ? 'read' : 'unread'], flags[message.star ? 'unstar' : 'star']]
-  const menu = menuOf(mail, [archive, junk, inbox, trash, ...toggles, tag])
+  const menu = menuOf(mail, [archive, junk, inbox, drafts, trash, ...toggles, tag])
   return addEvent ? [...menu, eventFrom(message, addEvent)] : menu
 }

@@ -44,18 +44,20 @@ function Letter({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLE
       {message.calendarParts?.length ? <MailMeetings key={`meetings ${key}`} message={message} /> : null}
       {live ? <MessageBodyView message={message} toolsSlot={toolsSlot} /> : <SampleBody message={message} />}
       <ReaderAttachments key={key} />
-      {message.editableDraft && <EditDraft />}
+      {message.isDraft && <DraftAction message={message} />}
     </div>
   )
 }
 
-function EditDraft() {
-  const enabled = useMail((mail) => mail.replyEnabled)
-  const edit = useMail((mail) => mail.editDraft)
+/** What has been thrown away is neither edited nor sent before it is put back. */
+function DraftAction({ message }: { message: MailMessage }) {
+  const { canRoleMove, moveToRole, replyEnabled, editDraft, mailboxes } = useMail()
+  const isThrownAway = mailboxes.some(({ id, role }) => role === 'trash' && message.mailboxIds[id])
+  const offered = isThrownAway ? canRoleMove('drafts', message) : message.editableDraft && replyEnabled
   return (
-    enabled && (
-      <button type="button" className="primary" onClick={edit}>
-        Edit draft
+    offered && (
+      <button type="button" className="primary" onClick={isThrownAway ? () => void moveToRole('drafts') : editDraft}>
+        {isThrownAway ? 'Put back into Drafts' : 'Edit draft'}
       </button>
     )
   )

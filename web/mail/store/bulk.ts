@@ -2,8 +2,9 @@ import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource, MailFolder } from '../../api/source.ts'
 import { messageOf } from '../../lib/message-of.ts'
-import { threadMembersOf } from '../threads.ts'
+import { movesAlong, threadMembersOf } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
+import { cancellation } from './cancellation.ts'
 import { changeMessages, type Outcome, type Wish } from './change-queue.ts'
 import {
   flagRequest,
@@ -75,7 +76,9 @@ export async function bulkAction(core: StoreCore, kind: BulkKind): Promise<void>
   if (!canBulk(core, kind)) return
   const checked = checkedOf(core)
   const wholeConversations = core.state.grouped && !['unread', 'star', 'unstar'].includes(kind)
-  const targets = wholeConversations ? withMembers(checked, (member) => allows(core, kind, member)) : checked
+  const isAlong = (row: MailMessage, member: MailMessage) =>
+    allows(core, kind, member) && (kind === 'read' || movesAlong(row, member))
+  const targets = wholeConversations ? withMembers(checked, isAlong) : checked
   await runAlone(core, async () => {
     const outcomes = await withArchive(core, kind, targets, () =>
       changeAll(core, targets, (row) => bulkRequest(core, kind, row)),
@@ -180,8 +183,11 @@ function allows(core: StoreCore, kind: BulkKind, row: MailMessage): boolean {
 }
 
 /** Each row after the other messages of its conversation. */
-function withMembers(rows: MailMessage[], include: (member: MailMessage) => boolean): MailMessage[] {
-  return rows.flatMap((row) => [...threadMembersOf(row).slice(1).filter(include), row])
+function withMembers(rows: MailMessage[], include: (row: MailMessage, member: MailMessage) => boolean): MailMessage[] {
+  return rows.flatMap((row) => {
+    const [, ...others] = threadMembersOf(row)
+    return [...others.filter((member) => include(row, member)), row]
+  })
 }
 
 /** Nothing when the row is as it should be. */
@@ -228,5 +234,6 @@ function report(core: StoreCore, outcomes: Outcome[], done: string): void {
   const reason = messageOf(failed[0]?.error, 'A message could not be changed.')
   core.workspace.notices.fail(
     `${failed.length} messages could not be confirmed. ${reason} Refresh before retrying; completed changes can be undone.`,
+    cancellation(core, failed),
   )
 }

@@ -18,8 +18,15 @@ export function tagRequest({ id, keywords }: MailMessage, keyword: string, value
 export function roleMoveRequest(core: StoreCore, message: MailMessage, role: RoleMove): ChangeRequest {
   const targetIds = roleMoveTargets(message, role, core.state.mailboxes)
   if (!targetIds) throw new Error('Some selected messages cannot be moved to this folder.')
+  if (isLeaving(core, message)) throw new Error('This message is being sent. Undo that before moving it.')
   const expectedMailboxIds = membershipsOf(message)
   return { member: 'membership', action: { id: message.id, kind: 'restore', targetIds, expectedMailboxIds } }
+}
+
+function isLeaving(core: StoreCore, { id }: MailMessage): boolean {
+  const { source, workspace } = core
+  const owner = source.mode === 'live' && source.unified ? source.unified.owner(id) : { id, source }
+  return workspace.handOvers.state.isLeaving?.(owner.id, owner.source) === true
 }
 
 export function organizeRequest(

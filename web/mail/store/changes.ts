@@ -1,10 +1,11 @@
 import { validTagKeyword } from '../../../shared/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { messageOf } from '../../lib/message-of.ts'
-import type { NoticeAnchor, Undo } from '../../workspace/notices.ts'
+import { type NoticeAnchor, Remediable, type Undo } from '../../workspace/notices.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
-import { threadMembersOf } from '../threads.ts'
+import { movesAlong, threadMembersOf } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
+import { cancellation } from './cancellation.ts'
 import { type Circumstances, changeMessages, type Outcome, type Wish } from './change-queue.ts'
 import {
   flagRequest,
@@ -26,6 +27,7 @@ const ROLE_DONE_TEXTS: Record<RoleMove, string> = {
   trash: 'Moved to Trash',
   junk: 'Moved to Junk',
   inbox: 'Moved to Inbox',
+  drafts: 'Put back into Drafts',
 }
 const ORGANIZED = { move: 'Message moved.', add: 'Label added.', remove: 'Label removed.' }
 
@@ -153,6 +155,8 @@ function tell(core: StoreCore, outcomes: Outcome[], done: (count: number) => str
   const changes = outcomes.flatMap(({ undo }) => undo ?? [])
   if (changes.length) recordUndo(core, done(changes.length), changes, 'actions')
   const failed = outcomes.find(({ error }) => error)
+  const remedy = cancellation(core, outcomes)
+  if (failed?.error instanceof Error && remedy) throw new Remediable(failed.error, remedy)
   if (failed) throw failed.error
   if (!changes.length) core.workspace.notices.notify(unchanged)
 }
@@ -178,7 +182,7 @@ async function markThreadRead(core: StoreCore, row: MailMessage): Promise<void> 
 }
 
 async function moveThreadToRole(core: StoreCore, row: MailMessage, role: RoleMove): Promise<void> {
-  const others = threadMembersOf(row).filter((member) => member !== row && canRoleMove(core, role, member))
+  const others = threadMembersOf(row).filter((member) => movesAlong(row, member) && canRoleMove(core, role, member))
   const next = rowToOpenAfter(core, row)
   const outcomes = await withArchive(core, role, [row], () =>
     changeMessages(core, [...others, row], (now) => roleMoveRequest(core, now, role), { next }),

@@ -360,6 +360,24 @@ test('a conversation is archived whole, and comes back whole', async () => {
   expect(server.conversations('archive')).toEqual([])
 })
 
+test('a conversation that is thrown away leaves its half-written answer, which goes when it is chosen', async () => {
+  const server = new TestServer(2)
+  server.arrive(7, 't1')
+  server.messages = server.messages.map((one) =>
+    one.id === 'm1' ? { ...one, isDraft: true, keywords: { $draft: true } } : one,
+  )
+  const { mail, notices } = await openMailbox(server)
+  const trashed = () => server.messages.filter(({ mailboxIds }) => mailboxIds.trash).map(({ id }) => id)
+  await mail().moveToRole('trash', 'm7')
+  expect([trashed(), notices.state.undo?.text]).toEqual([['m7'], 'Moved to Trash.'])
+  mail().retry()
+  await settled()
+  await mail().moveToRole('trash', 'm1')
+  expect(trashed()).toEqual(['m7', 'm1'])
+  await notices.state.undo?.run()
+  expect(trashed()).toEqual(['m7'])
+})
+
 test('ten stars pressed in a row are shown at once and all set; a refused one is put back and told', async () => {
   const server = new TestServer(12)
   const { mail, ids, notices } = await openMailbox(server)

@@ -26,7 +26,7 @@ export interface MailController
     WritingFields {}
 
 export type Flag = '$seen' | '$flagged'
-export type RoleMove = 'archive' | 'trash' | 'junk' | 'inbox'
+export type RoleMove = 'archive' | 'trash' | 'junk' | 'inbox' | 'drafts'
 export type BulkKind = 'read' | 'unread' | 'star' | 'unstar' | RoleMove
 
 interface AccountFields {

@@ -84,18 +84,20 @@ function comingArchive({ origin }: MailMessage): MailFolder {
 }
 
 /**
- * All folders of a message after its move to the archive, trash, junk or inbox folder; labels stay. Null when it cannot
- * move there. Only junk goes back to the inbox.
+ * All folders of a message after its move to the folder of a role; labels stay. Null when it cannot move there. Only junk
+ * goes back to the inbox. Drafts can be thrown away, and be put back from there.
  */
 export function roleMoveTargets(message: MailMessage, role: RoleMove, folders: MailFolder[]): string[] | null {
   const target = folders.find(
     (box) => box.role === role && box.originKey === message.origin?.key && !box.virtual && box.myRights.mayAddItems,
   )
   const memberships = membershipsOf(message)
-  if (!target || isAnyDraft(message) || memberships.includes(target.id)) return null
+  if (!target || memberships.includes(target.id)) return null
 
   const known = new Map(folders.map((box) => [box.id, box]))
   const roleOf = (id: string) => known.get(id)?.role
+  const isBack = role === 'drafts' && memberships.some((id) => roleOf(id) === 'trash')
+  if (isAnyDraft(message) ? role !== 'trash' && !isBack : role === 'drafts') return null
   if (role === 'inbox' && !memberships.some((id) => roleOf(id) === 'junk')) return null
   const stays = (id: string) => (role === 'archive' ? !['inbox', 'trash'].includes(roleOf(id) ?? '') : !roleOf(id))
   if (memberships.some((id) => !stays(id) && !known.get(id)?.myRights.mayRemoveItems)) return null

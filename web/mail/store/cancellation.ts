@@ -1,0 +1,52 @@
+import type { ScheduledItem } from '../../../shared/drafts.ts'
+import { ApiError } from '../../api/request.ts'
+import type { LiveSource } from '../../api/source.ts'
+import type { Remedy } from '../../workspace/notices.ts'
+import type { Outcome } from './change-queue.ts'
+import type { StoreCore } from './core.ts'
+
+const CANCELED = 'Delivery canceled. The message is back in Drafts.'
+const NOT_OURS = 'This message cannot be canceled here. Use the client that scheduled it.'
+
+/** Scheduled mail would leave from the trash too: what can be done is to cancel its delivery. */
+export function cancellation(core: StoreCore, outcomes: Outcome[]): Remedy | null {
+  const scheduled = outcomes.filter(({ error }) => error instanceof ApiError && error.code === 'SEND_SCHEDULED')
+  if (scheduled.length === 0) return null
+  const ids = scheduled.map(({ message }) => message.id)
+  return {
+    label: scheduled.length > 1 ? 'Cancel deliveries' : 'Cancel delivery',
+    run: () => void core.workspace.change('scheduled', () => cancelAll(core, ids)).catch(() => {}),
+  }
+}
+
+async function cancelAll(core: StoreCore, ids: string[]): Promise<void> {
+  const { source, workspace } = core
+  if (source.mode !== 'live') return
+  let notice = CANCELED
+  try {
+    for (const id of ids) {
+      const owner = source.unified?.owner(id) ?? { source, id }
+      notice = (await cancel(owner.source, owner.id)) ?? notice
+    }
+    workspace.notices.notify(notice)
+  } finally {
+    workspace.account.reload()
+  }
+}
+
+/** The warning, when the message did not become a draft again. */
+async function cancel(source: LiveSource, emailId: string): Promise<string | undefined> {
+  const { id, draftId, sendAt } = (await scheduledItem(source, emailId)) ?? {}
+  if (!id || !draftId || !sendAt || !source.cancelScheduled) throw new Error(NOT_OURS)
+  return (await source.cancelScheduled({ id, emailId, draftId, sendAt })).warning
+}
+
+async function scheduledItem(source: LiveSource, emailId: string): Promise<ScheduledItem | undefined> {
+  let from: { position: number; queryState: string } | undefined
+  for (;;) {
+    const page = await source.scheduled?.({ status: 'pending', ...from })
+    const found = page?.items.find((item) => item.emailId === emailId)
+    if (found || !page || page.nextPosition === null) return found
+    from = { position: page.nextPosition, queryState: page.queryState }
+  }
+}
