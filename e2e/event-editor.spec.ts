@@ -163,6 +163,47 @@ test('a new event that the mail server keeps otherwise is looked at and put righ
   expect(mail.account(ANN).calendars.events.all()).toHaveLength(1)
 })
 
+test('guests hear of a meeting that is made, moved and called off, and of nothing that they do not see', async ({
+  page,
+}) => {
+  await openMailbox(page, [])
+  await openDays(page, '2033-06-08')
+  await page.getByRole('button', { name: 'New event' }).click()
+  await dialog.getByLabel('Event title').fill('Plans')
+  await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()
+  await dialog.getByRole('button', { name: 'Add person' }).click()
+  await dialog.getByLabel('Guest email 1').fill('ben@fernhill.example')
+  const told = () => mail.sent().length
+  const save = async (name: string, mails: number) => {
+    await dialog.getByRole('button', { name }).click()
+    await expect(dialog).toBeHidden()
+    expect(told()).toBe(mails)
+  }
+  await save('Save and send invitations', 1)
+  await drag(page, block(page, 'Plans'), 1, 0)
+  await save('Save and send invitations', 2)
+
+  const edit = async () => {
+    await block(page, 'Plans').click()
+    await dialog.getByRole('button', { name: 'Edit event' }).click()
+    await expect(dialog.getByLabel('Send invitations or updates to guests')).toBeChecked()
+  }
+  await edit()
+  await dialog.getByLabel('Event availability').selectOption('Free')
+  await save('Save event', 2)
+  await edit()
+  await dialog.getByLabel('Event title').fill('Plans for two')
+  await dialog.getByLabel('Send invitations or updates to guests').uncheck()
+  await save('Save event', 2)
+  await edit()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await expect(dialog).toBeHidden()
+  await edit()
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await save('Delete and notify guests', 3)
+  expect(mail.account(ANN).calendars.events.all()).toEqual([])
+})
+
 test('a message becomes an event of today, which stays when its file could not be attached', async ({ page }) => {
   await openMailbox(page, [])
   await page.locator('.message-row').click({ button: 'right' })

@@ -167,6 +167,15 @@ describe.each(servers)('$name', (family) => {
     expect(details.map(({ description }) => description)).toEqual(['Slides', 'Slides', 'Slides'])
   })
 
+  test('a title of two lines, as other programs write it, keeps no other change from being saved', async () => {
+    const id = await put({ title: 'Boat\nto the island', start: '2032-10-04T10:00:00' })
+    const view = await open((await dates('2032-10-04', 1))[0]!, 'series')
+    expect(view.fields.title).toBe('Boat to the island')
+    expect(await save(edited(view, { repeat: { mode: 'none' } }))).toEqual({ id, unchanged: true })
+    await save(edited(view, { status: 'tentative' }))
+    expect(stored(id)).toMatchObject({ title: 'Boat\nto the island', status: 'tentative' })
+  })
+
   test('a grid moves a single event, and nothing else of it', async () => {
     const id = await put({ title: 'Single', start: '2032-10-01T10:00:00', description: 'Kept' })
     const view = await open((await dates('2032-10-01', 1))[0]!, 'series')

@@ -17,11 +17,14 @@ const MOST_LOCATIONS = 50
 
 const textOr = (value: unknown, usual: string) => (typeof value === 'string' && value !== '' ? value : usual)
 
+/** Other programs write titles of more than one line. */
+const shownTitle = ({ title }: JsonObject) => textOr(title, '').replace(/\s*[\r\n]+\s*/g, ' ')
+
 /** An event, or one date of a series, as the editor shows it. */
 export function editable(event: JsonObject): EventEditorFields {
   return {
     attendees: attendeeView(event),
-    title: textOr(event.title, ''),
+    title: shownTitle(event),
     start: textOr(event.start, ''),
     end: endOf(event),
     timeZone: typeof event.timeZone === 'string' ? event.timeZone : null,
@@ -98,11 +101,12 @@ const isPlaceList = (value: unknown): value is EventLocation[] =>
 export function eventFields(action: JsonObject, stored: JsonObject = {}): JsonObject {
   if (!hasBasics(action)) throw invalid('Enter a title, dates and at least one calendar.')
   const { title, allDay, calendarIds } = action
-  const times = timeMembers(action, editable(stored))
+  const before = editable(stored)
+  const times = timeMembers(action, before)
   if (!hasStatus(action)) throw invalid('Check the event visibility and status.')
   const { privacy, freeBusyStatus, status, isDraft } = action
   const desired = {
-    title: title.trim(),
+    title: title === before.title ? stored.title : title.trim(),
     ...times,
     showWithoutTime: allDay,
     calendarIds: Object.fromEntries(calendarIds.map((id) => [id, true])),

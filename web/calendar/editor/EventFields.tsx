@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventEditorView, GuestEntry } from '../../../shared/calendar.ts'
+import type { EventEditorView } from '../../../shared/calendar.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { CalendarChoice } from '../entry/CalendarChoice.tsx'
@@ -33,9 +33,6 @@ interface EventFieldsProps extends Pick<EditingPlace, 'source' | 'account' | 'ca
 export function EventFields({ form, view, source, account, calendars, zone, children }: EventFieldsProps) {
   const { values, change } = form
   const ofDate = view?.scope === 'occurrence'
-  const changeGuests = (attendees: GuestEntry[]) =>
-    // Nobody is left to write to, and the choice is no longer shown.
-    change(attendees.length > 0 || view?.scheduled ? { attendees } : { attendees, notifyParticipants: false })
   return (
     <>
       {view?.recurring && (
@@ -56,11 +53,11 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
       </Field>
       <div className="entry-columns">
         <div className="form">
-          <TimeFields form={form} zone={zone} />
+          <TimeFields key={form.fillings} form={form} zone={zone} />
           <RepeatFields
             words={REPEAT_WORDS}
             value={values.repeat}
-            isNew={!view}
+            canKeep={view?.recurring === true}
             disabled={ofDate}
             onChange={(repeat) => change({ repeat })}
           />
@@ -71,12 +68,9 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             />
           )}
           <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
-          <Guests guests={values.attendees} ofSeries={ofDate} onChange={changeGuests} />
+          <Guests guests={values.attendees} ofSeries={ofDate} onChange={(attendees) => change({ attendees })} />
           {values.attendees.length > 0 && source.availabilityAccounts.includes(account) && (
             <AvailabilityPanel key={availabilityKey(account, values)} {...{ source, account, zone }} fields={values} />
-          )}
-          {(view?.scheduled || values.attendees.length > 0) && (
-            <Notification form={form} available={view?.notificationsAvailable ?? source.schedulingAvailable} />
           )}
         </div>
         <div className="form">
@@ -89,6 +83,11 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
           />
           <Reminder key={form.fillings} form={form} view={view} ownDefaults={!source.legacyCalendarAlerts} />
           <Choices form={form} ofDate={ofDate} />
+          {source.legacyCalendarAlerts && values.privacy !== 'public' && (
+            <p className="note">
+              This mail server hides nothing from people who share the calendar: they see this event in full.
+            </p>
+          )}
           <Field label="Description">
             <textarea aria-label="Event description" rows={5} maxLength={50_000} {...form.text('description')} />
           </Field>
@@ -112,23 +111,6 @@ function availabilityKey(account: string, { start, end, timeZone, allDay, attend
 
 interface PartProps {
   form: FormState<EventForm>
-}
-
-function Notification({ form, available }: PartProps & { available: boolean }) {
-  return (
-    <div>
-      <CheckField
-        label="Send invitations or updates to guests"
-        disabled={!available}
-        {...form.flag('notifyParticipants')}
-      />
-      <p className="note">
-        {available
-          ? 'Leave unchecked to change only your calendar copy.'
-          : 'Participant notifications are unavailable for this connection.'}
-      </p>
-    </div>
-  )
 }
 
 function Reminder({ form, view, ownDefaults }: PartProps & Pick<EventFieldsProps, 'view'> & { ownDefaults: boolean }) {

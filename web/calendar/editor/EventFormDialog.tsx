@@ -9,6 +9,8 @@ import { attachFiles } from './attach-files.ts'
 import { EventFields } from './EventFields.tsx'
 import type { EditingPlace } from './editing-place.ts'
 import { type EventForm, formOf, saveAction, targetOf } from './event-form.ts'
+import { GuestNotice } from './GuestNotice.tsx'
+import { useGuestNotice } from './use-guest-notice.ts'
 
 interface EventFormDialogProps extends EditingPlace {
   /** What the form is filled with. */
@@ -37,24 +39,25 @@ export function EventFormDialog(props: EventFormDialogProps) {
   const { view, setView, form, busy, save, remove } = editor
   const { values, shown } = form
   const target: EventTarget = view ? targetOf(view) : { uid, scope: 'series' }
+  const notice = useGuestNotice(form, view, view?.notificationsAvailable ?? source.schedulingAvailable)
   const [files, setFiles] = useState<File[]>([])
   const [attaching, setAttaching] = useState(false)
   /** The event is there, without some of its files. */
   const [savedId, setSavedId] = useState<string>()
   const newId = savedId ?? (event ? undefined : view?.id)
 
-  const submit = () =>
-    save(saveAction(target, values, shown, view?.fields.isDraft ?? false), async (id) => {
+  const submit = () => {
+    const action = saveAction(target, values, shown, view?.fields.isDraft ?? false)
+    return save({ ...action, notifyParticipants: notice.ofChange }, async (id) => {
       const missing = await attachFiles(source, account, id, files)
       if (!missing) return onSaved(id, false)
       setSavedId(id)
       setFiles([])
       throw new Error(missing)
     })
-  const deleteEvent = () => {
-    const { notifyParticipants } = values
-    return remove({ kind: 'delete', ...target, notifyParticipants }, (id) => onSaved(id, true))
   }
+  const deleteEvent = () =>
+    remove({ kind: 'delete', ...target, notifyParticipants: notice.ofEnd }, (id) => onSaved(id, true))
   /** A new file makes the event another one for the server. The form still fits it while nobody else changed anything. */
   const filesChanged = async () => {
     const next = await read().catch(() => undefined)
@@ -72,11 +75,13 @@ export function EventFormDialog(props: EventFormDialogProps) {
         key: event ? JSON.stringify([account, event.id, event.uid, event.recurrenceId, target.scope]) : '',
       }}
       words={{
-        save: values.notifyParticipants ? 'Save and send invitations' : 'Save event',
+        save: notice.ofChange ? 'Save and send invitations' : 'Save event',
         remove: 'Delete',
         removeQuestion: deleteQuestion(view),
+        confirmRemoval: notice.ofEnd ? 'Delete and notify guests' : undefined,
         reloadQuestion: 'Discard your edits and reload the current event?',
       }}
+      choice={notice.hasGuests && <GuestNotice notice={notice} />}
       waiting={attaching}
       holdsWork={form.changed || files.length > 0}
       done={savedId !== undefined}

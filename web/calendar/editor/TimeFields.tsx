@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { addDays, dateOf, midnight } from '../../lib/calendar-dates.ts'
+import { addDays, type CalendarSlot, dateOf, midnight } from '../../lib/calendar-dates.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
 import { TimeInput } from '../entry/TimeInput.tsx'
@@ -16,6 +16,7 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
   const { start, end, allDay, timeZone } = values
   // A date that is typed passes through others: what the end makes of it is told from where it stood before.
   const before = useRef({ start, end })
+  const hours = useRef<CalendarSlot>(undefined)
   const remember = () => {
     before.current = { start, end }
   }
@@ -24,7 +25,10 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
       <CheckField
         label="All day"
         checked={allDay}
-        onChange={({ target }) => change(withAllDay(values, target.checked))}
+        onChange={({ target }) => {
+          if (target.checked) hours.current = { start, end }
+          change(withAllDay(values, target.checked, hours.current))
+        }}
       />
       <div className="field-pair">
         <Field label="Starts">

@@ -27,7 +27,6 @@ export interface EventForm extends CalendarSlot {
   privacy: string
   status: string
   clearOverrides: boolean
-  notifyParticipants: boolean
 }
 
 const LONGEST_TITLE = 1000
@@ -57,19 +56,18 @@ export function newEvent(
     privacy: 'public',
     status: 'confirmed',
     clearOverrides: false,
-    notifyParticipants: false,
   }
 }
 
-export function formOf({ fields }: EventEditorView): EventForm {
-  const { start, end, title, allDay, timeZone, calendarIds, locations, attendees, repeat, reminder } = fields
+export function formOf({ fields, recurring }: EventEditorView): EventForm {
+  const { start, end, title, allDay, timeZone, calendarIds, locations, attendees, reminder } = fields
   const { freeBusyStatus, privacy, status, description, descriptionContentType } = fields
   return {
-    ...{ start, end, title, allDay, timeZone, calendarIds, locations, attendees, repeat, reminder },
+    ...{ start, end, title, allDay, timeZone, calendarIds, locations, attendees, reminder },
     ...{ freeBusyStatus, privacy, status },
+    repeat: recurring ? fields.repeat : { mode: 'none' },
     description: descriptionAsText(description, descriptionContentType),
     clearOverrides: false,
-    notifyParticipants: false,
   }
 }
 

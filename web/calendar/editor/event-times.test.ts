@@ -11,6 +11,17 @@ test('whole days end at the midnight after the last one; hours come back as a mo
   expect(withAllDay(slot('04T22:00', '06T02:00'), true)).toMatchObject(slot('04T00:00', '06T00:00'))
 })
 
+test.each([
+  [0, slot('04T14:00', '04T15:30'), slot('04T14:00', '04T15:30')],
+  [0, slot('04T22:00', '06T02:00'), slot('04T22:00', '06T02:00')],
+  [3, slot('04T14:00', '04T15:30'), slot('07T14:00', '07T15:30')],
+])('after whole days that moved by %i, an event has its hours again', (days, before, expected) => {
+  const whole = withAllDay(before, true)
+  const move = (time: string) => Temporal.PlainDateTime.from(time).add({ days }).toString({ smallestUnit: 'second' })
+  const moved = { start: move(whole.start), end: move(whole.end) }
+  expect(withAllDay(moved, false, before)).toEqual({ allDay: false, ...expected })
+})
+
 test.each(['02T08:00', '04T14:30', '06T23:30'])('an event that begins at %s instead keeps its length', (start) => {
   const { end } = withStart(slot('04T14:00', '04T15:00'), `2033-05-${start}:00`)
   expect(Temporal.PlainDateTime.from(`2033-05-${start}`).until(end).toString()).toBe('PT1H')

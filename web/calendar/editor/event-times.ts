@@ -1,10 +1,20 @@
 import { addDays, type CalendarSlot, dateOf, dateTimeText, midnight } from '../../lib/calendar-dates.ts'
 
-/** Whole days end at the midnight after the last one. */
-export function withAllDay({ start, end }: CalendarSlot, allDay: boolean): CalendarSlot & { allDay: boolean } {
+type Times = CalendarSlot & { allDay: boolean }
+
+/** Whole days end at the midnight after the last one. The hours that an event had `before` come back, on its days of now. */
+export function withAllDay({ start, end }: CalendarSlot, allDay: boolean, before?: CalendarSlot): Times {
   const [first, last] = [dateOf(start), dateOf(end)]
-  if (!allDay) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00` }
-  return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
+  if (allDay) return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
+  if (!before) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00` }
+  const days = withAllDay(before, true)
+  return { allDay, start: shifted(before.start, days.start, start), end: shifted(before.end, days.end, end) }
+}
+
+/** A time as many days on as there are from one date to another. */
+function shifted(time: string, from: string, to: string): string {
+  const days = Temporal.PlainDate.from(dateOf(from)).until(dateOf(to)).days
+  return `${addDays(dateOf(time), days)}${time.slice(10)}`
 }
 
 /** The event keeps its length. */

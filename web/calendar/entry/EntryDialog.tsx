@@ -24,7 +24,9 @@ interface EntryDialogProps {
   title: string
   /** Where the place in a long form is remembered. */
   memory: { scope: string; area: string; key: string }
-  words: { save: string; remove: string; removeQuestion: string; reloadQuestion?: string }
+  words: { save: string; remove: string; removeQuestion: string; confirmRemoval?: string; reloadQuestion?: string }
+  /** What goes for saving and for removing alike, beside their buttons. */
+  choice?: ReactNode
   canEdit?: boolean
   /** Something else is under way that belongs to the entry. */
   waiting?: boolean
@@ -45,7 +47,7 @@ const DISCARD = { question: 'Discard unsaved changes?', discard: 'Discard edits'
 export function EntryDialog(props: EntryDialogProps) {
   const { editor, thing, area, title, memory, words, canEdit = true, waiting = false, done = false, children } = props
   const { form, busy, error, isOpen, reload } = editor
-  const { holdsWork = form.changed, onSave, onRemove, onClose } = props
+  const { holdsWork = form.changed, choice, onSave, onRemove, onClose } = props
   const [removing, setRemoving] = useState(false)
   const formId = useId()
   const body = useRef<HTMLDivElement>(null)
@@ -69,6 +71,11 @@ export function EntryDialog(props: EntryDialogProps) {
   const askToReload = () =>
     leave(() => void reload?.(), { ...DISCARD, question: words.reloadQuestion ?? DISCARD.question })
   const incomplete = !form.values.title.trim() || form.values.calendarIds.length === 0
+  const chosen = choice && (
+    <fieldset className="entry-choice" disabled={busy || isOpen}>
+      {choice}
+    </fieldset>
+  )
   const footer = () => {
     if (done || !canEdit)
       return (
@@ -79,11 +86,12 @@ export function EntryDialog(props: EntryDialogProps) {
     if (removing)
       return (
         <Confirmation label={words.remove} question={words.removeQuestion}>
+          {chosen}
           <button type="button" disabled={busy} onClick={() => setRemoving(false)}>
             Keep editing
           </button>
           <button type="button" className="danger" disabled={busy} onClick={remove}>
-            Delete permanently
+            {words.confirmRemoval ?? 'Delete permanently'}
           </button>
         </Confirmation>
       )
@@ -100,6 +108,7 @@ export function EntryDialog(props: EntryDialogProps) {
             {words.remove}
           </button>
         )}
+        {chosen}
         <button type="button" disabled={busy} onClick={close}>
           Cancel
         </button>

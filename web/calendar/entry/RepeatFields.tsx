@@ -16,8 +16,8 @@ export interface RepeatWords {
 interface RepeatFieldsProps {
   words: RepeatWords
   value: RepeatChoice
-  /** There is no pattern yet that could be kept. */
-  isNew: boolean
+  /** There is a pattern already. */
+  canKeep: boolean
   disabled?: boolean
   onChange(value: RepeatChoice): void
 }
@@ -30,7 +30,7 @@ const FREQUENCIES: [RepeatFrequency, name: string, unit: string][] = [
 ]
 const USUAL_COUNT = 10
 
-export function RepeatFields({ words, value, isNew, disabled = false, onChange }: RepeatFieldsProps) {
+export function RepeatFields({ words, value, canKeep, disabled = false, onChange }: RepeatFieldsProps) {
   const choose = (mode: string) =>
     onChange(
       mode === 'keep' || mode === 'none' ? { mode } : { mode: mode as RepeatFrequency, interval: 1, count: null },
@@ -44,7 +44,7 @@ export function RepeatFields({ words, value, isNew, disabled = false, onChange }
           value={value.mode}
           onChange={({ target }) => choose(target.value)}
         >
-          {!isNew && <option value="keep">{words.keep}</option>}
+          {canKeep && <option value="keep">{words.keep}</option>}
           <option value="none">Does not repeat</option>
           {FREQUENCIES.map(([mode, name]) => (
             <option key={mode} value={mode}>

@@ -114,7 +114,7 @@ function Schedule({ form, view, shown }: Omit<TaskFieldsProps, 'calendars'>) {
           <RepeatFields
             words={REPEAT_WORDS}
             value={repeat}
-            isNew={!view}
+            canKeep={view !== undefined}
             onChange={(next) => change({ ...('interval' in next && withStart(values, shown)), repeat: next })}
           />
           {keepsRule && <p className="note">The existing repeat rule is preserved, including any custom dates.</p>}
