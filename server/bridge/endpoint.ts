@@ -1,19 +1,26 @@
 import { unlessAborted } from '../../shared/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
+import { bodyOf } from '../jmap/blob-streams.ts'
 import { RequestError } from '../jmap-host/errors.ts'
 import type { Account } from './account.ts'
 import type { AccountPool } from './account-pool.ts'
-import { answerCalls, problem } from './api.ts'
+import { answerCalls, newCall, problem } from './api.ts'
 import type { Credentials } from './imap/sign-in.ts'
+import { keepUpload, openBlob } from './reading/blobs.ts'
 import { sessionResource } from './session-resource.ts'
 import { lossOfProvider } from './set-outcomes.ts'
+
+const LONGEST_TYPE = 255
 
 interface Asked {
   account: Account
   /** The steps of the path. */
   steps: string[]
+  headers: Headers
   body: RequestInit['body']
   asker: AbortSignal
+  /** Keeps the account until this has ended, too. */
+  goesOn: (until: Promise<unknown>) => void
 }
 
 /** By method and first step of the path. */
@@ -21,6 +28,32 @@ const roads: Record<string, (asked: Asked) => Response | Promise<Response>> = {
   'GET session': ({ account }) => Response.json(sessionResource(account)),
   'POST api': async ({ account, body, asker }) =>
     Response.json(await answerCalls(account, await new Response(body).text(), asker)),
+  'GET download': download,
+  async 'POST upload'({ account, steps, headers, body }) {
+    if (steps[1] !== account.id) throw problem(404, 'notFound')
+    const type = headers.get('content-type') ?? 'application/octet-stream'
+    return Response.json(await keepUpload(account, new Response(body ?? '').body!, type.slice(0, LONGEST_TYPE)), {
+      status: 201,
+    })
+  },
+}
+
+/** Sends a file while it is read, so that nobody waits for all of it, and none is held in memory. */
+async function download({ account, steps, asker, goesOn }: Asked): Promise<Response> {
+  const [, accountId, blobId] = steps
+  const content = accountId === account.id ? await openBlob(newCall(account, asker), blobId) : undefined
+  if (!content) throw problem(404, 'notFound')
+  const { promise: end, resolve } = Promise.withResolvers<void>()
+  goesOn(end)
+  asker.addEventListener('abort', () => resolve(), { once: true })
+  const passedOn = async function* () {
+    try {
+      yield* content
+    } finally {
+      resolve()
+    }
+  }
+  return new Response(bodyOf(passedOn()), { headers: { 'content-type': 'application/octet-stream' } })
 }
 
 /** Answers a request to an IMAP provider as a JMAP server would. Like any other request, it ends with its signal. */
@@ -30,15 +63,23 @@ export async function answerAsServer(
   url: URL,
   { method = 'GET', headers, body, signal }: RequestInit,
 ): Promise<Response> {
-  const credentials = basicCredentials(new Headers(headers).get('authorization'))
+  const given = new Headers(headers)
+  const credentials = basicCredentials(given.get('authorization'))
   if (!credentials) return refusal(problem(401, 'unauthorized'))
   const asker = signal ?? new AbortController().signal
-  const steps = url.pathname.split('/').slice(1)
-  const answer = pool.use(server, credentials, async (account) => {
+  const { promise: answer, resolve, reject } = Promise.withResolvers<Response>()
+  const use = pool.use(server, credentials, async (account) => {
+    const steps = url.pathname.split('/').slice(1).map(decodeURIComponent)
     const road = roads[`${method.toUpperCase()} ${steps[0]}`]
     if (!road) throw problem(404, 'notFound')
-    return road({ account, steps, body, asker })
+    let end: Promise<unknown> | undefined
+    const goesOn = (until: Promise<unknown>) => {
+      end = until
+    }
+    resolve(await road({ account, steps, headers: given, body, asker, goesOn }))
+    await end
   })
+  use.catch(reject)
   return unlessAborted(asker, answer).catch((error: unknown) => {
     asker.throwIfAborted()
     return refusal(error)

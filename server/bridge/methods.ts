@@ -1,9 +1,15 @@
-import { MAIL } from '../jmap/capabilities.ts'
+import { MAIL, QUOTA } from '../jmap/capabilities.ts'
 import type { Method } from './call.ts'
 import { folderMethods } from './folders/folder-methods.ts'
+import { getQuota } from './reading/quota.ts'
+import { readingMethods } from './reading/reading-methods.ts'
 
 /** All that the bridge answers: groups of methods with the capability that a request has to name for them. */
-const groups: [capability: string, methods: Record<string, Method>][] = [[MAIL, folderMethods]]
+const groups: [capability: string, methods: Record<string, Method>][] = [
+  [MAIL, folderMethods],
+  [MAIL, readingMethods],
+  [QUOTA, { 'Quota/get': getQuota }],
+]
 
 export function methodsFor(using: unknown[]): ReadonlyMap<string, Method> {
   return new Map(groups.flatMap(([capability, methods]) => (using.includes(capability) ? Object.entries(methods) : [])))

@@ -266,7 +266,7 @@ async function* from<T>(first: IteratorResult<T, undefined>, rest: AsyncGenerato
   yield* rest
 }
 
-function bodyOf(chunks: AsyncGenerator<Uint8Array>): ReadableStream<Uint8Array> {
+export function bodyOf(chunks: AsyncGenerator<Uint8Array>): ReadableStream<Uint8Array> {
   const source = {
     async pull(controller: ReadableStreamDefaultController<Uint8Array>) {
       const { done, value } = await chunks.next()

@@ -1,8 +1,10 @@
 import type { JmapDiscovery } from './discovery.ts'
 
 /** Gives each sign-in a value of its own: made when it is first asked for, and gone with the sign-in. */
-export function perSignIn<Value extends object>(make: () => Value): (session: JmapDiscovery) => Value {
-  const values = new WeakMap<JmapDiscovery, Value>()
+export function perSignIn<Value extends object, SignIn extends object = JmapDiscovery>(
+  make: () => Value,
+): (session: SignIn) => Value {
+  const values = new WeakMap<SignIn, Value>()
   return (session) => {
     const value = values.get(session) ?? make()
     values.set(session, value)

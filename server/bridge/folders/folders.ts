@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
 import type { FolderEntry, FolderList, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
@@ -6,6 +7,8 @@ import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 /** Milliseconds for which a list is good enough to read from. */
 const FRESH = 3000
 const MOST_RENAMES = 100
+/** Folders in all the lists of before together. */
+const MOST_REMEMBERED = 20_000
 
 /** Without a status, the folder cannot be opened. */
 export interface ListedFolder extends FolderEntry {
@@ -24,6 +27,8 @@ export interface Listing {
   mailState: string
   /** Another one when folders come, go, or get another role. */
   folderState: string
+  /** How often mail was changed here; always 0 where the server's counters show that. */
+  writes: number
   delimiter: string
   /** What the paths of one's own folders begin with. */
   prefix: string
@@ -33,6 +38,7 @@ export interface Listing {
 export class Folders {
   readonly #mailbox: MailboxConnection
   readonly #now: () => number
+  readonly #earlier = new ShortMemory<Listing>({ most: MOST_REMEMBERED, weigh: ({ folders }) => folders.size })
   #last?: Listing
   #reading?: Promise<Listing>
   #writes = 0
@@ -64,14 +70,23 @@ export class Folders {
     this.#renames = [...this.#renames, { from, to, delimiter }].slice(-MOST_RENAMES)
   }
 
-  /** The folder that an id names; one from before a folder was renamed here still leads to it. */
-  find({ folders }: Listing, id: unknown): ListedFolder | undefined {
-    const path = mailboxPath(id)
-    return path === undefined ? undefined : (folders.get(path) ?? folders.get(this.pathNow(path)))
+  /** How the folders stood when the mail was in this state, unless that is long ago. */
+  at(mailState: string): Listing | undefined {
+    return this.#earlier.get(mailState)
   }
 
-  /** Where a folder lies by now that was at this path once. */
-  pathNow(path: string): string {
+  /** The folder that an id names; one from before a folder was renamed here still leads to it. */
+  find(listing: Listing, id: unknown): ListedFolder | undefined {
+    const path = mailboxPath(id)
+    return path === undefined ? undefined : this.under(listing, path)
+  }
+
+  /** The folder that lies, or once lay, at this path. */
+  under({ folders }: Listing, path: string): ListedFolder | undefined {
+    return folders.get(path) ?? folders.get(this.#pathNow(path))
+  }
+
+  #pathNow(path: string): string {
     return this.#renames.reduce(
       (current, { from, to, delimiter }) =>
         current === from || (delimiter && current.startsWith(from + delimiter))
@@ -84,6 +99,7 @@ export class Folders {
   async #read(writes: number): Promise<Listing> {
     try {
       const listing = this.#listing(await this.#mailbox.list())
+      this.#earlier.set(listing.mailState, listing)
       // What was written meanwhile may be missing from it.
       if (writes === this.#writes) this.#last = listing
       return listing
@@ -104,11 +120,13 @@ export class Folders {
     const inOrder = [...folders.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
     const { capabilities } = this.#mailbox
     const isCounted = capabilities.has('CONDSTORE') || capabilities.has('QRESYNC')
+    const writes = isCounted ? 0 : this.#writes
     return {
       at: this.#now(),
       folders,
-      mailState: digest(['email', isCounted ? 0 : this.#writes, inOrder.flatMap(counters)]),
+      mailState: digest(['email', writes, inOrder.flatMap(counters)]),
       folderState: digest(['mailbox', inOrder.map(({ path, role, flags }) => [path, role, lasting(flags)])]),
+      writes,
       delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
       prefix,
     }

@@ -146,8 +146,9 @@ export class ImapMailbox implements MailboxConnection {
 }
 
 function isQuick({ source, parts = [] }: FetchRequest): boolean {
-  const bytes = parts.reduce((sum, { maxLength = Number.POSITIVE_INFINITY }) => sum + maxLength, 0)
-  return !source && bytes <= QUICK_READ
+  const pieces = typeof source === 'object' ? [...parts, source] : parts
+  const bytes = pieces.reduce((sum, { maxLength = Number.POSITIVE_INFINITY }) => sum + maxLength, 0)
+  return source !== true && bytes <= QUICK_READ
 }
 
 /** Whether a server may have to open each message to answer. */

@@ -89,11 +89,18 @@ export interface FetchRequest {
   /** All header fields, or those named. */
   headers?: boolean | string[]
   bodyStructure?: boolean
-  source?: boolean
+  /** The whole message, or a piece. */
+  source?: boolean | Piece
   /** Gmail's number of the conversation. */
   threadId?: boolean
   /** Sections such as "1.2" or "1.2.MIME", whole or a piece. */
-  parts?: { key: string; start?: number; maxLength?: number }[]
+  parts?: (Piece & { key: string })[]
+}
+
+export interface Piece {
+  start?: number
+  /** Without it, all the rest. */
+  maxLength?: number
 }
 
 export interface FetchedMessage {

@@ -20,6 +20,7 @@ import type {
   MailboxConnection,
   Moved,
   NewMessage,
+  Piece,
   Uids,
 } from './mailbox-connection.ts'
 import type { SearchNode } from './search-node.ts'
@@ -245,15 +246,10 @@ function fetched(message: StoredMessage, request: FetchRequest): FetchedMessage 
     ...(request.internalDate && { internalDate: receivedAt }),
     ...(request.size && { size: source.length }),
     ...(request.headers && { headers: source.subarray(0, endOfHeaders(source, 0, source.length).bodyStart) }),
-    ...(request.source && { source }),
+    ...(request.source && { source: pieceOf(source, request.source === true ? {} : request.source) }),
     ...(request.bodyStructure && { bodyStructure: structure(parseMessage(source)) }),
     ...(request.parts && {
-      parts: new Map(
-        request.parts.map(({ key, start = 0, maxLength = source.length }) => [
-          key,
-          section(source, key).subarray(start, start + maxLength),
-        ]),
-      ),
+      parts: new Map(request.parts.map(({ key, ...piece }) => [key, pieceOf(section(source, key), piece)])),
     }),
   }
 }
@@ -267,6 +263,10 @@ function structure(part: ParsedNode): BodyStructure {
     ...(cid && { id: `<${cid}>` }),
     ...(subParts ? { childNodes: subParts.map(structure) } : { encoding, size: bodyEnd - bodyStart }),
   }
+}
+
+function pieceOf(bytes: Buffer, { start = 0, maxLength = bytes.length }: Piece): Buffer {
+  return bytes.subarray(start, start + maxLength)
 }
 
 function section(source: Buffer, key: string): Buffer {

@@ -21,17 +21,19 @@ const watches = perSignIn(() => new Map<string, Watch>())
 /**
  * Names how an account's mail and folders stand: the text is another one after each change. Mail servers tell of new
  * mail before their sorted lists have it, and say nothing when they do; so for some minutes the newest mail counts too.
+ * IMAP servers sort what they count, and would have to be asked about each folder.
  */
 export async function mailState(connection: JmapConnection, accountId: unknown, now: number): Promise<string> {
   const mail = new ReadOnlyJmap(connection, accountId)
   const seen = watches(connection.session)
   const before = seen.get(mail.account.id) ?? { states: '', changed: 0, newest: [] }
   const none = { ids: [], properties: ['id'] }
+  const mayLag = connection.server.kind !== 'imap' && now - before.changed < LAG
   const newest = { sort: [{ property: 'receivedAt', isAscending: false }], limit: MOST_NEWEST }
   const answers = await Promise.all([
     mail.call('Email/get', none),
     mail.call('Mailbox/get', none),
-    now - before.changed < LAG ? mail.call('Email/query', newest) : undefined,
+    mayLag ? mail.call('Email/query', newest) : undefined,
   ])
   const [emails, folders, list] = answers
   if (!isState(emails.state) || !isState(folders.state)) throw invalidAnswer(UNAVAILABLE)

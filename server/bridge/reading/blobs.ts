@@ -1,0 +1,124 @@
+import { randomBytes } from 'node:crypto'
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { underWay } from '../../jmap/joint-reads.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { MethodError } from '../../jmap-host/errors.ts'
+import { fromBodyStructure } from '../../mime/body-structure.ts'
+import { decodeTransfer } from '../../mime/charset.ts'
+import { findPart } from '../../mime/parse.ts'
+import type { Account } from '../account.ts'
+import { BridgeError } from '../bridge-error.ts'
+import type { Call } from '../call.ts'
+import { type Place, parseBlobId, uploadBlobId } from '../ids.ts'
+import type { FetchRequest } from '../imap/mailbox-connection.ts'
+import { relocate } from './message-rows.ts'
+
+/** A file and the message around it. */
+export const LARGEST_UPLOAD = ATTACHMENT_LIMIT + 1_048_576
+const MOST_UPLOADED = 100_663_296
+const UPLOAD_LIFETIME = 7_200_000
+/** Bytes that are read at once: large enough for the way there and back to count little. */
+const PIECE = 1_048_576
+
+interface Upload {
+  bytes: Buffer
+  type: string
+}
+
+const uploads = perSignIn<ShortMemory<Upload>, Account>(
+  () => new ShortMemory({ lifetime: UPLOAD_LIFETIME, most: MOST_UPLOADED, weigh: ({ bytes }) => bytes.length }),
+)
+
+/** Keeps a file for the message that will hold it. */
+export async function keepUpload(
+  account: Account,
+  content: AsyncIterable<Uint8Array>,
+  type: string,
+): Promise<JsonObject> {
+  const bytes = await bytesWithin(content, LARGEST_UPLOAD)
+  if (!bytes) throw new BridgeError('limit')
+  const token = randomBytes(16).toString('hex')
+  uploads(account).set(token, { bytes, type }, account.now())
+  return { accountId: account.id, blobId: uploadBlobId(token), type, size: bytes.length }
+}
+
+/** The whole of a blob; nothing when it is gone. */
+export async function readBlob(call: Call, blobId: unknown, limit: number): Promise<Buffer | undefined> {
+  const content = await openBlob(call, blobId)
+  if (!content) return undefined
+  const bytes = await bytesWithin(content, limit)
+  if (!bytes) throw new MethodError('tooLarge', `More than ${limit} bytes.`)
+  return bytes
+}
+
+/** A blob of any size, read while it is passed on; nothing when it is gone. */
+export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterable<Buffer> | undefined> {
+  const blob = parseBlobId(blobId)
+  if (!blob) return undefined
+  const { account, mailbox } = call
+  if (blob.kind === 'upload') {
+    const upload = uploads(account).get(blob.token, account.now())
+    return upload && only(upload.bytes)
+  }
+  const place = relocate(call, await account.folders.recent(), blob)
+  if (!place) return undefined
+  const [message] = await mailbox.fetch(place.path, [place.uid], { bodyStructure: blob.kind === 'part' })
+  if (!message) return undefined
+  if (blob.kind === 'message') return pieces(call, place)
+  const part = message.bodyStructure && findPart(fromBodyStructure(message.bodyStructure), blob.part)
+  return part ? decoded(pieces(call, place, blob.part), part.encoding) : undefined
+}
+
+async function* only(bytes: Buffer): AsyncGenerator<Buffer> {
+  yield bytes
+}
+
+/** A message, or the section of one, as sent. The next piece is on its way while one is passed on. */
+async function* pieces({ mailbox }: Call, { path, uid }: Place, section?: string): AsyncGenerator<Buffer> {
+  const read = async (start: number) => {
+    const piece = { start, maxLength: PIECE }
+    const request: FetchRequest = section === undefined ? { source: piece } : { parts: [{ key: section, ...piece }] }
+    const [message] = await mailbox.fetch(path, [uid], request)
+    if (!message) throw new BridgeError('missing')
+    return (section === undefined ? message.source : message.parts?.get(section)) ?? Buffer.alloc(0)
+  }
+  let next = read(0)
+  for (let start = PIECE; ; start += PIECE) {
+    const piece = await next
+    if (piece.length === PIECE) next = underWay(read(start))
+    yield piece
+    if (piece.length < PIECE) return
+  }
+}
+
+async function* decoded(content: AsyncIterable<Buffer>, encoding: string): AsyncGenerator<Buffer> {
+  if (encoding === 'quoted-printable') {
+    yield decodeTransfer(Buffer.concat(await Array.fromAsync(content)), encoding)
+    return
+  }
+  if (encoding !== 'base64') {
+    yield* content
+    return
+  }
+  let rest = ''
+  for await (const piece of content) {
+    const text = rest + piece.toString('latin1').replace(/[^A-Za-z0-9+/=]+/g, '')
+    const end = text.length - (text.length % 4)
+    yield decodeTransfer(Buffer.from(text.slice(0, end), 'latin1'), encoding)
+    rest = text.slice(end)
+  }
+  yield decodeTransfer(Buffer.from(rest, 'latin1'), encoding)
+}
+
+/** All that comes; nothing when that is more than the limit. */
+async function bytesWithin(content: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer | undefined> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of content) {
+    size += chunk.length
+    if (size > limit) return undefined
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}

@@ -1,0 +1,106 @@
+import type { JsonObject } from '../../../shared/json.ts'
+import { utcTime } from '../../../shared/mail-backup.ts'
+import { MethodError } from '../../jmap-host/errors.ts'
+import { fromBodyStructure } from '../../mime/body-structure.ts'
+import { parseHeaders } from '../../mime/headers.ts'
+import type { MimeNode } from '../../mime/parse.ts'
+import type { Account } from '../account.ts'
+import type { Call } from '../call.ts'
+import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
+import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
+import { keywordsFromFlags } from '../keywords.ts'
+import { emailObject, type Question, questionOf, valueLimit, valueParts } from './email-object.ts'
+import { type LocatedMessage, locate, readRows } from './message-rows.ts'
+import { readContents } from './part-contents.ts'
+import { readPreviews } from './previews.ts'
+
+const MOST_IDS = 500
+
+export async function getEmails(args: JsonObject, call: Call): Promise<JsonObject> {
+  const { ids } = args
+  if (!Array.isArray(ids) || ids.length > MOST_IDS)
+    throw new MethodError('requestTooLarge', `At most ${MOST_IDS} messages are read at once.`)
+  const question = questionOf(args)
+  const listing = await call.account.folders.recent()
+  const places = new Map(ids.flatMap((id) => [[id, locate(call, listing, id)] as const]))
+  const found = [...places.values()].filter((place) => place !== undefined)
+  const rows = await readRows(call, found, requestFor(question, call.account))
+  const list = [...places].flatMap(([id, place]) => {
+    const row = place && rows.get(emailId(place))
+    return row ? { id: id as string, place, row, structure: structureOf(row, question) } : []
+  })
+  const objects = await describe(list, question, call)
+  const known = new Set<unknown>(list.map(({ id }) => id))
+  return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !known.has(id)) }
+}
+
+interface FoundMessage {
+  /** As it was asked for. */
+  id: string
+  place: LocatedMessage
+  row: FetchedMessage
+  structure: MimeNode | undefined
+}
+
+function requestFor({ properties, headers, hasBody }: Question, { isGmail }: Account): FetchRequest {
+  const asks = (...names: string[]) => names.some((name) => properties.includes(name))
+  return {
+    // Also tells whether the message exists.
+    flags: true,
+    ...(asks('receivedAt') && { internalDate: true }),
+    ...(asks('size') && { size: true }),
+    ...(isGmail && asks('threadId') && { threadId: true }),
+    ...((headers === true || headers.length > 0) && { headers }),
+    ...((hasBody || asks('hasAttachment', 'preview')) && { bodyStructure: true }),
+  }
+}
+
+/** A list goes on without a structure that nobody can read; whoever opens that message is told. */
+function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: Question): MimeNode | undefined {
+  try {
+    return bodyStructure && fromBodyStructure(bodyStructure)
+  } catch (error) {
+    if (hasBody) throw error
+    return undefined
+  }
+}
+
+async function describe(list: FoundMessage[], question: Question, call: Call): Promise<JsonObject[]> {
+  const { args, properties, hasBody } = question
+  const described = []
+  for (const message of list) {
+    const { structure, place } = message
+    const texts = structure && hasBody ? valueParts(structure, args) : []
+    const limit = valueLimit(args) ?? Number.POSITIVE_INFINITY
+    const contents =
+      structure && hasBody
+        ? await readContents(call.mailbox, place, structure, { texts, limit, isExact: texts.length === 0 })
+        : new Map()
+    described.push({ ...message, contents })
+  }
+  const previews = properties.includes('preview') ? await readPreviews(call, described) : new Map<string, string>()
+  return described.map(({ id, place, row, structure, contents }) => {
+    const message = {
+      stored: storedProperties(id, place, row),
+      fields: parseHeaders(row.headers ?? ''),
+      structure,
+      contents,
+      preview: previews.get(emailId(place)) ?? '',
+      blobId: (part: string) => partBlobId(place, part),
+    }
+    return { id, ...emailObject(message, question) }
+  })
+}
+
+function storedProperties(id: string, place: LocatedMessage, row: FetchedMessage): JsonObject {
+  const { flags = [], size, internalDate, threadId: thread } = row
+  return {
+    id,
+    blobId: messageBlobId(place),
+    threadId: thread ? nativeThreadId(place.path, thread) : threadId(place),
+    mailboxIds: { [place.folder.id]: true },
+    keywords: keywordsFromFlags(flags),
+    size,
+    receivedAt: internalDate && utcTime(internalDate.getTime()),
+  }
+}

@@ -1,0 +1,148 @@
+import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { MethodError } from '../../jmap-host/errors.ts'
+import { bodyLists, hasAttachment } from '../../mime/body-lists.ts'
+import { bodyPart, DEFAULT_BODY_PROPERTIES } from '../../mime/body-part.ts'
+import { decodeText } from '../../mime/charset.ts'
+import { type Envelope, envelopeProperties, headerProperty } from '../../mime/header-properties.ts'
+import type { HeaderField } from '../../mime/headers.ts'
+import { type MimeNode, partsOf } from '../../mime/parse.ts'
+import { boundedValue } from '../../mime/preview.ts'
+import type { PartContent } from './part-contents.ts'
+
+/** The header field of each property that has one of its own. */
+const ENVELOPE: Record<keyof Envelope, string> = {
+  messageId: 'Message-ID',
+  inReplyTo: 'In-Reply-To',
+  references: 'References',
+  sender: 'Sender',
+  from: 'From',
+  to: 'To',
+  cc: 'Cc',
+  bcc: 'Bcc',
+  replyTo: 'Reply-To',
+  subject: 'Subject',
+  sentAt: 'Date',
+}
+const STORED = ['id', 'blobId', 'threadId', 'mailboxIds', 'keywords', 'size', 'receivedAt']
+const BODY = ['textBody', 'htmlBody', 'attachments', 'bodyStructure', 'bodyValues']
+export const DEFAULT_PROPERTIES = [
+  ...STORED,
+  ...Object.keys(ENVELOPE),
+  'hasAttachment',
+  'preview',
+  'bodyValues',
+  'textBody',
+  'htmlBody',
+  'attachments',
+]
+const KNOWN = new Set([...DEFAULT_PROPERTIES, 'bodyStructure', 'headers'])
+
+/** What somebody wants to know of messages. */
+export interface Question {
+  properties: string[]
+  /** Header fields that have to be read: all, or those named. */
+  headers: true | string[]
+  hasBody: boolean
+  /** Properties of the parts; the usual ones when left out. */
+  bodyProperties: string[] | undefined
+  args: JsonObject
+}
+
+/** What is known of a message. */
+export interface KnownMessage {
+  /** What only stored messages have. */
+  stored: JsonObject
+  fields: readonly HeaderField[]
+  /** Absent when nobody asked, or nobody can make sense of it. */
+  structure?: MimeNode
+  contents: ReadonlyMap<string, PartContent>
+  preview: string
+  blobId: (partId: string) => string
+}
+
+export function questionOf(args: JsonObject, defaults: readonly string[] = DEFAULT_PROPERTIES): Question {
+  const properties = [...new Set(listOfTexts(args.properties) ?? defaults)]
+  const unknown = properties.find((name) => !KNOWN.has(name) && headerProperty([], name) === undefined)
+  if (unknown !== undefined) throw new MethodError('invalidArguments', `Unknown property ${unknown}.`)
+  return {
+    properties,
+    headers: neededHeaders(properties),
+    hasBody: properties.some((name) => BODY.includes(name)),
+    bodyProperties: listOfTexts(args.bodyProperties),
+    args,
+  }
+}
+
+function listOfTexts(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.filter((each) => text(each)) : undefined
+}
+
+function neededHeaders(properties: string[]): true | string[] {
+  const names = properties.flatMap((name) =>
+    Object.hasOwn(ENVELOPE, name)
+      ? ENVELOPE[name as keyof Envelope]
+      : name.startsWith('header:')
+        ? name.split(':')[1]!
+        : [],
+  )
+  return properties.includes('headers') || names.some((name) => !/^[\w-]+$/.test(name)) ? true : [...new Set(names)]
+}
+
+export function emailObject(message: KnownMessage, { properties, bodyProperties, args }: Question): JsonObject {
+  const { stored, fields, structure, contents, preview, blobId } = message
+  const envelope = envelopeProperties(fields)
+  const lists = structure && bodyLists(structure)
+  const part = (node: MimeNode) => bodyPart(node, blobId, bodyProperties)
+  return Object.fromEntries(properties.map((property) => [property, told(property)]))
+
+  function told(property: string): unknown {
+    if (STORED.includes(property)) return stored[property] ?? null
+    if (Object.hasOwn(envelope, property)) return envelope[property as keyof Envelope]
+    switch (property) {
+      case 'headers':
+        return fields.map(({ name, raw }) => ({ name, value: raw }))
+      case 'hasAttachment':
+        return structure !== undefined && hasAttachment(structure)
+      case 'preview':
+        return preview
+      case 'bodyStructure':
+        return structure
+          ? bodyPart(structure, blobId, [...(bodyProperties ?? DEFAULT_BODY_PROPERTIES), 'subParts'])
+          : null
+      case 'textBody':
+      case 'htmlBody':
+      case 'attachments':
+        return lists?.[property].map(part) ?? []
+      case 'bodyValues':
+        return structure ? bodyValues(structure, contents, args) : {}
+      default:
+        return headerProperty(fields, property)
+    }
+  }
+}
+
+/** The parts whose text is asked for. */
+export function valueParts(structure: MimeNode, args: JsonObject): MimeNode[] {
+  const { textBody, htmlBody } = bodyLists(structure)
+  const wanted = new Set([
+    ...(args.fetchTextBodyValues === true ? textBody : []),
+    ...(args.fetchHTMLBodyValues === true ? htmlBody : []),
+    ...(args.fetchAllBodyValues === true ? partsOf(structure) : []),
+  ])
+  return [...wanted].filter(({ partId, type }) => partId && type.startsWith('text/'))
+}
+
+/** Most bytes of each text. */
+export function valueLimit({ maxBodyValueBytes }: JsonObject): number | undefined {
+  return whole(maxBodyValueBytes, 1) ? maxBodyValueBytes : undefined
+}
+
+function bodyValues(structure: MimeNode, contents: ReadonlyMap<string, PartContent>, args: JsonObject): JsonObject {
+  const values = valueParts(structure, args).map(({ partId, charset }) => {
+    const { bytes, isCut } = contents.get(partId!)!
+    const { text, problem } = decodeText(bytes, charset)
+    const { value, isTruncated } = boundedValue(isCut ? text.replace(/\ufffd+$/, '') : text, valueLimit(args) ?? 0)
+    return [partId, { value, isTruncated: isTruncated || isCut, isEncodingProblem: problem }]
+  })
+  return Object.fromEntries(values)
+}

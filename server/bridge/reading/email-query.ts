@@ -1,0 +1,135 @@
+import { type JsonObject, object, whole } from '../../../shared/json.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { MethodError } from '../../jmap-host/errors.ts'
+import type { Account } from '../account.ts'
+import type { Call } from '../call.ts'
+import { digest, type ListedFolder, type Listing } from '../folders/folders.ts'
+import { emailId } from '../ids.ts'
+import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { SearchNode } from '../imap/search-node.ts'
+import { attachmentChoice, attachmentTerms } from './attachment-search.ts'
+import { type MailFilter, mailFilter } from './mail-filter.ts'
+import { datedMatches, type Field, readMessages, sortedMatches } from './matches.ts'
+import { type Matches, MessageList } from './message-list.ts'
+
+const MOST_RESULTS = 1000
+const MOST_LISTS = 16
+const DAY = 86_400_000
+/** Folders that are looked through at once, where the server has to read the messages. */
+const AT_ONCE = 3
+
+const lists = perSignIn<ShortMemory<MessageList>, Account>(() => new ShortMemory({ most: MOST_LISTS }))
+
+export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObject> {
+  const { account, mailbox } = call
+  const isAscending = isOldestFirst(args.sort)
+  if ((args.anchor ?? null) !== null) throw new MethodError('anchorNotFound', 'Lists have positions only.')
+  const listing = await account.folders.recent()
+  const filter = mailFilter(args.filter, account, listing)
+  const folders = foldersFor(filter, listing, account)
+  const collapses = args.collapseThreads === true && account.isGmail
+  const coordinates = folders.map(({ path, status }) => {
+    const { uidValidity, uidNext, messages, unseen, highestModseq } = status!
+    return [path, uidValidity, uidNext, messages, filter.readsFlags && [unseen, highestModseq, listing.writes]]
+  })
+  const queryState = digest(['query', args.filter ?? null, isAscending, collapses, coordinates])
+
+  const kept = lists(account)
+  const list = kept.get(queryState) ?? (await search(call, { filter, folders, isAscending, collapses }))
+  kept.set(queryState, list)
+  const limit = whole(args.limit) ? Math.min(args.limit, MOST_RESULTS) : MOST_RESULTS
+  const position = await positionIn(list, args.position, mailbox)
+  const places = await list.slice(mailbox, position, position + limit)
+  const { total } = list
+  return {
+    queryState,
+    canCalculateChanges: false,
+    position,
+    ids: places.map(emailId),
+    ...(args.calculateTotal === true && total !== undefined && { total }),
+    ...(whole(args.limit, MOST_RESULTS + 1) && { limit }),
+  }
+}
+
+function isOldestFirst(sort: unknown): boolean {
+  if ((sort ?? null) === null) return false
+  const [order, ...more] = Array.isArray(sort) ? sort : []
+  if (!object(order) || order.property !== 'receivedAt' || more.length > 0)
+    throw new MethodError('unsupportedSort', 'Messages are sorted by their arrival.')
+  return order.isAscending !== false
+}
+
+/** A negative position counts from the end. */
+async function positionIn(list: MessageList, position: unknown, mailbox: MailboxConnection): Promise<number> {
+  if (!Number.isSafeInteger(position)) return 0
+  if ((position as number) >= 0) return position as number
+  if (list.total === undefined) await list.slice(mailbox, 0, Number.POSITIVE_INFINITY)
+  return Math.max(list.total! + (position as number), 0)
+}
+
+function foldersFor(filter: MailFilter, { folders }: Listing, { isGmail }: Account): ListedFolder[] {
+  const open = [...folders.values()].filter(
+    ({ path, status }) => status && !filter.except.has(path) && (filter.only?.has(path) ?? true),
+  )
+  const ofRole = (...roles: unknown[]) => open.filter(({ role }) => roles.includes(role))
+  const drafts = filter.findsDrafts ? ofRole('drafts') : []
+  // There one folder shows the mail of all the others, but for these two.
+  const all = isGmail && !filter.only && ofRole('all').length > 0 ? ofRole('all', 'trash', 'junk') : []
+  const chosen = [drafts, all].find((found) => found.length > 0) ?? open
+  return chosen.filter(({ status }) => status!.messages > 0)
+}
+
+interface Search {
+  filter: MailFilter
+  folders: ListedFolder[]
+  isAscending: boolean
+  collapses: boolean
+}
+
+async function search(call: Call, { filter, folders, isAscending, collapses }: Search): Promise<MessageList> {
+  const { account, mailbox } = call
+  const found: Matches[] = []
+  const waiting = folders.values()
+  const lookThrough = async () => {
+    for (const folder of waiting) {
+      const { path } = folder
+      const uidValidity = folder.status!.uidValidity ?? (await mailbox.select(path)).uidValidity
+      const field: Field = {
+        path,
+        uidValidity,
+        term: { and: [...filter.terms, ...days(filter), ...attachmentTerms(account, filter.hasAttachment)] },
+        except: await outside(mailbox, path, filter),
+        choose: attachmentChoice(account, { path, uidValidity }, filter.hasAttachment),
+        isAscending,
+        hasThreads: collapses,
+      }
+      found.push(
+        account.mailbox.capabilities.has('SORT')
+          ? await sortedMatches(mailbox, field, folders.length === 1)
+          : await datedMatches(mailbox, field),
+      )
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, lookThrough))
+  return new MessageList(found, isAscending)
+}
+
+/** IMAP counts whole days, and in a time zone of its own: so the server is asked for some more. */
+function days({ after, before }: Pick<MailFilter, 'after' | 'before'>): SearchNode[] {
+  return [
+    ...(Number.isFinite(after) ? [{ since: new Date(after - DAY) }] : []),
+    ...(Number.isFinite(before) ? [{ before: new Date(before + 2 * DAY) }] : []),
+  ]
+}
+
+/** Those that came in on these days, but not in time. */
+async function outside(mailbox: MailboxConnection, path: string, filter: MailFilter): Promise<Set<number>> {
+  const { after, before, terms } = filter
+  const found = new Set<number>()
+  for (const bound of [after, before].filter(Number.isFinite)) {
+    const uids = await mailbox.search(path, { and: [...terms, ...days({ after: bound, before: bound })] })
+    for (const { uid, internalDate } of await readMessages(mailbox, { path, hasThreads: false }, uids))
+      if (!(Number(internalDate) >= after && Number(internalDate) < before)) found.add(uid)
+  }
+  return found
+}

@@ -1,0 +1,127 @@
+import { batches } from '../../jmap/ids.ts'
+import type { FetchedMessage, FetchRequest, MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { SearchNode } from '../imap/search-node.ts'
+import type { Match, Matches } from './message-list.ts'
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+/** Messages that are read at once: more would hold up everybody else for too long. */
+const PORTION = 250
+/** So few that reading all their dates is quicker than to look for the right days. */
+const FEW = 1000
+/** Longer ago than there is mail. */
+const MOST_DAYS = 20_000
+
+/** A folder and what is looked for in it. */
+export interface Field {
+  path: string
+  uidValidity: number
+  term: SearchNode
+  /** Messages that the server finds and that do not belong in the list. */
+  except: ReadonlySet<number>
+  /** Chooses among the others, where only their structure tells. */
+  choose?: (mailbox: MailboxConnection, uids: number[]) => Promise<ReadonlySet<number>>
+  isAscending: boolean
+  /** Whether to read which conversation a message belongs to. */
+  hasThreads: boolean
+}
+
+/** The matches of a server that sorts. `isAlone` when no other folder is in the list: then nobody asks for dates. */
+export async function sortedMatches(mailbox: MailboxConnection, field: Field, isAlone: boolean): Promise<Matches> {
+  const { path, term, except, isAscending, hasThreads } = field
+  const newestFirst = (await mailbox.sort(path, term)).filter((uid) => !except.has(uid))
+  const uids = isAscending ? newestFirst.reverse() : newestFirst
+  let start = 0
+  return {
+    count: field.choose ? undefined : uids.length,
+    async next(mailbox) {
+      while (start < uids.length) {
+        const portion = uids.slice(start, start + PORTION)
+        const chosen = await choose(mailbox, field, portion)
+        const messages =
+          isAlone && !hasThreads ? chosen.map((uid) => ({ uid })) : await readMessages(mailbox, field, chosen)
+        start += PORTION
+        const byUid = new Map(messages.map((message) => [message.uid, message]))
+        const found = chosen.flatMap((uid) => byUid.get(uid) ?? [])
+        if (found.length > 0) return found.map((message) => matchOf(message, field))
+      }
+      return []
+    },
+  }
+}
+
+async function choose(mailbox: MailboxConnection, field: Field, uids: number[]): Promise<number[]> {
+  const chosen = await field.choose?.(mailbox, uids)
+  return chosen ? uids.filter((uid) => chosen.has(uid)) : uids
+}
+
+/**
+ * The matches of a server that does not sort: it tells which messages came in since a day, so only the dates of those are
+ * read that come first.
+ */
+export async function datedMatches(mailbox: MailboxConnection, field: Field): Promise<Matches> {
+  const { path, term, except, isAscending } = field
+  const left = new Set(await mailbox.search(path, term)).difference(except)
+  let origin: number | undefined
+  let days = 7
+  return {
+    count: field.choose ? undefined : left.size,
+    async next(mailbox) {
+      while (left.size > 0) {
+        const day = left.size > FEW && days < MOST_DAYS ? await nextDay(mailbox) : undefined
+        const near = day ? await mailbox.search(path, isAscending ? { before: day } : { since: day }) : [...left]
+        const uids = near.filter((uid) => left.has(uid))
+        const messages = await readMessages(mailbox, field, uids)
+        // The server counts days in a time zone of its own, so the last of them may not be there whole.
+        const open = messages.filter(
+          ({ internalDate }) =>
+            day && (isAscending ? +internalDate! >= +day - 14 * HOUR : +internalDate! < +day + 12 * HOUR),
+        )
+        for (const uid of new Set(uids).difference(new Set(open.map(({ uid }) => uid)))) left.delete(uid)
+        const sure = messages.filter(({ uid }) => !left.has(uid))
+        const chosen = new Set(
+          await choose(
+            mailbox,
+            field,
+            Array.from(sure, ({ uid }) => uid),
+          ),
+        )
+        const found = sure.filter(({ uid }) => chosen.has(uid)).map((message) => matchOf(message, field))
+        if (found.length > 0) return found.sort((a, b) => (isAscending ? compare(a, b) : compare(b, a)))
+      }
+      return []
+    },
+  }
+
+  /** Counted from the message at that end, which is mostly the first one. */
+  async function nextDay(mailbox: MailboxConnection): Promise<Date> {
+    if (origin === undefined) {
+      const uids = [...left]
+      const [first] = await mailbox.fetch(path, [isAscending ? uids[0]! : uids.at(-1)!], { internalDate: true })
+      origin = first?.internalDate?.getTime() ?? Date.now()
+    }
+    const time = origin + days * (isAscending ? DAY : -DAY)
+    days *= 4
+    return new Date(time - (time % DAY))
+  }
+}
+
+function compare(a: Match, b: Match): number {
+  return a.time - b.time || a.place.uid - b.place.uid
+}
+
+function matchOf({ uid, internalDate, threadId }: FetchedMessage, { path, uidValidity }: Field): Match {
+  return { place: { path, uidValidity, uid }, time: internalDate?.getTime() ?? 0, thread: threadId }
+}
+
+/** Reads when messages came in. */
+export async function readMessages(
+  mailbox: MailboxConnection,
+  { path, hasThreads }: Pick<Field, 'path' | 'hasThreads'>,
+  uids: number[],
+): Promise<FetchedMessage[]> {
+  const messages: FetchedMessage[][] = []
+  const request: FetchRequest = { internalDate: true, ...(hasThreads && { threadId: true }) }
+  for (const portion of batches(uids, PORTION)) messages.push(await mailbox.fetch(path, portion, request))
+  return messages.flat()
+}

@@ -1,0 +1,83 @@
+import type { Place } from '../ids.ts'
+import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+
+export interface Match {
+  place: Place
+  /** When it came in, in milliseconds; of no meaning where all are from one folder. */
+  time: number
+  /** The conversation that stands for all its messages. */
+  thread?: string
+}
+
+/** The messages of one folder that are in a list. */
+export interface Matches {
+  /** How many there are; unknown where the server cannot tell. */
+  count: number | undefined
+  /** The next ones in order; none at the end. */
+  next: (mailbox: MailboxConnection) => Promise<Match[]>
+}
+
+/** A list over any number of folders, in the order of arrival. It is read only as far as somebody has looked. */
+export class MessageList {
+  readonly #sources: { matches: Matches; ready: Match[]; isDone: boolean }[]
+  readonly #isAscending: boolean
+  readonly #places: Place[] = []
+  readonly #threads = new Set<string>()
+  #hasThreads = false
+  #isWhole = false
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(sources: Matches[], isAscending: boolean) {
+    this.#sources = sources.map((matches) => ({ matches, ready: [], isDone: false }))
+    this.#isAscending = isAscending
+  }
+
+  /** Unknown until the end was seen, where not every match has a row of its own. */
+  get total(): number | undefined {
+    if (this.#isWhole) return this.#places.length
+    const counts = this.#sources.map(({ matches }) => matches.count)
+    return this.#hasThreads || counts.includes(undefined)
+      ? undefined
+      : counts.reduce<number>((sum, count) => sum + count!, 0)
+  }
+
+  /** Those who ask at once go on from where the one before has stopped. */
+  async slice(mailbox: MailboxConnection, start: number, end: number): Promise<Place[]> {
+    const turn = this.#last.then(() => this.#readTo(mailbox, end))
+    this.#last = turn.catch(() => {})
+    await turn
+    return this.#places.slice(start, end)
+  }
+
+  async #readTo(mailbox: MailboxConnection, end: number): Promise<void> {
+    while (this.#places.length < end && !this.#isWhole) {
+      for (const source of this.#sources) {
+        if (source.ready.length > 0 || source.isDone) continue
+        source.ready = (await source.matches.next(mailbox)).reverse()
+        source.isDone = source.ready.length === 0
+      }
+      this.#take(end)
+    }
+  }
+
+  /** Until some folder has to be asked again: what it has next may come first. */
+  #take(end: number): void {
+    const open = this.#sources.filter(({ isDone }) => !isDone)
+    this.#isWhole = open.length === 0
+    while (open.length > 0 && open.every(({ ready }) => ready.length > 0) && this.#places.length < end) {
+      const first = open.reduce((best, source) => (this.#isBefore(source.ready, best.ready) ? source : best))
+      const { place, thread } = first.ready.pop()!
+      if (thread !== undefined) {
+        this.#hasThreads = true
+        if (this.#threads.has(thread)) continue
+        this.#threads.add(thread)
+      }
+      this.#places.push(place)
+    }
+  }
+
+  #isBefore(some: Match[], others: Match[]): boolean {
+    const [a, b] = [some.at(-1)!.time, others.at(-1)!.time]
+    return this.#isAscending ? a < b : a > b
+  }
+}

@@ -1,0 +1,14 @@
+import type { Method } from '../call.ts'
+import { changedEmails } from './email-changes.ts'
+import { getEmails } from './email-get.ts'
+import { parseEmails } from './email-parse.ts'
+import { queryEmails } from './email-query.ts'
+import { getThreads } from './threads.ts'
+
+export const readingMethods: Record<string, Method> = {
+  'Email/get': getEmails,
+  'Email/query': queryEmails,
+  'Email/changes': changedEmails,
+  'Email/parse': parseEmails,
+  'Thread/get': getThreads,
+}
