@@ -165,7 +165,7 @@ export class CalendarInvitations {
 
   /**
    * The answer to all dates. Where exceptions stand alone they cannot be answered one by one, so it also goes into each
-   * that had the same answer as the series.
+   * that had the same answer as the series, or none yet: its organizer may have moved it since.
    */
   async #answeredSeries(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
     const answer = answerMembers(action)
@@ -176,7 +176,9 @@ export class CalendarInvitations {
     const overrides = Object.entries(recurrenceOverrides as Record<string, JsonObject>).map(([date, exception]) => {
       const places = object(exception.participants) ? Object.entries(exception.participants) : []
       const isShared = (place: unknown): place is JsonObject =>
-        object(place) && calendarAddress(place.calendarAddress) === address && statusOf(place) === statusOf(own)
+        object(place) &&
+        calendarAddress(place.calendarAddress) === address &&
+        [statusOf(own), 'needs-action'].includes(statusOf(place))
       if (!places.some(([, place]) => isShared(place))) return [date, exception]
       const participants = places.map(([id, place]) => [id, isShared(place) ? answered(place, action) : place])
       return [date, { ...exception, participants: Object.fromEntries(participants) }]

@@ -133,7 +133,9 @@ function matched(
       reason: 'The calendar entry names a different organizer. This message has not changed it.',
     }
   const isRequest = methodOf(entry) === 'request'
-  const isSame = saysTheSame(entry, event)
+  // There a date has the count of its series, whatever its organizer counts.
+  const isCounted = !(calendars.legacy && entry.recurrenceId)
+  const isSame = saysTheSame(entry, event) && (!isCounted || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   return {
     match: {
@@ -152,7 +154,6 @@ function saysTheSame(one: JsonObject, other: JsonObject): boolean {
   const texts = ['start', 'duration', 'timeZone', 'title']
   return (
     texts.every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
-    (one.showWithoutTime === true) === (other.showWithoutTime === true) &&
-    (one.sequence ?? 0) === (other.sequence ?? 0)
+    (one.showWithoutTime === true) === (other.showWithoutTime === true)
   )
 }

@@ -24,8 +24,7 @@ const moved = (uid: string, ...lines: string[]) =>
 const second = '2032-05-10T10:00:00'
 
 describe.each(servers)('$name', (family) => {
-  const { name, mail, connection, accountId, change } = family
-  const isMainPeer = name === 'the main peer'
+  const { mail, connection, accountId, change } = family
   const calendarId = mail.account(anna.login).calendars.defaultId
   const service = () => new CalendarMailUpdate(connection, accountId, accountId)
   const reviewed = ({ targets }: MeetingUpdatePreview) => targets.map(({ id, revision }) => ({ id, revision }))
@@ -40,6 +39,13 @@ describe.each(servers)('$name', (family) => {
     const { event } = await addFromMail(connection, accountId, accountId, { ...(await request(...lines)), calendarId })
     await change(event.id, own)
     return event.id
+  }
+  /** As the calendar shows them. */
+  async function datesOf(uid: string): Promise<JsonObject[]> {
+    const calendars = new CalendarsJmap(connection, accountId)
+    const filter = { uid, after: '2032-05-01T00:00:00', before: '2032-06-01T00:00:00' }
+    const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
+    return (await calendars.readEvents(ids)).list
   }
   const content = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
 
@@ -83,10 +89,7 @@ describe.each(servers)('$name', (family) => {
     expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
     expect(await service().preview(selection)).toMatchObject({ unchanged: true })
 
-    const calendars = new CalendarsJmap(connection, accountId)
-    const filter = { uid, after: '2032-05-01T00:00:00', before: '2032-06-01T00:00:00' }
-    const { ids } = await calendars.call('CalendarEvent/query', { filter, expandRecurrences: true })
-    const { list } = await calendars.readEvents(ids)
+    const list = await datesOf(uid)
     expect(list.map(({ start }) => String(start).slice(5, 13)).sort()).toEqual([
       '05-03T10',
       '05-10T11',
@@ -111,24 +114,35 @@ describe.each(servers)('$name', (family) => {
     expect(content(id).recurrenceOverrides).toMatchObject({ [second]: { title: 'Talk', alerts: reminder(5) } })
   })
 
-  test('an update of one date changes that date alone, where the server can do that', async () => {
+  test('an update of one date changes that date alone, until a newer one comes', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })
-    const selection = await request(...moved(uid, 'SEQUENCE:1', 'SUMMARY:Talk'))
-    if (isMainPeer)
-      return expect(service().preview(selection)).rejects.toMatchObject({
-        code: 'MEETING_UPDATE_OCCURRENCE_UNSUPPORTED',
-      })
+    const sent = (stamp: string, ...lines: string[]) =>
+      request(...moved(uid, ...lines).map((line) => line.replace('DTSTAMP:20320101', `DTSTAMP:${stamp}`)))
+    const selection = await sent('20320102', 'SEQUENCE:1', 'SUMMARY:Talk')
     const preview = await service().preview(selection)
     expect(preview.targets).toMatchObject([
       { recurrenceId: second, changes: expect.arrayContaining(['title', 'start']) },
     ])
     expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
-    expect(content(id)).toMatchObject({
-      ...{ title: 'Plans', alerts: reminder(45) },
-      recurrenceOverrides: { [second]: { title: 'Talk', start: '2032-05-10T11:00:00' } },
-    })
+    expect(content(id)).toMatchObject({ title: 'Plans', alerts: reminder(45) })
+    expect(mail.account(anna.login).calendars.events.get(id)).toMatchObject({ isOrigin: false })
+    const shown = async () => {
+      const list = await datesOf(uid)
+      expect(list.map(({ alerts }) => alerts)).toMatchObject(Array(4).fill(reminder(45)))
+      return list.map(({ start, title }) => `${String(start).slice(5, 13)} ${title}`).sort()
+    }
+    expect(await shown()).toEqual(['05-03T10 Plans', '05-10T11 Talk', '05-17T10 Plans', '05-24T10 Plans'])
+    const { messageId } = selection
+    const card = { messageId, partId: '', calendarAccountId: accountId }
+    expect((await calendarMailPreview(connection, accountId, card)).items).toMatchObject([{ reason: '' }])
     expect(await service().preview(selection)).toMatchObject({ unchanged: true })
+
+    const later = await sent('20320104', 'SEQUENCE:3', 'SUMMARY:Dance')
+    await service().apply(later, reviewed(await service().preview(later)))
+    expect(await shown()).toContain('05-10T11 Dance')
+    const between = await sent('20320103', 'SEQUENCE:2', 'SUMMARY:Song')
+    await expect(service().preview(between)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })
 
   test.each([

@@ -24,6 +24,7 @@ import {
   occurrenceUpdate,
   sequenceOf,
   seriesUpdate,
+  writtenAt,
 } from './meeting-update.ts'
 
 const MOST_COPIES = 100
@@ -122,32 +123,29 @@ export class CalendarMailUpdate {
     return entry
   }
 
-  async #target(entry: JsonObject, series: JsonObject, state: string): Promise<Target> {
+  async #target(entry: JsonObject, stored: JsonObject, state: string): Promise<Target> {
     const { legacy } = this.#actions.calendars
-    if (series['@type'] !== 'Event' || series.recurrenceId) throw changed()
-    if (series.isOrigin !== false || organizerOf(series) !== organizerOf(entry))
+    if (stored['@type'] !== 'Event' || stored.recurrenceId) throw changed()
+    if (stored.isOrigin !== false || organizerOf(stored) !== organizerOf(entry))
       throw new Failure(
         403,
         'MEETING_UPDATE_ORGANIZER',
         'The stored event does not match this organizer. It has not been changed.',
       )
-    await this.#actions.rights(series, memberIds(series), true)
-    const recurrenceId = cancellationRecurrenceId(entry, series, legacy)
-    if (recurrenceId) await this.#checkDate(series, recurrenceId, state)
-    else checkExceptions(entry, series)
-    const change = recurrenceId ? occurrenceUpdate(entry, series, recurrenceId) : seriesUpdate(entry, series, legacy)
+    await this.#actions.rights(stored, memberIds(stored), true)
+    const recurrenceId = cancellationRecurrenceId(entry, stored, legacy)
+    if (recurrenceId) await this.#checkDate(stored, recurrenceId, state)
+    else checkExceptions(entry, stored)
+    const series = recurrenceId ? await this.#actions.onOneClock(stored, state, changed) : stored
+    const change = recurrenceId
+      ? occurrenceUpdate(entry, series, recurrenceId, legacy)
+      : seriesUpdate(entry, series, legacy)
     const unchanged = isUpdated(series, change, recurrenceId, legacy)
-    checkNewer(entry, change.before, unchanged)
-    return { id: String(series.id), revision: eventFingerprint(series), recurrenceId, unchanged, ...change }
+    if (!unchanged) checkNewer(entry, change.before, writtenAt(overrideAt(series, recurrenceId)))
+    return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, unchanged, ...change }
   }
 
   async #checkDate(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
-    if (this.#actions.calendars.legacy)
-      throw new Failure(
-        422,
-        'MEETING_UPDATE_OCCURRENCE_UNSUPPORTED',
-        'This calendar server changes meeting ownership when saving one occurrence. Use the calendar server to review this request. No update was made.',
-      )
     const { recurrenceRule, recurrenceRules } = series
     const hasRules = recurrenceRule || (Array.isArray(recurrenceRules) && recurrenceRules.length > 0)
     const exception = overrideAt(series, recurrenceId)
@@ -174,14 +172,18 @@ export class CalendarMailUpdate {
 }
 
 function checkExceptions(entry: JsonObject, series: JsonObject): void {
-  const dates = Object.entries(overridesOf(series)).map(([start, patch]) => applyOverride({ ...series, start }, patch))
-  if (dates.some((date) => sequenceOf(date) > sequenceOf(entry)))
+  const isNewer = ([start, patch]: [string, JsonObject]) =>
+    sequenceOf(applyOverride({ ...series, start }, patch)) > sequenceOf(entry) || writtenAt(patch) > instantOf(entry)
+  if (Object.entries(overridesOf(series)).some(isNewer))
     throw older('An occurrence has a newer update than this series request. No changes were made.')
 }
 
-function checkNewer(entry: JsonObject, stored: JsonObject, unchanged: boolean): void {
+/** `told` is when the message was written that the stored date comes from, where only that is known. */
+function checkNewer(entry: JsonObject, stored: JsonObject, told: number): void {
   const [sequence, known] = [sequenceOf(entry), sequenceOf(stored)]
-  const isLater = sequence > known || unchanged || instantOf(entry) > instantOf(stored)
+  const isLater = Number.isNaN(told)
+    ? sequence > known || instantOf(entry) > instantOf(stored)
+    : instantOf(entry) > told
   if (sequence < known || !isLater)
     throw older('This request is not newer than your current calendar entry. No changes were made.')
 }

@@ -1,5 +1,4 @@
 import {
-  applyOverride,
   mergeOverride,
   type OverridePatch,
   overrideAt,
@@ -11,6 +10,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { differences, same } from '../events/event-changes.ts'
 import { datesOf, withoutMembers } from '../events/stored-copies.ts'
 import { dateOfSeries, isOfSeries } from '../recurrence/series-dates.ts'
+import { wholeException } from '../recurrence/series-exceptions.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withFileDates } from '../transfer/whole-dates.ts'
 import { organizerOf } from './calendar-address.ts'
@@ -106,6 +106,11 @@ export function instantOf({ updated }: JsonObject): number {
   return typeof updated === 'string' ? Date.parse(updated) : Number.NaN
 }
 
+/** When the message was written that one date of a series comes from; not a number where that is not kept. */
+export function writtenAt(exception: OverridePatch | undefined): number {
+  return typeof exception?.created === 'string' ? Date.parse(exception.created) : Number.NaN
+}
+
 /** What the organizer has taken away. */
 function clearedMembers(names: string[], stored: JsonObject, given: JsonObject): JsonObject {
   const gone = names.filter((name) => !Object.hasOwn(given, name) && (stored[name] ?? null) !== null)
@@ -153,7 +158,12 @@ const pick = (event: JsonObject, names: string[]): JsonObject =>
   Object.fromEntries(names.map((name) => [name, event[name] ?? null]))
 
 /** An update of one date, which leaves all others and the series as they are. */
-export function occurrenceUpdate(incoming: JsonObject, series: JsonObject, recurrenceId: string): MeetingChange {
+export function occurrenceUpdate(
+  incoming: JsonObject,
+  series: JsonObject,
+  recurrenceId: string,
+  legacy: boolean,
+): MeetingChange {
   const {
     recurrenceId: _,
     recurrenceIdTimeZone: __,
@@ -163,29 +173,32 @@ export function occurrenceUpdate(incoming: JsonObject, series: JsonObject, recur
     excludedRecurrenceRules: ______,
     ...single
   } = incoming
-  const mapped = calendarImportEntry(single)
+  const mapped = calendarImportEntry(single, { legacy })
   const exception = overrideAt(series, recurrenceId)
   if (exception?.excluded === true)
     throw occurrenceRefused('This occurrence is excluded from the series. Review it in Calendar before updating.')
-  const before = effectiveDate(series, recurrenceId)
+  const before = effectiveDate(series, recurrenceId, legacy)
   const fields = {
     ...pick(
       mapped,
       OF_DATES.filter((name) => Object.hasOwn(mapped, name)),
     ),
     ...clearedMembers(OF_DATES, before, mapped),
-    sequence: sequenceOf(incoming),
   }
-  const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: mergeOverride(exception, fields) }
+  const changed = legacy
+    ? // Here a date has the sequence of its series: which message it comes from, it tells by when that was written.
+      { ...wholeException(series, { ...before, ...fields }), created: incoming.updated }
+    : mergeOverride(exception, { ...fields, sequence: sequenceOf(incoming) })
+  const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: changed }
   const desired = { ...series, recurrenceOverrides }
-  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId) }
+  return { patch: { recurrenceOverrides }, desired, before, after: effectiveDate(desired, recurrenceId, legacy) }
 }
 
 export const occurrenceRefused = (message: string) => new Failure(422, 'MEETING_UPDATE_OCCURRENCE', message)
 
-function effectiveDate(series: JsonObject, recurrenceId: string): JsonObject {
+function effectiveDate(series: JsonObject, recurrenceId: string, legacy: boolean): JsonObject {
   const { recurrenceOverrides: _, ...single } = series
-  return applyOverride({ ...single, start: recurrenceId, recurrenceId }, overrideAt(series, recurrenceId))
+  return { ...dateOfSeries(single, recurrenceId, overrideAt(series, recurrenceId), legacy), recurrenceId }
 }
 
 /** The members of an event that are not as an update wants them. */
@@ -210,5 +223,5 @@ export function isUpdated(
     return { ...series, recurrenceOverrides: others }
   }
   const isKept = changedMembers(rest(saved), rest(desired), legacy).length === 0
-  return isKept && changedMembers(effectiveDate(saved, recurrenceId), after, legacy).length === 0
+  return isKept && changedMembers(effectiveDate(saved, recurrenceId, legacy), after, legacy).length === 0
 }

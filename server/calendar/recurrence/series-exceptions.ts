@@ -28,7 +28,13 @@ export function exceptionWith(
     throw unavailable('This server keeps every date in the time zone of its series. Choose a time zone for this one.')
 
   const { start, timeZone } = { ...date, ...fields }
-  return wholeException(series, { ...dateOfSeries(series, recurrenceId, patch, true), ...fields, start, timeZone })
+  const whole = wholeException(series, {
+    ...dateOfSeries(series, recurrenceId, patch, true),
+    ...fields,
+    start,
+    timeZone,
+  })
+  return patch?.created ? { ...whole, created: patch.created } : whole
 }
 
 const unavailable = (message: string) => new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', message)
