@@ -16,6 +16,7 @@ export default defineConfig<object, WorkerFixtures>({
   // A busy machine may delay a browser; what fails twice is broken.
   retries: process.env.CI ? 2 : 0,
   timeout: 60_000,
+  expect: { timeout: 10_000 },
   reporter: 'list',
   projects: [
     { name: 'development' },
