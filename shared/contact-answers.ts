@@ -69,7 +69,7 @@ export interface ContactRequests {
   'address-book-action': { accountId: string; action: AddressBookAction }
   'address-book-share': { accountId: string; action: ShareAction }
   'contact-import-file': { accountId: string; format: ContactFileFormat; text: string }
-  'contact-import-preview': { accountId: string; records: ContactImportRecord[] }
+  'contact-import-preview': { accountId: string; bookId: string; records: ContactImportRecord[] }
   'contact-import-entry': { accountId: string; action: ContactImportAction }
   'contact-export': { accountId: string; options: ContactExportOptions }
   'contact-merge-review': { accountId: string } & MergeSelection

@@ -2,8 +2,8 @@ import type { JsonObject } from './json.ts'
 
 export type ContactFileFormat = 'vcard' | 'json'
 
-/** One contact of a file, before anybody has looked at it. */
-export type ContactImportRecord = { content: string } | { card: unknown }
+/** One contact of a file, before anybody has looked at it, or why it cannot be read. */
+export type ContactImportRecord = { content: string } | { card: unknown } | { error: string }
 
 /** A contact that can be imported, or why it cannot. */
 export type ContactPreviewItem =
@@ -16,7 +16,7 @@ export type ContactPreviewItem =
       operationId: string
       /** The file named none, so that importing it again would not find this one. */
       assignedUid: boolean
-      /** The contact with the same uid that is there already. */
+      /** The contact with the same uid that is there already; of several the one in the chosen address book. */
       existing: { id: string; name: string; revision: string } | null
       error?: undefined
     }

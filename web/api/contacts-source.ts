@@ -77,8 +77,8 @@ export function contactsSource(session: PublicSession, mailAccountId: string) {
     transfer: {
       prepare: (accountId: string, format: ContactFileFormat, text: string, signal?: AbortSignal) =>
         post('contact-import-file', { accountId, format, text }, signal),
-      preview: (accountId: string, records: ContactImportRecord[], signal?: AbortSignal) =>
-        post('contact-import-preview', { accountId, records }, signal),
+      preview: (accountId: string, bookId: string, records: ContactImportRecord[], signal?: AbortSignal) =>
+        post('contact-import-preview', { accountId, bookId, records }, signal),
       import: action('contact-import-entry'),
       export: (accountId: string, options: ContactExportOptions, signal?: AbortSignal) =>
         post('contact-export', { accountId, options }, signal),

@@ -4,7 +4,8 @@ import { Failure } from '../../jmap/failure.ts'
 import { singleLine } from '../cards/card-rows.ts'
 import { isPreservedRow } from './preserved-rows.ts'
 
-const CONTACT_FILE_LIMIT = 10_485_760
+/** Pages send a file in portions; a larger one has a single contact that is too large. */
+const LARGEST_PORTION = 1_048_576
 const CONTACT_CARD_LIMIT = 524_288
 const MOST_RECORDS = 200
 const DEEPEST = 30
@@ -12,49 +13,62 @@ const MOST_VALUES = 100_000
 /** They would reach into the objects of this program. */
 const RESERVED = ['__proto__', 'prototype', 'constructor']
 
-/** Takes a file of contacts apart. */
+/** Takes a portion of a contact file apart. What cannot be read keeps no other contact back. */
 export function prepareContactFile(format: unknown, text: unknown): { records: ContactImportRecord[] } {
-  if ((format !== 'vcard' && format !== 'json') || typeof text !== 'string' || sizeOf(text) > CONTACT_FILE_LIMIT)
-    throw invalidFile('Choose a UTF-8 vCard or JSContact JSON file up to 10 MiB.')
-  const records = format === 'json' ? jsonRecords(text) : vcardTexts(text).map((content) => ({ content }))
-  if (records.length === 0 || records.length > MOST_RECORDS)
-    throw invalidFile('Import between 1 and 200 contacts per file. Split larger files first.')
-  const sizes = records.map((record) => sizeOf('content' in record ? record.content : JSON.stringify(record.card)))
-  if (sizes.some((size) => size > CONTACT_CARD_LIMIT)) throw invalidFile('A contact exceeds the 512 KiB import limit.')
-  return { records }
+  if ((format !== 'vcard' && format !== 'json') || typeof text !== 'string' || sizeOf(text) > LARGEST_PORTION)
+    throw invalidFile('Choose a UTF-8 vCard or JSContact JSON file.')
+  const records = format === 'json' ? jsonRecords(text) : vcardRecords(text)
+  if (records.length === 0) throw invalidFile('This file has no contacts.')
+  if (records.length > MOST_RECORDS) throw invalidFile('Read up to 200 contacts at a time.')
+  return { records: records.map(withinLimit) }
 }
 
-/** The vCards of a text, each from its first line to its last. */
-function vcardTexts(text: string): string[] {
-  const cards: string[] = []
+function withinLimit(record: ContactImportRecord): ContactImportRecord {
+  if ('error' in record) return record
+  const isLarge = sizeOf('content' in record ? record.content : JSON.stringify(record.card)) > CONTACT_CARD_LIMIT
+  return isLarge ? { error: 'A contact exceeds the 512 KiB import limit.' } : record
+}
+
+/** The vCards of a text, each from its first line to its last. Some phones end their lines with two CRs. */
+function vcardRecords(text: string): ContactImportRecord[] {
+  const records: ContactImportRecord[] = []
   let open: string[] | undefined
-  for (const line of text.replace(/^\uFEFF/, '').split(/\r\n|[\r\n]/)) {
+  let isOutside = false
+  for (const line of text.replace(/^\uFEFF/, '').split(/\r{0,2}\n|\r/)) {
     const isStart = /^BEGIN:VCARD$/i.test(line)
     const isEnd = /^END:VCARD$/i.test(line)
-    if (isStart && open) throw invalidFile('A nested vCard boundary is invalid.')
-    if (isEnd && !open) throw invalidFile('A vCard ends without a matching start.')
+    if (isStart && open) records.push({ error: 'A nested vCard boundary is invalid.' })
     if (isStart) open = []
     if (open) open.push(line)
-    else if (line.trim() !== '') throw invalidFile('Unexpected text outside a vCard.')
+    else if (isEnd) records.push({ error: 'A vCard ends without a matching start.' })
+    else if (line.trim() !== '' && !isOutside) records.push({ error: 'Unexpected text outside a vCard.' })
+    isOutside = !open && line.trim() !== ''
     if (!isEnd || !open) continue
-    if (!open.some((each) => /^VERSION:[34]\.0$/i.test(each)))
-      throw invalidFile('Import supports vCard 3.0 and 4.0 in UTF-8.')
-    cards.push(`${open.join('\r\n')}\r\n`)
+    const isKnown = open.some((each) => /^VERSION:(2\.1|3\.0|4\.0)$/i.test(each))
+    records.push(
+      isKnown ? { content: `${open.join('\r\n')}\r\n` } : { error: 'Import supports vCard 2.1, 3.0 and 4.0 in UTF-8.' },
+    )
     open = undefined
   }
-  if (open) throw invalidFile('The last vCard is incomplete.')
-  return cards
+  if (open) records.push({ error: 'The last vCard is incomplete.' })
+  return records
 }
 
-function jsonRecords(text: string): { card: unknown }[] {
+function jsonRecords(text: string): ContactImportRecord[] {
   let value: unknown
   try {
     value = JSON.parse(text)
   } catch {
     throw invalidFile('The file is not valid JSON.')
   }
-  checkTree(value)
-  return [value].flat().map((card: unknown) => ({ card }))
+  return (Array.isArray(value) ? value : [value]).map((card: unknown) => {
+    try {
+      checkTree(card)
+      return { card }
+    } catch (error) {
+      return { error: (error as Failure).message }
+    }
+  })
 }
 
 /** Refuses what would take too long to go through, and names that mean something else here. */
@@ -70,8 +84,8 @@ export function checkTree(value: unknown): void {
   visit(value, 0)
 }
 
-/** A card from outside in the form in which it can be written. */
-export function portableInput(value: unknown, { assignUid = false } = {}): JsonObject & { uid: string } {
+/** A card from outside in the form in which it can be written; one without a uid gets the given one. */
+export function portableInput(value: unknown, ownUid?: string): JsonObject & { uid: string } {
   checkTree(value)
   if (!object(value) || sizeOf(JSON.stringify(value)) > CONTACT_CARD_LIMIT)
     throw invalidFile('Invalid or oversized contact data.')
@@ -80,7 +94,7 @@ export function portableInput(value: unknown, { assignUid = false } = {}): JsonO
     throw invalidFile('Invalid preserved vCard properties.')
   if (card['@type'] !== 'Card' || card.version !== '1.0')
     throw invalidFile('This server imports JSContact Card version 1.0. Use vCard for other versions.')
-  const uid = card.uid || (assignUid ? `urn:uuid:${crypto.randomUUID()}` : undefined)
+  const uid = card.uid || ownUid
   if (!singleLine(uid, 2048)) throw invalidFile('The contact needs a valid stable UID.')
   if (hasBlob(card))
     throw invalidFile(

@@ -4,7 +4,7 @@ import type {
   ContactImportResult,
   ContactPreviewItem,
 } from '../../../shared/contact-files.ts'
-import { type JsonObject, object } from '../../../shared/json.ts'
+import { type JsonObject, object, trueKeys } from '../../../shared/json.ts'
 import { optional, record } from '../../../shared/record.ts'
 import { CONTACTS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -15,14 +15,16 @@ import { memberPatch } from '../../jmap/patches.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
-import { contactFingerprint } from '../cards/fingerprint.ts'
+import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { invalidFile, portableInput, prepareContactFile } from './contact-file.ts'
-import { parseVcard } from './parse-vcard.ts'
+import { parseVcard, uidOfText } from './parse-vcard.ts'
 import { importMarker, withImportMarker } from './preserved-rows.ts'
 
 const MOST_PREVIEWED = 10
 const PREVIEWS_AT_ONCE = 3
+const MOST_COPIES = 50
+const MOST_TRIES = 8
 /** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
 const KNOWN = new Set([
   '@type',
@@ -68,6 +70,12 @@ const isImportAction = record<ContactImportAction>({
   card: object,
 })
 
+interface ReadRecord {
+  card: JsonObject & { uid: string }
+  /** The file named none. */
+  assignedUid: boolean
+}
+
 /** Brings the contacts of a file into one account. */
 export class ContactImport {
   readonly #contacts: ContactsJmap
@@ -82,70 +90,80 @@ export class ContactImport {
   }
 
   /** What each contact of a file is, and which one it would replace. One that cannot be read keeps no other back. */
-  async preview(records: unknown): Promise<{ items: ContactPreviewItem[] }> {
+  async preview(records: unknown, bookId?: unknown): Promise<{ items: ContactPreviewItem[] }> {
     if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
       throw invalidFile('Preview up to ten contacts at a time.')
-    const items: ContactPreviewItem[] = []
+    const read: (ReadRecord | { error: string })[] = []
     const waiting = records.entries()
     const work = async () => {
-      for (const [index, each] of waiting) items[index] = await this.#previewed(each)
+      for (const [index, each] of waiting) read[index] = await this.#read(each).catch(refusal)
     }
     await Promise.all(Array.from({ length: PREVIEWS_AT_ONCE }, work))
-    return { items }
+    // What is looked for at once travels together.
+    const items = read.map((each) => ('error' in each ? each : this.#previewed(each, bookId).catch(refusal)))
+    return { items: await Promise.all(items) }
   }
 
   /** Writes one contact, once: the card itself says which import it came with. */
   async import(action: unknown): Promise<ContactImportResult> {
     const isSound = isImportAction(action) && (action.mode === 'create' || action.existing !== undefined)
     if (!isSound) throw new Failure(400, 'INVALID_IMPORT', 'Preview this contact before importing it.')
-    const { bookId, operationId, mode, existing } = action
     const wanted = portableInput(action.card)
-    const { state, card } = await this.#find(wanted.uid)
+    return steadily(() => this.#import(action, wanted))
+  }
+
+  async #import(action: ContactImportAction, wanted: JsonObject & { uid: string }): Promise<ContactImportResult> {
+    const { bookId, operationId, mode, existing } = action
+    const [{ state, card }, books] = await Promise.all([this.#find(wanted.uid, bookId), this.#contacts.books()])
     if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }
     const isSame = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
     if (mode === 'create' ? card : !isSame) throw conflict()
 
-    const bookIds = [...new Set([bookId, ...Object.keys(object(card?.addressBookIds) ? card.addressBookIds : {})])]
-    const books = await this.#contacts.books()
+    const bookIds = [...new Set([bookId, ...trueKeys(card?.addressBookIds)])]
     if (!bookIds.every((id) => books.some((book) => book.id === id && book.myRights.mayWrite)))
       throw new Failure(403, 'IMPORT_PERMISSION', 'An affected address book does not allow this import.')
     const addressBookIds = Object.fromEntries(bookIds.map((id) => [id, true]))
     return this.#write(state, card, { ...withImportMarker(wanted, operationId), addressBookIds })
   }
 
-  async #previewed(given: unknown): Promise<ContactPreviewItem> {
-    try {
-      if (!object(given)) throw invalidFile('Invalid contact record.')
-      const source = typeof given.content === 'string' ? await parseVcard(this.#contacts, given.content) : given.card
-      const card = portableInput(source, { assignUid: true })
-      const { card: found } = await this.#find(card.uid)
-      const { name, emails } = contactSummary(card)
-      return {
-        card,
-        name,
-        email: emails[0]?.address ?? '',
-        operationId: crypto.randomUUID(),
-        assignedUid: !(object(source) && source.uid),
-        existing: found
-          ? { id: found.id, name: contactSummary(found).name, revision: contactFingerprint(found) }
-          : null,
-      }
-    } catch (error) {
-      // A lost sign-in and a busy mail server are about the whole file.
-      if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
-      return { error: error instanceof Failure ? error.message : 'This contact could not be previewed.' }
+  async #read(given: unknown): Promise<ReadRecord> {
+    if (!object(given)) throw invalidFile('Invalid contact record.')
+    const { content, card, error } = given
+    if (typeof error === 'string') throw invalidFile(error)
+    const isText = typeof content === 'string'
+    const source = isText ? await parseVcard(this.#contacts, content) : card
+    const ownUid = uidOfText(
+      isText ? content : canonicalJson(object(source) ? { ...source, media: undefined } : source),
+    )
+    return { card: portableInput(source, ownUid), assignedUid: !(object(source) && source.uid) }
+  }
+
+  async #previewed({ card, assignedUid }: ReadRecord, bookId: unknown): Promise<ContactPreviewItem> {
+    const { card: found } = await steadily(() => this.#find(card.uid, bookId))
+    const { name, emails } = contactSummary(card)
+    return {
+      card,
+      name,
+      email: emails[0]?.address ?? '',
+      operationId: crypto.randomUUID(),
+      assignedUid,
+      existing: found ? { id: found.id, name: contactSummary(found).name, revision: contactFingerprint(found) } : null,
     }
   }
 
-  /** The card with a uid, together with a state in which there is no other. */
-  async #find(uid: string): Promise<{ state: string; card: StoredCard | undefined }> {
-    const limit = 2
-    const page = await this.#contacts.page({ filter: { uid }, position: 0, limit, properties: ['id'] }, CONFLICT)
-    const ids = page.cards.map(({ id }) => id)
-    if (ids.length > 1) throw conflict()
-    const { state, list } = await contactSnapshot(this.#contacts, ids)
-    if (state !== page.state || list.length !== ids.length || list.some((card) => card.uid !== uid)) throw conflict()
-    return { state, card: list[0] }
+  /**
+   * The card with a uid, together with a state in which it is there. Other programs copy cards with their uid into
+   * other address books: the one in the chosen book is meant.
+   */
+  async #find(uid: string, bookId: unknown): Promise<{ state: string; card: StoredCard | undefined }> {
+    const query = { filter: { uid }, position: 0, limit: MOST_COPIES, properties: ['id', 'addressBookIds'] }
+    const { state, cards } = await this.#contacts.page(query, CONFLICT)
+    const found = cards.find(({ addressBookIds }) => trueKeys(addressBookIds).includes(String(bookId))) ?? cards[0]
+    if (!found) return { state, card: undefined }
+    const { state: now, list } = await contactSnapshot(this.#contacts, [found.id])
+    const [card] = list
+    if (now !== state || card?.uid !== uid) throw new Overtaken()
+    return { state, card }
   }
 
   async #write(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<ContactImportResult> {
@@ -185,7 +203,7 @@ class Refused extends Failure {
 const CONFLICT = 'This contact changed after the preview. Preview the file again before replacing it.'
 
 const words: WriteWords = {
-  changed: conflict,
+  changed: () => new Overtaken(),
   lost: () =>
     new Failure(
       409,
@@ -198,4 +216,28 @@ const words: WriteWords = {
 
 function conflict(): Failure {
   return new Failure(409, 'IMPORT_CONFLICT', CONFLICT)
+}
+
+/** Something has changed in the account, perhaps another contact. Nothing was written. */
+class Overtaken extends Failure {
+  constructor() {
+    super(409, 'IMPORT_CONFLICT', CONFLICT)
+  }
+}
+
+/** Looks again after whatever else changes: an import takes long, and other programs go on meanwhile. */
+async function steadily<T>(work: () => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await work()
+    } catch (error) {
+      if (!(error instanceof Overtaken) || tries === MOST_TRIES) throw error
+    }
+  }
+}
+
+function refusal(error: unknown): { error: string } {
+  // A lost sign-in and a busy mail server are about the whole file.
+  if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
+  return { error: error instanceof Failure ? error.message : 'This contact could not be previewed.' }
 }

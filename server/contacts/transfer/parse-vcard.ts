@@ -10,6 +10,7 @@ import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { invalidFile, prepareContactFile } from './contact-file.ts'
 
 const MOST_KEPT_BYTES = 16 * 1024 * 1024
+const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
 /**
  * What the mail server made of the vCards of a sign-in, by the hash of their text. Each costs an upload, of which
@@ -20,12 +21,41 @@ const kept = perSignIn(() => new ShortMemory<string>({ most: MOST_KEPT_BYTES, we
 /** The mail server reads vCards; this gives the JSContact card that it makes of one. */
 export async function parseVcard(contacts: ContactsJmap, text: string): Promise<JsonObject> {
   const { records } = prepareContactFile('vcard', text)
+  const [record] = records
+  if (record && 'error' in record) throw invalidFile(record.error)
   if (records.length !== 1) throw invalidFile('Preview one card per record.')
+  const { short, media } = withoutMedia(text)
   const known = kept(contacts.connection.session)
-  const key = hash('sha256', text)
-  const card = known.get(key) ?? JSON.stringify(withoutOrigin(await parsedByServer(contacts, text)))
+  const key = hash('sha256', short)
+  const card = known.get(key) ?? JSON.stringify(withoutOrigin(await parsedByServer(contacts, short)))
   known.set(key, card)
-  return JSON.parse(card)
+  const isWhole = media.every((_, index) => card.includes(placeOf(index)))
+  if (!isWhole) return withoutOrigin(await parsedByServer(contacts, text))
+  return JSON.parse(media.reduce((whole, bytes, index) => whole.replace(placeOf(index), bytes), card))
+}
+
+/** A uid that follows from the text of a vCard: whoever imports it again after a break makes no second contact. */
+export function uidOfText(text: string): string {
+  const digits = hash('sha256', withoutMedia(text).short)
+  const groups = [digits.slice(0, 8), digits.slice(8, 12), `8${digits.slice(13, 16)}`, `a${digits.slice(17, 20)}`]
+  return `urn:uuid:${groups.join('-')}-${digits.slice(20, 32)}`
+}
+
+/** A vCard whose photos stay here: of the bytes that people may upload in an hour they would take nearly all. */
+function withoutMedia(text: string): { short: string; media: string[] } {
+  const media: string[] = []
+  const short = text.replace(MEDIA, (property) => {
+    const line = property.replace(/\r\n[ \t]+/g, '')
+    const [bytes] = /[A-Za-z0-9+/]{1000,}={0,2}$/.exec(line) ?? []
+    if (!bytes) return property
+    media.push(bytes)
+    return line.slice(0, -bytes.length) + placeOf(media.length - 1)
+  })
+  return { short, media }
+}
+
+function placeOf(index: number): string {
+  return Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
 }
 
 async function parsedByServer({ connection, accountId }: ContactsJmap, text: string): Promise<JsonObject> {

@@ -4,16 +4,16 @@ import { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { exportPage } from './contact-export.ts'
 import { ContactImport } from './contact-import.ts'
 
-/** A file of 10 MiB as JSON text, in which many characters are written longer. */
-const FILE_LIMIT = 26_214_400
-const transferring = [originCheck, csrf('Reconnect before transferring contacts.'), body(FILE_LIMIT)]
+/** A portion of a file as JSON text, in which many characters are written longer. */
+const PORTION_LIMIT = 3_145_728
+const transferring = [originCheck, csrf('Reconnect before transferring contacts.'), body(PORTION_LIMIT)]
 
 export const contactTransferRoutes: Route[] = [
   write('api/contact-import-file', transferring, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).prepare(body.format, body.text),
   ),
   write('api/contact-import-preview', transferring, ({ mailServer, body }) =>
-    new ContactImport(mailServer, body.accountId).preview(body.records),
+    new ContactImport(mailServer, body.accountId).preview(body.records, body.bookId),
   ),
   write('api/contact-import-entry', transferring, ({ mailServer, body }) =>
     new ContactImport(mailServer, body.accountId).import(body.action),

@@ -57,17 +57,24 @@ const action = ({ card, operationId }: ContactPreviewItem & { error?: undefined 
   card,
 })
 
+const SOUND = 'BEGIN:VCARD\r\nVERSION:2.1\r\nFN:A\r\nEND:VCARD\r\n'
 test.each([
-  ['\uFEFFbegin:vcard\rversion:4.0\rFN:A\rend:vcard\r\r', 1],
-  ['BEGIN:VCARD\nEND:VCARD', 'Import supports vCard 3.0 and 4.0 in UTF-8.'],
-  ['BEGIN:VCARD \nVERSION:4.0\nEND:VCARD', 'Unexpected text outside a vCard.'],
-  ['BEGIN:VCARD\nBEGIN:VCARD', 'A nested vCard boundary is invalid.'],
-  ['END:VCARD', 'A vCard ends without a matching start.'],
-  ['BEGIN:VCARD\nVERSION:4.0', 'The last vCard is incomplete.'],
-  ['', 'Import between 1 and 200 contacts per file. Split larger files first.'],
-])('the file %j gives %s', (text, expected) => {
-  if (typeof expected === 'number') expect(prepareContactFile('vcard', text).records).toHaveLength(expected)
-  else expect(() => prepareContactFile('vcard', text)).toThrow(expected)
+  ['\uFEFFbegin:vcard\rversion:4.0\rFN:A\rend:vcard\r\r', []],
+  [SOUND.replaceAll('\r', '\r\r'), []],
+  ['BEGIN:VCARD\nEND:VCARD', ['Import supports vCard 2.1, 3.0 and 4.0 in UTF-8.']],
+  ['Name,Email\nA,a@x.org', ['Unexpected text outside a vCard.']],
+  ['BEGIN:VCARD\nVERSION:4.0', ['A nested vCard boundary is invalid.']],
+  ['END:VCARD', ['A vCard ends without a matching start.']],
+  [`BEGIN:VCARD\nVERSION:4.0\nNOTE:${'x'.repeat(524_288)}\nEND:VCARD`, ['A contact exceeds the 512 KiB import limit.']],
+])('the text %.40j keeps no contact back that follows', (text, errors) => {
+  const { records } = prepareContactFile('vcard', `${text}\n${SOUND}`)
+  expect(records.flatMap((record) => ('error' in record ? record.error : []))).toEqual(errors)
+  expect(records.at(-1)).toEqual({ content: SOUND })
+})
+
+test('a file without contacts is refused, and a contact that is cut off is told', () => {
+  expect(() => prepareContactFile('vcard', '\n')).toThrow('This file has no contacts.')
+  expect(prepareContactFile('vcard', 'BEGIN:VCARD')).toEqual({ records: [{ error: 'The last vCard is incomplete.' }] })
 })
 
 describe('an import', () => {
@@ -99,6 +106,40 @@ describe('an import', () => {
     expect([...old.addressBookIds].sort()).toEqual(['a', club.id])
     const retry = { ...action(item!), operationId: crypto.randomUUID(), mode: 'replace', existing: item!.existing! }
     await expect(files.import(retry)).rejects.toMatchObject({ code: 'IMPORT_CONFLICT' })
+  })
+
+  test('is not doubled after a break when the file names no uid, and keeps its photo to itself', async () => {
+    const photo = Buffer.alloc(6000, 'photo').toString('base64')
+    const lines = (bytes: string) => bytes.replace(/.{74}/g, '$&\r\n ')
+    const text = (bytes: string) =>
+      phoneCard('').replace('UID:\r\n', '').replace('iVBORw0KGgo=', lines(bytes)).replace('VERSION:3.0', 'VERSION:2.1')
+    const [item] = await previewed(text(photo))
+    expect(item).toMatchObject({
+      assignedUid: true,
+      card: { media: { k1: { uri: `data:image/png;base64,${photo}` } } },
+    })
+    await files.import(action(item!))
+    const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
+    const before = uploads()
+    const [again] = await previewed(text(photo.toLowerCase()))
+    expect([again?.existing?.name, uploads() - before]).toEqual(["Zoë 🐸 O'Hara", 0])
+  })
+
+  test('means the card in the chosen address book, and looks again when another contact changes', async () => {
+    const books = ['a', stored.addBook({ name: 'Copies', description: null, sortOrder: 0, isSubscribed: true }).id]
+    const copies = books.map((id) => stored.addCard([id], person('copied')).id)
+    const records = [{ card: { '@type': 'Card', version: '1.0', uid: 'copied', name: { full: 'New' } } }]
+    for (const [index, bookId] of books.entries()) {
+      const { items } = await files.preview(records, bookId)
+      const item = items[0] as ContactPreviewItem & { error?: undefined }
+      expect(item.existing?.id).toBe(copies[index])
+      mail.faults.add({ at: 'ContactCard/set', effect: 'delay', milliseconds: 50 })
+      const writing = files.import({ ...action(item), bookId, mode: 'replace', existing: item.existing! })
+      await expect.poll(() => mail.seen.at(-1)?.at).toBe('ContactCard/set')
+      stored.addCard(['a'], person(`Meanwhile ${index}`))
+      expect(await writing).toEqual({ id: copies[index] })
+      expect(content(copies[index]!)).toMatchObject({ name: { full: 'New' } })
+    }
   })
 
   test('leaves out fields that only another program knows, and says so', async () => {

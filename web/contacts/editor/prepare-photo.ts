@@ -11,6 +11,11 @@ const QUALITY = 0.88
 export async function preparePhoto(file: File): Promise<string> {
   if (!TYPES.includes(file.type) || file.size === 0 || file.size > LARGEST_FILE)
     throw new Error('Choose a PNG, JPEG, GIF or WebP image up to 8 MiB.')
+  return smallPhoto(file)
+}
+
+/** An image of any kind that the browser knows as a small JPEG in a data URL. */
+export async function smallPhoto(file: Blob): Promise<string> {
   const image = await createImageBitmap(file).catch(() => {
     throw new Error('This image could not be opened.')
   })

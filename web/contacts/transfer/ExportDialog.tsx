@@ -21,6 +21,7 @@ interface ExportDialogProps {
 export function ExportDialog({ selection: picked, direction, onClose }: ExportDialogProps) {
   const contacts = useContacts()
   const { source, accountId } = useContactAccount()
+  const { clock } = contacts.workspace.surroundings
   const { books, view, open } = useStore(contacts, (state) => state)
   const [selection] = useState(picked.length || !open ? picked : [open])
   const book = books.find(({ id }) => id === view.bookId)
@@ -30,12 +31,10 @@ export function ExportDialog({ selection: picked, direction, onClose }: ExportDi
   const { busy, error, run, cancel } = useTask()
 
   const download = () =>
-    run(async (signal) => {
-      setStatus('Preparing export...')
+    run(async (stop) => {
       const ids = scope === 'selection' ? selection.map(({ id }) => id) : undefined
       const options = { format, ids, bookId: scope === 'book' ? book?.id : undefined }
-      const tell = (count: number) => setStatus(`Preparing ${count} contacts...`)
-      const { file, count } = await exportFile(source.transfer, accountId, options, signal, tell)
+      const { file, count } = await exportFile(source.transfer, accountId, options, { stop, clock, tell: setStatus })
       downloadBlob(file.name, file)
       setStatus(`${count} contacts exported.`)
     }, 'Contacts could not be exported.')

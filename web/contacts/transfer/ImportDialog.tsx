@@ -4,14 +4,20 @@ import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
+import { LoadMore } from '../../ui/LoadMore.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { newContact } from '../editor/contact-form.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { type ImportRow, importRows, previewFile } from './import-run.ts'
+import { ContactFileReader, type ImportRow } from './contact-file-reader.ts'
+import { importContacts, previewContacts } from './import-run.ts'
 import './import-list.css'
+
+/** What mail servers usually allow. */
+const READ_IN_AN_HOUR = 1000
+const SHOWN_ROWS = 200
 
 interface ImportDialogProps {
   direction(busy: boolean): ReactNode
@@ -24,21 +30,31 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const { clock } = contacts.workspace.surroundings
   const { books, view } = useStore(contacts, (state) => state)
   const [bookId, setBookId] = useState(() => newContact(books, view.bookId, 'individual').addressBookIds[0] ?? '')
-  const [fileName, setFileName] = useState('')
+  const [chosenFile, setChosenFile] = useState<File>()
+  const [file, setFile] = useState<ContactFileReader>()
   const run = useReviewedRun<ImportRow>(clock)
   const { rows, busy, begun, chosen } = run
   const replaced = rows.filter((row) => isChosen(row) && row.item?.existing).length
+  const left = file?.left ?? 0
 
-  const preview = ([file]: File[]) => {
-    setFileName(file!.name)
-    return run.review(
-      (telling) => previewFile(source.transfer, accountId, file!, telling),
-      'The file could not be previewed.',
-    )
+  const preview = (next: File, intoBook: string) => {
+    setChosenFile(next)
+    setFile(undefined)
+    return run.review(async (telling) => {
+      telling.tell('Reading contact file...')
+      const opened = await ContactFileReader.open(source.transfer, accountId, intoBook, next, telling.stop)
+      setFile(opened)
+      await previewContacts(opened, telling)
+    }, 'The file could not be previewed.')
+  }
+  /** Which contact exists already depends on the book. */
+  const chooseBook = (next: string) => {
+    setBookId(next)
+    if (chosenFile) preview(chosenFile, next)
   }
   const start = async () => {
     await run.write(
-      (telling) => importRows(source.transfer, accountId, bookId, rows, telling),
+      (telling) => importContacts(source.transfer, accountId, bookId, file!, rows, telling),
       'Contacts could not be imported.',
     )
     contacts.refresh()
@@ -61,10 +77,10 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             type="button"
             className="primary"
             aria-busy={busy}
-            disabled={busy || !bookId || chosen === 0}
+            disabled={busy || !bookId || (chosen === 0 && left === 0)}
             onClick={start}
           >
-            {begun ? 'Import / retry selected' : `Import ${chosen} selected`}
+            {begun ? 'Import / retry selected' : `Import ${chosen} selected${left > 0 ? ' and the rest' : ''}`}
           </button>
         )
       }
@@ -72,14 +88,14 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
       <AccountLine />
       {direction(busy || begun)}
       {rows.length === 0 && (
-        <p>Preview a UTF-8 vCard 3.0 / 4.0 or JSContact JSON file. Up to 200 contacts and 10 MiB per file.</p>
+        <p>Preview a UTF-8 vCard or JSContact JSON file, as phones and other programs export it.</p>
       )}
       <Field label="Import into">
         <select
           aria-label="Import into address book"
           value={bookId}
           disabled={busy || begun}
-          onChange={(event) => setBookId(event.target.value)}
+          onChange={(event) => chooseBook(event.target.value)}
         >
           <NamedOptions of={books.filter(({ myRights }) => myRights.mayWrite)} />
         </select>
@@ -90,20 +106,21 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             label="Contact file"
             accept=".vcf,.vcard,.json,text/vcard,application/json"
             disabled={busy}
-            onFiles={preview}
+            onFiles={([next]) => preview(next!, bookId)}
           >
-            {fileName ? 'Change file' : 'Choose file'}
+            {chosenFile ? 'Change file' : 'Choose file'}
           </FileButton>
         )}
-        <span>{fileName}</span>
+        <span>{chosenFile?.name}</span>
       </div>
+      {file && <LongImport file={file} />}
       {rows.length > 0 && (
         <>
           <p className="note">
             New contacts are selected. Select an existing contact to replace it. Repeated UIDs in the file are skipped
             after the first entry.
           </p>
-          <ImportList rows={rows} disabled={busy} onChange={run.show} />
+          <ImportList rows={rows} disabled={busy} begun={begun} onChange={run.show} />
         </>
       )}
       {replaced > 0 && (
@@ -124,40 +141,73 @@ const LOSS = {
   leave: 'Close anyway',
 }
 
+/** Said before anything is written: an address book of many years can take a night. */
+function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
+  if (count <= READ_IN_AN_HOUR) return null
+  const hours = Math.floor((count - 1) / READ_IN_AN_HOUR)
+  return (
+    <>
+      <p className="note">
+        This file has {count.toLocaleString()} contacts. After the first ones the import goes on by itself: it adds
+        those that are new, and leaves those that exist for you to choose.
+      </p>
+      {format === 'vcard' && (
+        <p className="note">
+          Many mail servers read only 1,000 vCards an hour. Then this takes about {hours}{' '}
+          {hours === 1 ? 'hour' : 'hours'}, in which new attachments have to wait too. Keep this window open. After a
+          break choose the file again: nothing is imported twice.
+        </p>
+      )}
+    </>
+  )
+}
+
 interface ImportListProps {
   rows: ImportRow[]
   disabled: boolean
+  begun: boolean
   onChange(rows: ImportRow[]): void
 }
 
-function ImportList({ rows, disabled, onChange }: ImportListProps) {
+function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
+  const [most, setMost] = useState(SHOWN_ROWS)
+  // Of a long list stays what can still be done something about.
+  const isShort = rows.length <= SHOWN_ROWS
+  const places = [...rows.keys()].filter((place) => isShort || !begun || rows[place]!.status !== 'done')
   return (
-    <ul className="contact-import-list" aria-label="Contact import preview">
-      {rows.map((row, index) => {
-        const { item, error, leftOut } = row
-        const name = item?.name || `Contact ${index + 1}`
-        return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the contacts of a file keep their places
-          <li key={index}>
-            <label>
-              <input
-                type="checkbox"
-                aria-label={`${item?.existing ? 'Replace' : 'Import'} ${name}`}
-                checked={isChosen(row)}
-                disabled={disabled || !isPending(row)}
-                onChange={({ target }) => onChange(rows.with(index, { ...row, selected: target.checked }))}
-              />
-              <span>
-                <strong>{name}</strong>
-                <small>{[item?.email, stateOf(row)].filter(Boolean).join(' · ')}</small>
-                {leftOut && leftOut.length > 0 && <small>Not kept by the mail server: {leftOut.join(', ')}</small>}
-                {error && <small className="error">{error}</small>}
-              </span>
-            </label>
-          </li>
-        )
-      })}
-    </ul>
+    <>
+      <ul className="contact-import-list" aria-label="Contact import preview">
+        {places.slice(0, most).map((place) => {
+          const row = rows[place]!
+          const { item, error, leftOut } = row
+          const name = item?.name || `Contact ${place + 1}`
+          return (
+            <li key={place}>
+              <label>
+                <input
+                  type="checkbox"
+                  aria-label={`${item?.existing ? 'Replace' : 'Import'} ${name}`}
+                  checked={isChosen(row)}
+                  disabled={disabled || !isPending(row)}
+                  onChange={({ target }) => onChange(rows.with(place, { ...row, selected: target.checked }))}
+                />
+                <span>
+                  <strong>{name}</strong>
+                  <small>{[item?.email, stateOf(row)].filter(Boolean).join(' · ')}</small>
+                  {leftOut && leftOut.length > 0 && <small>Not kept by the mail server: {leftOut.join(', ')}</small>}
+                  {error && <small className="error">{error}</small>}
+                </span>
+              </label>
+            </li>
+          )
+        })}
+      </ul>
+      {places.length > most && (
+        <LoadMore busy={false} count={most} onLoad={() => setMost(most + SHOWN_ROWS)}>
+          Show more of {places.length.toLocaleString()}
+        </LoadMore>
+      )}
+    </>
   )
 }
 

@@ -1,44 +1,65 @@
 import type { ContactExportOptions } from '../../../shared/contact-files.ts'
+import { afterLimit, type Limited } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
-
-const LARGEST_EXPORT = 26_214_400
+import { ApiError } from '../../api/request.ts'
 
 const FILES = {
   vcard: { name: 'tavro-contacts.vcf', type: 'text/vcard;charset=utf-8' },
   json: { name: 'tavro-contacts.json', type: 'application/json' },
 }
+const MOST_TRIES = 5
 
-/** All pages of an export as one file, or none of it. */
+interface ExportedFile {
+  file: File
+  count: number
+}
+
+type Exporting = Pick<ContactsSource['transfer'], 'export'>
+
+/** All pages of an export as one file, or none of it. It begins anew when a contact changes meanwhile. */
 export async function exportFile(
-  transfer: Pick<ContactsSource['transfer'], 'export'>,
+  transfer: Exporting,
   accountId: string,
   options: ContactExportOptions,
-  signal: AbortSignal,
-  tell: (count: number) => void,
-): Promise<{ file: File; count: number }> {
+  limited: Limited,
+): Promise<ExportedFile> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await exportOnce(transfer, accountId, options, limited)
+    } catch (error) {
+      const isOvertaken = error instanceof ApiError && error.code === 'EXPORT_CHANGED'
+      if (!isOvertaken || tries === MOST_TRIES) throw error
+    }
+  }
+}
+
+async function exportOnce(
+  transfer: Exporting,
+  accountId: string,
+  options: ContactExportOptions,
+  limited: Limited,
+): Promise<ExportedFile> {
   const { name, type } = FILES[options.format]
-  const pages: string[] = []
-  let bytes = 0
+  // The browser keeps blobs outside of the page: an address book with photos can be larger than a text may be.
+  const pages: Blob[] = []
   let count = 0
+  let status = 'Preparing export...'
   let place: Pick<ContactExportOptions, 'position' | 'queryState' | 'state'> = {}
   for (;;) {
-    const page = await transfer.export(accountId, { ...options, ...place }, signal)
-    signal.throwIfAborted()
-    bytes += new Blob([page.text]).size
-    if (bytes > LARGEST_EXPORT) {
-      throw new Error(
-        'The export exceeds 25 MiB. Export separate address books or individual contacts. No partial file was downloaded.',
-      )
-    }
-    pages.push(page.text)
+    limited.tell(status)
+    const read = () => transfer.export(accountId, { ...options, ...place }, limited.stop)
+    const page = await afterLimit(limited, status, read)
+    limited.stop.throwIfAborted()
+    const text = options.format === 'json' ? page.text.slice(1, -1) : page.text
+    if (text) pages.push(new Blob([text]))
     count += page.count
-    tell(count)
+    status = `Preparing ${count} contacts...`
     const { nextPosition, queryState, state } = page
     if (nextPosition === null) break
     if (nextPosition <= (place.position ?? 0))
       throw new Error('The export did not advance. No partial file was downloaded.')
     place = { position: nextPosition, queryState, state }
   }
-  const text = options.format === 'json' ? JSON.stringify(pages.flatMap((page) => JSON.parse(page))) : pages.join('')
-  return { file: new File([text], name, { type }), count }
+  const list = pages.flatMap((page, index) => (index > 0 ? [',', page] : page))
+  return { file: new File(options.format === 'json' ? ['[', ...list, ']'] : pages, name, { type }), count }
 }

@@ -1,94 +1,65 @@
-import type { ContactImportResult, ContactPreviewItem } from '../../../shared/contact-files.ts'
-import { text } from '../../../shared/json.ts'
-import { afterLimit } from '../../api/after-limit.ts'
-import type { ContactsSource } from '../../api/contacts-source.ts'
+import type { ContactImportAction } from '../../../shared/contact-files.ts'
 import { isSignInOver } from '../../api/request.ts'
-import { isChosen, type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
-import { readTextFile } from '../../lib/read-text-file.ts'
-
-type PreviewedContact = Extract<ContactPreviewItem, { card: unknown }>
-
-/** One contact of the file; without `item` it cannot be imported. */
-export interface ImportRow extends ReviewedRow {
-  item?: PreviewedContact
-  /** An earlier contact of the file has the same uid. */
-  duplicate?: true
-  /** What the mail server would not keep of it. */
-  leftOut?: string[]
-}
+import { isChosen, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
+import type { ContactFileReader, ImportRow, Transfer } from './contact-file-reader.ts'
 
 type Telling = RunTelling<ImportRow>
-type Transfer = ContactsSource['transfer']
 
-const LARGEST_FILE = 10_485_760
-const BATCH = 10
+/** So many are looked at before anything is written: most address books are no larger. */
+const FIRST = 1000
 
-/** Reads a file and looks at its contacts; nothing is written. */
-export async function previewFile(transfer: Transfer, accountId: string, file: File, telling: Telling): Promise<void> {
-  const { stop, tell, show } = telling
-  tell('Reading contact file...')
-  const content = await readTextFile(file, {
-    bytes: LARGEST_FILE,
-    tooLarge: 'Choose a file up to 10 MiB, with at most 200 contacts.',
-    malformed: 'Save the contact file as UTF-8 before importing it.',
-  })
-  const format = /\.json$/i.test(file.name) ? 'json' : 'vcard'
-  const { records } = await transfer.prepare(accountId, format, content, stop)
-  const rows: ImportRow[] = []
-  for (let from = 0; from < records.length; from += BATCH) {
-    const to = Math.min(from + BATCH, records.length)
-    const status = `Previewing ${from + 1}–${to} of ${records.length} contacts...`
-    tell(status)
-    const { items } = await afterLimit(telling, status, () =>
-      transfer.preview(accountId, records.slice(from, to), stop),
-    )
-    for (const item of items) rows.push(rowOf(item, rows))
-    show([...rows])
+/** Looks at the first contacts of a file; nothing is written. */
+export async function previewContacts(file: ContactFileReader, telling: Telling): Promise<void> {
+  let rows: ImportRow[] = []
+  while (file.left > 0 && rows.length < FIRST) {
+    rows = [...rows, ...(await file.next(telling))]
+    telling.show(rows)
   }
-  tell(`${rows.length} contacts reviewed. Nothing has been imported yet.`)
-}
-
-function rowOf(item: ContactPreviewItem, before: ImportRow[]): ImportRow {
-  if (item.error !== undefined) return { selected: false, status: 'blocked', error: item.error }
-  const { uid } = item.card
-  const duplicate = text(uid) && before.some((row) => row.item?.card.uid === uid)
-  if (duplicate) return { item, selected: false, status: 'blocked', duplicate }
-  return { item, selected: !item.existing, status: 'ready' }
+  telling.tell(`${rows.length} contacts reviewed. Nothing has been imported yet.`)
 }
 
 /**
- * Writes the selected contacts one by one. The server knows by its operation whether one is there already whose answer
- * was lost.
+ * Writes the selected contacts one by one, and then the new ones of the rest of the file. The server knows by its
+ * operation whether one is there already whose answer was lost.
  */
-export async function importRows(
+export async function importContacts(
   transfer: Transfer,
   accountId: string,
   bookId: string,
+  file: ContactFileReader,
   before: ImportRow[],
   telling: Telling,
 ): Promise<void> {
+  const { stop, tell, show } = telling
+  let isOver = false
   const steps: WriteSteps<ImportRow> = {
     status: ({ item }, { done, total }) => `Importing ${done} of ${total}: ${item!.name}`,
-    async send({ item }, _, change) {
-      const { leftOut } = await importOne(transfer, accountId, bookId, item!)
-      change({ leftOut })
+    async send({ item, card }, _, change) {
+      const { operationId, existing } = item!
+      const found = existing ? { mode: 'replace' as const, existing } : { mode: 'create' as const }
+      const action: ContactImportAction = { card: JSON.parse(await card!.text()), operationId, bookId, ...found }
+      const { leftOut } = await transfer.import(accountId, action)
+      change({ leftOut, card: undefined })
     },
     otherwise: 'Import could not be confirmed. Retry this entry.',
-    endsRun: isSignInOver,
+    endsRun: (error) => {
+      isOver = isSignInOver(error)
+      return isOver
+    },
   }
-  const rows = await writeInTurn(before, steps, telling)
+  let rows = await writeInTurn(before, steps, telling)
+  while (file.left > 0 && !stop.aborted && !isOver) {
+    const portion = await file.next(telling).catch((error) => {
+      if (stop.aborted) return []
+      throw error
+    })
+    const done = rows
+    const showAll = (now: ImportRow[]) => show([...done, ...now])
+    showAll(portion)
+    rows = [...done, ...(await writeInTurn(portion, steps, { ...telling, show: showAll }))]
+  }
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
   const failed = count('open') ? `, ${count('open')} need attention` : ''
-  const left = rows.some((row) => isChosen(row) && row.status === 'ready')
-  telling.tell(`${count('done')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
-}
-
-function importOne(
-  transfer: Transfer,
-  accountId: string,
-  bookId: string,
-  { card, operationId, existing }: PreviewedContact,
-): Promise<ContactImportResult> {
-  const found = existing ? { mode: 'replace' as const, existing } : { mode: 'create' as const }
-  return transfer.import(accountId, { card, operationId, bookId, ...found })
+  const left = file.left > 0 || rows.some((row) => isChosen(row) && row.status === 'ready')
+  tell(`${count('done')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
 }

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
 import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contact-files.ts'
-import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
+import { ContactFileReader, type ImportRow, type Transfer } from './contact-file-reader.ts'
+import { contactPieces } from './contact-pieces.ts'
 import { exportFile } from './export-file.ts'
-import { type ImportRow, importRows, previewFile } from './import-run.ts'
-
-type Transfer = ContactsSource['transfer']
+import { importContacts, previewContacts } from './import-run.ts'
 
 const person = (uid: string, existing = false): ContactPreviewItem => ({
   card: { uid },
@@ -32,21 +31,52 @@ function listening() {
   return { told, shown, telling }
 }
 
+const vcard = (uid: string) => `BEGIN:VCARD\r\nUID:${uid}\r\nEND:VCARD\r\n`
+
+/** Knows the contacts of a file by their uids, and writes what `write` allows. */
+function transferOf(write: (operationId: string) => void = () => {}, changes: Partial<Transfer> = {}) {
+  return {
+    prepare: async (_account: string, _format: string, content: string) => ({
+      records: content.split(/(?<=END:VCARD\r\n)/).map((card) => ({ content: card })),
+    }),
+    preview: async (_account: string, _book: string, records: { content: string }[]) => ({
+      items: records.map(({ content }) => {
+        const uid = /UID:(.*)\r/.exec(content)![1]!
+        return person(uid, uid === 'old')
+      }),
+    }),
+    import: async (_account: string, { operationId }: { operationId: string }) => {
+      write(operationId)
+      return { id: 'new' }
+    },
+    ...changes,
+  } as unknown as Transfer
+}
+
+const opened = (transfer: Transfer, uids: string[]) =>
+  ContactFileReader.open(
+    transfer,
+    'a',
+    'book',
+    new File([uids.map(vcard).join('')], 'a.vcf'),
+    new AbortController().signal,
+  )
+
 test('a file is looked at in batches, also when the mail server wants a rest, and each uid is taken once', async () => {
   const { told, shown, telling } = listening()
   const uids = [...Array.from({ length: 11 }, (_, index) => `u${index}`), 'u3', 'old']
   let rested = false
-  const transfer = {
-    prepare: async () => ({ records: uids.map((content) => ({ content })) }),
-    preview: async (_account: string, records: { content: string }[]) => {
-      if (records.length < 10 && !rested) {
+  const { preview } = transferOf()
+  const transfer = transferOf(undefined, {
+    preview: async (...given: Parameters<typeof preview>) => {
+      if (given[2].length < 10 && !rested) {
         rested = true
         throw Object.assign(new ApiError(429, 'RATE_LIMITED', 'Busy'), { retryAfter: 30 })
       }
-      return { items: records.map(({ content }) => person(content, content === 'old')) }
+      return preview(...given)
     },
-  } as unknown as Transfer
-  await previewFile(transfer, 'a', new File(['x'], 'a.vcf'), telling)
+  })
+  await previewContacts(await opened(transfer, uids), telling)
   const rows = shown.at(-1) ?? []
   expect(rows.filter(({ selected }) => selected)).toHaveLength(11)
   expect(rows[11]).toMatchObject({ duplicate: true, selected: false })
@@ -54,22 +84,22 @@ test('a file is looked at in batches, also when the mail server wants a rest, an
   expect(told.at(-1)).toBe('13 contacts reviewed. Nothing has been imported yet.')
 })
 
-test('what failed is sent again just as it was, and the rest is not', async () => {
+test('the rest of a large file follows by itself, and what failed is sent again just as it was', async () => {
   const { told, shown, telling } = listening()
   const sent: string[] = []
-  const transfer = {
-    import: async (_account: string, { operationId }: { operationId: string }) => {
-      sent.push(operationId)
-      if (sent.length === 2) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
-      return { id: 'new' }
-    },
-  } as unknown as Transfer
-  const row = (uid: string) => ({ item: person(uid), selected: true, status: 'ready' }) as ImportRow
-  await importRows(transfer, 'a', 'book', [row('x'), row('y'), row('z')], telling)
-  expect(told.at(-1)).toBe('2 imported, 1 need attention.')
-  await importRows(transfer, 'a', 'book', shown.at(-1) ?? [], telling)
-  expect(sent).toEqual(['op-x', 'op-y', 'op-z', 'op-y'])
-  expect(told.at(-1)).toBe('3 imported.')
+  const transfer = transferOf((operationId) => {
+    sent.push(operationId)
+    if (sent.length === 2) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
+  })
+  const file = await opened(transfer, [...Array.from({ length: 1200 }, (_, index) => `u${index}`), 'old'])
+  await previewContacts(file, telling)
+  expect([shown.at(-1)?.length, file.left]).toEqual([1000, 201])
+  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  expect(told.at(-1)).toBe('1199 imported, 1 need attention.')
+  expect(shown.at(-1)?.at(-1)).toMatchObject({ selected: false, status: 'ready', item: { name: 'old' } })
+  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  expect([sent.length, new Set(sent).size, sent.at(-1)]).toEqual([1201, 1200, 'op-u1'])
+  expect(told.at(-1)).toBe('1200 imported.')
 })
 
 test('a contact that the mail server made wait is left as it was when the import is stopped', async () => {
@@ -79,15 +109,25 @@ test('a contact that the mail server made wait is left as it was when the import
     queueMicrotask(() => stopping.abort())
     return () => {}
   }
-  const transfer = {
-    import: async () => {
-      throw new ApiError(429, 'RATE_LIMITED', 'Busy')
-    },
-  } as unknown as Transfer
-  const row = { item: person('x'), selected: true, status: 'ready' } as ImportRow
-  await importRows(transfer, 'a', 'book', [row], { ...telling, stop: stopping.signal, clock: { after } })
+  const transfer = transferOf(() => {
+    throw new ApiError(429, 'RATE_LIMITED', 'Busy')
+  })
+  const file = await opened(transfer, ['x'])
+  const rows = await file.next(telling)
+  await importContacts(transfer, 'a', 'book', file, rows, { ...telling, stop: stopping.signal, clock: { after } })
   expect(shown).toEqual([])
   expect(told.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
+})
+
+test.each([
+  ['vcard', 'BEGIN:VCARD\r\r\nEND:VCARD\r\r\n\nbegin:vcard\nend:vcard\nBEGIN:VCARD', ['BEGIN', 'begin', 'BEGIN']],
+  ['json', ' [{"a":"}\\"{"}, {"é":{}},\n{"c"', ['{"a":"}\\"{"}', '{"é":{}}', '{"c"']],
+  ['json', '{"a":[{}]}', ['{"a":[{}]}']],
+] as const)('a %s file is taken apart without reading it whole', async (format, text, expected) => {
+  const file = new Blob([text])
+  const pieces = await contactPieces(file, format, new AbortController().signal)
+  const texts = await Promise.all(pieces.map(([from, to]) => file.slice(from, to).text()))
+  expect(texts.map((piece) => (format === 'json' ? piece : piece.slice(0, 5)))).toEqual(expected)
 })
 
 test('the pages of an export become one list; one that stands still gives no file', async () => {
@@ -95,9 +135,8 @@ test('the pages of an export become one list; one that stands still gives no fil
     return { text, count: 1, queryState: 'q', state: 's', nextPosition }
   }
   const pages = [page('[{"a":1}]', 1), page('[]', 2), page('[{"b":2}]', null)]
-  const { signal } = new AbortController()
   const run = (answers: ContactExportPage[]) =>
-    exportFile({ export: async () => answers.shift()! }, 'a', { format: 'json' }, signal, () => {})
+    exportFile({ export: async () => answers.shift()! }, 'a', { format: 'json' }, listening().telling)
   const { file, count } = await run(pages)
   expect([await file.text(), count]).toEqual(['[{"a":1},{"b":2}]', 3])
   await expect(run([page('[]', 1), page('[]', 1)])).rejects.toThrow('did not advance')

@@ -1,0 +1,134 @@
+import type { ContactFileFormat, ContactImportRecord, ContactPreviewItem } from '../../../shared/contact-files.ts'
+import { afterLimit } from '../../api/after-limit.ts'
+import type { ContactsSource } from '../../api/contacts-source.ts'
+import type { ReviewedRow, RunTelling } from '../../api/write-in-turn.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { contactPieces, type Piece } from './contact-pieces.ts'
+import { contactText } from './contact-text.ts'
+
+export type Transfer = ContactsSource['transfer']
+
+/** One contact of the file; without `item` it cannot be imported. */
+export interface ImportRow extends ReviewedRow {
+  item?: Omit<Extract<ContactPreviewItem, { card: unknown }>, 'card'>
+  /** What is sent, until it is there. The browser keeps it outside of the page: thousands of photos fill a memory. */
+  card?: Blob
+  /** An earlier contact of the file has the same uid. */
+  duplicate?: true
+  /** What the mail server would not keep of it. */
+  leftOut?: string[]
+}
+
+const PORTION = 100
+const BATCH = 10
+/** The characters that one request has, unless a single contact has more. */
+const LARGEST_REQUEST = 524_288
+
+/** The contacts of a file, looked at in portions: an address book can be larger than what a mail server reads in an hour. */
+export class ContactFileReader {
+  readonly format: ContactFileFormat
+  readonly count: number
+  readonly #transfer: Transfer
+  readonly #accountId: string
+  readonly #bookId: string
+  readonly #file: Blob
+  readonly #pieces: Piece[]
+  readonly #uids = new Set<string>()
+  #read = 0
+
+  private constructor(transfer: Transfer, accountId: string, bookId: string, file: File, pieces: Piece[]) {
+    this.#transfer = transfer
+    this.#accountId = accountId
+    this.#bookId = bookId
+    this.#file = file
+    this.#pieces = pieces
+    this.format = formatOf(file)
+    this.count = pieces.length
+  }
+
+  static async open(transfer: Transfer, accountId: string, bookId: string, file: File, stop: AbortSignal) {
+    const pieces = await contactPieces(file, formatOf(file), stop)
+    if (pieces.length === 0) throw new Error('This file has no contacts.')
+    return new ContactFileReader(transfer, accountId, bookId, file, pieces)
+  }
+
+  /** How many contacts nobody has looked at yet. */
+  get left(): number {
+    return this.count - this.#read
+  }
+
+  /** The next contacts, as the server sees them. One that was stopped begins anew with the next call. */
+  async next(telling: RunTelling<ImportRow>): Promise<ImportRow[]> {
+    const { stop, tell } = telling
+    const portion = this.#pieces.slice(this.#read, this.#read + PORTION)
+    const items: ContactPreviewItem[] = []
+    for (const records of batches(await this.#records(portion, stop), BATCH, sizeOfRecord)) {
+      const from = this.#read + items.length
+      const status = `Previewing ${from + 1}–${Math.min(from + records.length, this.count)} of ${this.count} contacts...`
+      tell(status)
+      const preview = () => this.#transfer.preview(this.#accountId, this.#bookId, records, stop)
+      items.push(...(await afterLimit(telling, status, preview)).items)
+    }
+    this.#read += portion.length
+    return items.map((item) => this.#row(item))
+  }
+
+  async #records(portion: Piece[], stop: AbortSignal): Promise<ContactImportRecord[]> {
+    const read: (string | Error)[] = []
+    for (const piece of portion) {
+      stop.throwIfAborted()
+      read.push(await contactText(this.#file, piece, this.format).catch((error: Error) => error))
+    }
+    const records: ContactImportRecord[] = []
+    for (const batch of batches(read, PORTION, sizeOfText)) {
+      const texts = batch.filter((each) => typeof each === 'string')
+      if (texts.length < batch.length) {
+        records.push({ error: messageOf(batch[0], 'This contact could not be previewed.') })
+        continue
+      }
+      const content = this.format === 'json' ? `[${texts.join()}]` : texts.join('')
+      records.push(...(await this.#transfer.prepare(this.#accountId, this.format, content, stop)).records)
+    }
+    return records
+  }
+
+  #row(item: ContactPreviewItem): ImportRow {
+    if (item.error !== undefined) return { selected: false, status: 'blocked', error: item.error }
+    const { card, ...shown } = item
+    const uid = String(card.uid)
+    if (this.#uids.has(uid)) return { item: shown, selected: false, status: 'blocked', duplicate: true }
+    this.#uids.add(uid)
+    return { item: shown, card: new Blob([JSON.stringify(card)]), selected: !item.existing, status: 'ready' }
+  }
+}
+
+function formatOf({ name }: File): ContactFileFormat {
+  return /\.json$/i.test(name) ? 'json' : 'vcard'
+}
+
+/** Lists of so many at most that are also small enough together; what is too large stands alone. */
+function batches<Item>(items: Item[], most: number, sizeOf: (item: Item) => number): Item[][] {
+  const lists: Item[][] = []
+  let room = 0
+  for (const item of items) {
+    const size = sizeOf(item)
+    const last = lists.at(-1)
+    if (last && last.length < most && size <= room) last.push(item)
+    else {
+      lists.push([item])
+      room = LARGEST_REQUEST
+    }
+    room -= size
+  }
+  return lists
+}
+
+/** What cannot be read is no part of a request. */
+function sizeOfText(read: string | Error): number {
+  return typeof read === 'string' ? read.length : Number.POSITIVE_INFINITY
+}
+
+function sizeOfRecord(record: ContactImportRecord): number {
+  if ('error' in record) return 0
+  return 'content' in record ? record.content.length : JSON.stringify(record.card).length
+}

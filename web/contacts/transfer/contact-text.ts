@@ -1,0 +1,73 @@
+import type { ContactFileFormat } from '../../../shared/contact-files.ts'
+import { object } from '../../../shared/json.ts'
+import { smallPhoto } from '../editor/prepare-photo.ts'
+import type { Piece } from './contact-pieces.ts'
+
+/** Mail servers take no larger contact. */
+const LARGEST_CARD = 524_288
+const LARGEST_FILE = 16 * 1024 * 1024
+const SHORTEST_PHOTO = 4096
+const PHOTO = /^((?:[\w-]+\.)?PHOTO)[;:].*(?:(?:\r{0,2}\n|\r)[ \t].*)*/gim
+
+/** The text of one contact, with smaller photos when it would be too large. */
+export async function contactText(file: Blob, [from, to]: Piece, format: ContactFileFormat): Promise<string> {
+  if (to - from > LARGEST_FILE) throw tooLarge()
+  const text = utf8(await file.slice(from, to).arrayBuffer())
+  if (format === 'vcard') return to - from > LARGEST_CARD ? fitting(await smallerVcard(text)) : text
+  const card = parsed(text)
+  return to - from > LARGEST_CARD ? fitting(JSON.stringify(await smallerCard(card))) : text
+}
+
+function utf8(bytes: ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    throw new Error('Save the contact file as UTF-8 before importing it.')
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Error('The file is not valid JSON.')
+  }
+}
+
+async function smallerVcard(text: string): Promise<string> {
+  const isNew = /^VERSION:4\.0/im.test(text)
+  let smaller = text
+  for (const [property, name] of text.matchAll(PHOTO)) {
+    const [bytes = ''] = /[A-Za-z0-9+/]*={0,2}$/.exec(property.replace(/\s/g, '')) ?? []
+    if (bytes.length < SHORTEST_PHOTO) continue
+    const uri = await smallerPhoto(bytes)
+    const line = isNew ? `${name}:${uri}` : `${name};ENCODING=b;TYPE=JPEG:${uri.slice(uri.indexOf(',') + 1)}`
+    smaller = smaller.replace(property, () => line.replace(/.{74}/g, '$&\r\n '))
+  }
+  return smaller
+}
+
+async function smallerCard(card: unknown): Promise<unknown> {
+  if (!object(card) || !object(card.media)) return card
+  const media = Object.entries(card.media).map(async ([id, medium]) => {
+    const [, bytes = ''] = /^data:image\/[^,]*;base64,(.*)$/s.exec(object(medium) ? String(medium.uri) : '') ?? []
+    if (!object(medium) || bytes.length < SHORTEST_PHOTO) return [id, medium]
+    const { mediaType: _, ...others } = medium
+    return [id, { ...others, uri: await smallerPhoto(bytes) }]
+  })
+  return { ...card, media: Object.fromEntries(await Promise.all(media)) }
+}
+
+function smallerPhoto(base64: string): Promise<string> {
+  const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))
+  return smallPhoto(new Blob([bytes]))
+}
+
+function fitting(text: string): string {
+  if (text.length > LARGEST_CARD) throw tooLarge()
+  return text
+}
+
+function tooLarge(): Error {
+  return new Error('A contact exceeds the 512 KiB import limit.')
+}
