@@ -57,6 +57,8 @@ export interface FeedExpansion {
   events: FeedEvent[]
   /** How many tasks the feed has; none is shown. */
   skippedTasks: number
+  /** How many entries are neither events nor tasks, such as those of a journal. */
+  skippedOthers: number
 }
 
 interface FeedStatus {

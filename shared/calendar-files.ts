@@ -52,7 +52,8 @@ export interface CalendarImportAction {
 }
 
 export interface CalendarFileAnswers {
-  'calendar-import-file': { records: CalendarImportRecord[] }
+  /** `skipped` counts the entries that are neither events nor tasks. */
+  'calendar-import-file': { records: CalendarImportRecord[]; skipped: number }
   'calendar-import-preview': { items: CalendarImportReview[] }
   'calendar-import': EventActionResult
   'calendar-export': CalendarFileResult

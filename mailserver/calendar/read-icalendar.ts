@@ -15,7 +15,8 @@ type Component = [name: string, properties: Row[], components: Component[]]
 export function readIcalendar(text: string): JsonObject[] | undefined {
   const [name, properties, components] = firstCalendar(text) ?? []
   if (name !== 'vcalendar') return undefined
-  const method = properties?.find((property) => property[0] === 'method')?.[3]
+  const told = properties?.find((property) => property[0] === 'method')?.[3]
+  const method = methods.includes(String(told).toLowerCase()) ? told : undefined
   const entries = ['vevent', 'vtodo'].flatMap(
     (kind) => components?.filter(([inner]) => inner === kind).map(entryOf) ?? [],
   )
@@ -24,6 +25,9 @@ export function readIcalendar(text: string): JsonObject[] | undefined {
     ...(method === undefined ? {} : { method: String(method).toLowerCase() }),
   }))
 }
+
+/** Others are passed over. */
+const methods = ['publish', 'request', 'reply', 'add', 'cancel', 'refresh', 'counter', 'declinecounter']
 
 function firstCalendar(text: string): Component | undefined {
   try {
@@ -171,10 +175,13 @@ function clock(value: unknown): string {
   return `${date}T${time && !time.startsWith(':') ? time.slice(0, 8) : '00:00:00'}`
 }
 
+/** A day is one also where the file calls it a time. */
+const isDay = ([, , type, value]: Row) => type === 'date' || String(value).endsWith('T::')
+
 function readTime({ entry, converted }: Reading, member: string, row: Row): true {
-  const [, { tzid }, type, value] = row
+  const [, { tzid }, , value] = row
   const zone = zoneOf(row)
-  if (type === 'date') {
+  if (isDay(row)) {
     entry.showWithoutTime = true
     converted[member] = { parameters: { value: 'DATE' } }
   } else if (zone !== tzid && tzid !== undefined) converted[member] = { parameters: { tzid } }
@@ -183,13 +190,13 @@ function readTime({ entry, converted }: Reading, member: string, row: Row): true
 }
 
 function readEnd({ entry, converted }: Reading, row: Row): true {
-  const [, { tzid }, type, value] = row
-  const parameters = type === 'date' ? { value: 'DATE' } : tzid && !isZone(tzid) ? { tzid } : undefined
+  const [, { tzid }, , value] = row
+  const parameters = isDay(row) ? { value: 'DATE' } : tzid && !isZone(tzid) ? { tzid } : undefined
   converted.duration = { name: 'dtend', ...(parameters && { parameters }) }
   const end = Temporal.PlainDateTime.from(clock(value))
   const start = Temporal.PlainDateTime.from(typeof entry.start === 'string' ? entry.start : end)
   const [from, to] = [start.toZonedDateTime(String(entry.timeZone ?? 'UTC')), end.toZonedDateTime(zoneOf(row) ?? 'UTC')]
-  const length = type === 'date' ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
+  const length = isDay(row) ? start.until(end) : to.toInstant().since(from.toInstant(), { largestUnit: 'hour' })
   return put(entry, 'duration', length.toString())
 }
 

@@ -1,3 +1,4 @@
+import { counted } from '../lib/counted.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { LeftOutSeries } from './LeftOutSeries.tsx'
@@ -19,11 +20,11 @@ export function ScheduleFooter({ events, index: { allEvents, allTasks }, place =
   const zone = useStore(calendar, (state) => state.place.zone)
   const { loading, error } = useStore(events, (state) => state)
   const hasMore = !loading && !events.complete
-  const tasks = allTasks.length > 0 ? ` · ${allTasks.length} tasks` : ''
+  const tasks = allTasks.length > 0 ? ` · ${counted(allTasks.length, 'task')}` : ''
   return (
     <footer className="list-footer">
       <span role="status">
-        {loading ? 'Loading events...' : `${allEvents.length} events${tasks}`}
+        {loading ? 'Loading events...' : `${counted(allEvents.length, 'event')}${tasks}`}
         {place}
         {hasMore && ' · More events have not loaded yet'}
       </span>

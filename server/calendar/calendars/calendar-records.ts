@@ -52,6 +52,11 @@ export function repeats({ recurrenceRule, recurrenceRules, recurrenceOverrides }
   return Boolean(recurrenceRule) || filled(recurrenceRules) || filled(recurrenceOverrides)
 }
 
+/** How long an event is: without an end, those of whole days take their day. */
+export function lengthOf({ duration, showWithoutTime }: JsonObject): unknown {
+  return duration ?? (showWithoutTime === true ? 'P1D' : 'PT0S')
+}
+
 export function participantsOf({ participants }: JsonObject): JsonObject[] {
   return objects(participants)
 }
@@ -67,7 +72,7 @@ export function eventSummary(event: JsonObject): EventSummary {
     calendarIds: trueKeys(event.calendarIds),
     title: cut(event.title) || (event.privacy === 'private' ? 'Busy' : 'Untitled event'),
     start: cut(event.start, 40),
-    duration: cut(event.duration, 100),
+    duration: cut(lengthOf(event), 100),
     timeZone: typeof event.timeZone === 'string' ? cut(event.timeZone, 200) : null,
     showWithoutTime: event.showWithoutTime === true,
     status: cut(event.status, 40),

@@ -100,6 +100,19 @@ test('an event of whole days is told as days, a task in its zone', () => {
   expect(starts).toEqual(['DTSTART;VALUE=DATE:20310303', 'DTSTART;TZID=Europe/Berlin:20310303T000000'])
 })
 
+test('an instant without its zone, or without any sense, keeps no calendar from being exported', () => {
+  const file = lines(
+    calendarFile(
+      [
+        { ...event, created: '2031-01-01T08:00:00' },
+        { ...event, uid: 'u2', created: 'long ago' },
+      ],
+      'ics',
+    ),
+  )
+  expect(file.filter((line) => line.startsWith('CREATED'))).toEqual(['CREATED:20310101T080000Z'])
+})
+
 test('what the mail server keeps of an older file goes into the next one', () => {
   const iCalendar = {
     convertedProperties: { title: { parameters: { 'x-tone': 'dry' } }, description: { parameters: { 'x:y\n': 'a' } } },
@@ -192,5 +205,5 @@ test('nobody waits for a file that was made to take long', async () => {
   const entry = 'BEGIN:VEVENT\nUID:u1\nDTSTART;TZID=Office:20310303T090000\nEND:VEVENT'
   const reading = readCalendar(`BEGIN:VCALENDAR\n${zone}\n${entry}\nEND:VCALENDAR`)
   expect(await Promise.race([reading, setTimeout(10, 'others')])).toBe('others')
-  expect(await reading).toMatchObject({ kinds: ['VEVENT'], uids: ['u1'] })
+  expect(await reading).toMatchObject({ uids: ['u1'] })
 })

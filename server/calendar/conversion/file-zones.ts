@@ -1,4 +1,4 @@
-import { findIana } from 'windows-iana'
+import { findIana, WINDOWS_TO_IANA_MAP } from 'windows-iana'
 import { ruleStarts } from '../../../shared/recurrence.ts'
 import { isZone, localTime, stamp } from '../local-time.ts'
 import { recurrenceFromText } from '../recurrence/recurrence-text.ts'
@@ -36,15 +36,23 @@ function knownZone(name: string): string | undefined {
   return steps.map((_, index) => steps.slice(index).join('/')).find(isZone) ?? findIana(name)[0]
 }
 
-/** A zone whose clock agrees with a definition in every month of the year that follows, or at least now. */
+/** The best known zones first: several may fit. */
+const ZONES = new Set([
+  'UTC',
+  ...WINDOWS_TO_IANA_MAP.flatMap(({ iana, territory }) => (territory === '001' ? iana : [])),
+  ...Intl.supportedValuesOf('timeZone'),
+])
+const WEEKS = 53
+
+/** A zone whose clock agrees with a definition in every week of the year that follows, or at least now. */
 function sameClock(definition: Component, near: string): string | undefined {
   const first = localTime(near)
-  const months = Array.from({ length: 12 }, (_, index) => first.add({ months: index }))
-  const offsets = months.map((time) => offsetAt(definition, stamp(time)))
+  const weeks = Array.from({ length: WEEKS }, (_, index) => first.add({ weeks: index }))
+  const offsets = weeks.map((time) => offsetAt(definition, stamp(time)))
   const agrees = (zone: string, index: number) =>
-    months[index]!.toZonedDateTime(zone).offset.replace(':', '') === offsets[index]
-  const zones = ['UTC', ...Intl.supportedValuesOf('timeZone')].filter((zone) => agrees(zone, 0))
-  return zones.find((zone) => months.every((_, index) => agrees(zone, index))) ?? zones[0]
+    weeks[index]!.toZonedDateTime(zone).offset.replace(':', '') === offsets[index]
+  const zones = [...ZONES].filter((zone) => agrees(zone, 0))
+  return zones.find((zone) => weeks.every((_, index) => agrees(zone, index))) ?? zones[0]
 }
 
 /** How far a zone is from UTC, by the file's own definition: what the last change before a time says. */

@@ -6,7 +6,15 @@ import { inZone, localTime, placed, stamp } from '../local-time.ts'
 import { recurrenceFromText, type SeriesTime } from '../recurrence/recurrence-text.ts'
 import { INSTANTS, keyOf, NUMBERS, PRIVACIES, ROLES, SETS, TEXTS, TRANSPARENCIES } from './converted-properties.ts'
 import { FileZones } from './file-zones.ts'
-import { type Component, type ICalendar, type Property, textList, unescaped, valueIn } from './icalendar-text.ts'
+import {
+  type Component,
+  type ICalendar,
+  isEventOrTask,
+  type Property,
+  textList,
+  unescaped,
+  valueIn,
+} from './icalendar-text.ts'
 
 /** An entry while it is read; what later properties mean depends on when it happens. */
 interface Reading {
@@ -31,7 +39,7 @@ const NOT_OF_PATCHES = ['@type', 'uid', 'recurrenceId', 'recurrenceIdTimeZone', 
  */
 export function fromIcalendar(calendar: ICalendar): JsonObject {
   const zones = new FileZones(calendar.timeZones)
-  const all = calendar.entries.filter(({ name }) => name === 'VEVENT' || name === 'VTODO')
+  const all = calendar.entries.filter(isEventOrTask)
   const isDate = (component: Component) => valueIn(component, 'RECURRENCE-ID') !== undefined
   const series = all.filter((component) => !isDate(component)).map((component) => entryOf(component, zones))
   const alone: JsonObject[] = []

@@ -27,7 +27,7 @@ const PARAMETER = /^;([A-Za-z0-9-]+)=/
 const PARAMETER_VALUE = /^(?:"([^"]*)"|([^";:,]*))/
 const DEEPEST = 30
 
-/** Reads the one calendar of a file. Throws where a line or the nesting makes no sense. */
+/** Reads a file; several calendars in it become one. Throws where a line or the nesting makes no sense. */
 export function parseIcalendar(text: string): ICalendar {
   const root: Component = { name: '', properties: [], components: [] }
   const open = [root]
@@ -46,17 +46,56 @@ export function parseIcalendar(text: string): ICalendar {
     } else if (current === root) throw new RangeError('A property outside of the calendar.')
     else current.properties.push(property)
   }
-  const [calendar, ...others] = root.components
-  if (open.length > 1 || calendar?.name !== 'VCALENDAR' || others.length > 0) throw new RangeError('Not one calendar.')
+  const [calendar] = root.components
+  if (open.length > 1 || !calendar || root.components.some(({ name }) => name !== 'VCALENDAR'))
+    throw new RangeError('Not a calendar.')
 
   const isZone = ({ name }: Component) => name === 'VTIMEZONE'
-  const method = valueIn(calendar, 'METHOD')
+  const components = withOwnZones(root.components).flatMap((each) => each.components)
+  // Answers and cancellations among them matter more than what is new.
+  const methods = root.components.flatMap((each) => valueIn(each, 'METHOD')?.trim() ?? [])
+  const method = methods.find(isAboutKnown) ?? methods[0]
   return {
     properties: calendar.properties.filter(({ name }) => name !== 'METHOD' && name !== 'VERSION'),
-    ...(method !== undefined && { method: method.trim() }),
-    entries: calendar.components.filter((component) => !isZone(component)),
-    timeZones: calendar.components.filter(isZone),
+    ...(method !== undefined && { method }),
+    entries: components.filter((component) => !isZone(component)),
+    timeZones: components.filter(isZone),
   }
+}
+
+/** Whether a file is about entries that are there already, such as an answer to an invitation (RFC 5546). */
+export function isAboutKnown(method = ''): boolean {
+  return /^(add|reply|cancel|refresh|counter|declinecounter)$/i.test(method)
+}
+
+/** Calendars that mean different zones by one name, such as "Customized Time Zone", get different names for them. */
+function withOwnZones(calendars: Component[]): Component[] {
+  const known = new Map<string, string>()
+  return calendars.map((calendar, index) => {
+    const names = new Map<string, string>()
+    const components = calendar.components.filter((component) => {
+      const name = component.name === 'VTIMEZONE' ? valueIn(component, 'TZID') : undefined
+      if (name === undefined) return true
+      const definition = JSON.stringify(component)
+      if (known.get(name) === definition) return false
+      if (known.has(name)) names.set(name, `${name} (${index + 1})`)
+      else known.set(name, definition)
+      return true
+    })
+    return {
+      ...calendar,
+      components: names.size > 0 ? components.map((each) => renamedZones(each, names)) : components,
+    }
+  })
+}
+
+function renamedZones(component: Component, names: Map<string, string>): Component {
+  const properties = component.properties.map((each) => {
+    if (each.name === 'TZID') return { ...each, value: names.get(each.value) ?? each.value }
+    const name = names.get(each.parameters.TZID?.[0] ?? '')
+    return name ? { ...each, parameters: { ...each.parameters, TZID: [name] } } : each
+  })
+  return { ...component, properties, components: component.components.map((each) => renamedZones(each, names)) }
 }
 
 export function stringifyIcalendar({ properties, method, entries, timeZones }: ICalendar): string {
@@ -70,6 +109,10 @@ export function property(name: string, value: string, parameters: Property['para
 
 export function valueIn({ properties }: Component, name: string): string | undefined {
   return properties.find((property) => property.name === name)?.value
+}
+
+export function isEventOrTask({ name }: Component): boolean {
+  return name === 'VEVENT' || name === 'VTODO'
 }
 
 /** The text that a value stands for. */

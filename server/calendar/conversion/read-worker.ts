@@ -1,35 +1,84 @@
+import { hash } from 'node:crypto'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { JsonObject } from '../../../shared/json.ts'
 import { fromIcalendar } from './from-icalendar.ts'
-import { type ICalendar, parseIcalendar, unescaped, valueIn } from './icalendar-text.ts'
+import {
+  type Component,
+  type ICalendar,
+  isEventOrTask,
+  parseIcalendar,
+  property,
+  stringifyIcalendar,
+  unescaped,
+  valueIn,
+} from './icalendar-text.ts'
 
 /** What a calendar file says. */
 export interface CalendarText {
   method?: string
-  /** The kinds of its entries, such as "VEVENT", and their identities. */
-  kinds: string[]
+  /** The identities of its events and tasks. */
   uids: string[]
-  /** Missing when a date, a rule or a zone cannot be understood. */
-  entries?: JsonObject[]
+  /** How many entries of other kinds it has, such as those of a journal. */
+  skipped: number
+  /** The file again where a mail server would miss some of it: in one calendar, and each entry with an identity. */
+  completed?: string
+  entries: JsonObject[]
+  /** The titles of those with a date, a rule or a zone that cannot be understood. They are not among the others. */
+  unreadable: string[]
 }
 
-function answer(): CalendarText | undefined {
+function answer(text: string): CalendarText | undefined {
   try {
-    const calendar = parseIcalendar(String(workerData))
-    const { method, entries } = calendar
-    const uids = entries.map((entry) => unescaped(valueIn(entry, 'UID') ?? ''))
-    return { method, kinds: entries.map(({ name }) => name), uids, entries: converted(calendar) }
+    const calendar = parseIcalendar(text)
+    const found = calendar.entries.filter(isEventOrTask)
+    const { entries, components, unreadable } = converted({ ...calendar, entries: found.map(identified) })
+    const isOne = (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length === 1
+    const isSame =
+      isOne && components.length === found.length && components.every((each, index) => each === found[index])
+    return {
+      method: calendar.method,
+      uids: components.map(uidOf),
+      skipped: calendar.entries.length - found.length,
+      ...(!isSame && { completed: stringifyIcalendar({ ...calendar, method: undefined, entries: components }) }),
+      entries,
+      unreadable,
+    }
   } catch {
     return undefined
   }
 }
 
-function converted(calendar: ICalendar): JsonObject[] | undefined {
+const uidOf = (entry: Component) => unescaped(valueIn(entry, 'UID') ?? '')
+
+/** Many websites forget the identity of their event. It gets the same one each time, so that it is found again. */
+function identified(entry: Component): Component {
+  if (uidOf(entry)) return entry
+  const uid = hash('sha1', JSON.stringify(entry.properties.filter(({ name }) => name !== 'DTSTAMP')))
+  const others = entry.properties.filter(({ name }) => name !== 'UID')
+  return { ...entry, properties: [property('UID', uid), ...others] }
+}
+
+interface Converted extends Pick<CalendarText, 'entries' | 'unreadable'> {
+  /** What the entries were read from. */
+  components: Component[]
+}
+
+function converted(calendar: ICalendar): Converted {
+  const read = (components: Component[]) => fromIcalendar({ ...calendar, entries: components }).entries as JsonObject[]
   try {
-    return fromIcalendar(calendar).entries as JsonObject[]
+    return { entries: read(calendar.entries), components: calendar.entries, unreadable: [] }
   } catch {
-    return undefined
+    const found: Converted = { entries: [], components: [], unreadable: [] }
+    for (const own of Map.groupBy(calendar.entries, uidOf).values()) {
+      try {
+        found.entries.push(...read(own))
+        found.components.push(...own)
+      } catch {
+        found.unreadable.push(unescaped(valueIn(own[0]!, 'SUMMARY') ?? ''))
+      }
+    }
+    return found
   }
 }
 
-parentPort?.postMessage(answer())
+parentPort?.postMessage(answer(String(workerData)))

@@ -15,7 +15,7 @@ const UTC = ['UTC', 'Etc/UTC', 'Etc/GMT', 'GMT']
 /** Those of a whole series, which its single dates do not have. */
 const OF_SERIES = ['recurrenceRules', 'excludedRecurrenceRules', 'recurrenceOverrides']
 /** The identity of a date, and what only a mail server knows: none of it is in question when a file is read back. */
-const NOT_SAID = [...OF_SERIES, 'recurrenceId', 'recurrenceIdTimeZone', 'isOrigin', 'updated']
+const NOT_SAID = [...OF_SERIES, 'recurrenceId', 'recurrenceIdTimeZone', 'isOrigin', 'created', 'updated']
 const MOST_EXCEPTIONS = 5000
 
 /**
@@ -68,7 +68,13 @@ function componentOf(entry: JsonObject, dates: Property[]): Component {
   const isTask = entry['@type'] === 'Task'
   const component: Component = {
     name: isTask ? 'VTODO' : 'VEVENT',
-    properties: [...plainProperties(entry), ...timesOf(entry, isTask), ...dates, ...peopleOf(entry), ...linksOf(entry)],
+    properties: [
+      ...plainProperties(entry),
+      ...timesOf(entry, isTask).filter(({ value }) => value !== ''),
+      ...dates,
+      ...peopleOf(entry),
+      ...linksOf(entry),
+    ],
     components: [...placesOf(entry), ...entriesOf(entry.alerts).map((alert) => alarmOf(alert, entry))],
   }
   component.properties.push(...extensionsOf(entry, component))
@@ -108,14 +114,23 @@ function plainProperties(entry: JsonObject): Property[] {
     ...[status, progress].filter((one) => text(one)).map((one) => property('STATUS', escaped(one.toUpperCase()))),
   ].filter(({ value }) => value !== '')
   // Every entry of a file has a time stamp.
-  if (!entry.updated) properties.push(property('DTSTAMP', instantText(String(entry.created ?? now()))))
+  if (!properties.some(({ name }) => name === 'DTSTAMP'))
+    properties.push(property('DTSTAMP', instantText(String(entry.created ?? now())) || instantText(now())))
   if (text(locale)) for (const one of properties) if (one.name === 'SUMMARY') one.parameters.LANGUAGE = [locale]
   return properties
 }
 
 const now = () => Temporal.Now.instant().toString({ smallestUnit: 'second' })
-const instantText = (instant: string) =>
-  Temporal.Instant.from(instant).toString({ smallestUnit: 'second' }).replace(/[-:]/g, '')
+
+/** Some programs forget the "Z" of an instant. One that says nothing at all is left out: it keeps no calendar back. */
+function instantText(instant: string): string {
+  try {
+    const known = /(Z|[+-]\d\d:?\d\d)$/i.test(instant) ? instant : `${instant}Z`
+    return Temporal.Instant.from(known).toString({ smallestUnit: 'second' }).replace(/[-:]/g, '')
+  } catch {
+    return ''
+  }
+}
 
 function timesOf(entry: JsonObject, isTask: boolean): Property[] {
   const { start, due, duration, estimatedDuration, progress, progressUpdated } = entry
@@ -321,7 +336,7 @@ function alarmOf([key, alert]: [string, JsonObject], { title }: JsonObject): Com
     ...(text(acknowledged) ? [property('ACKNOWLEDGED', instantText(acknowledged))] : []),
     ...(has('DESCRIPTION') ? [] : [property('DESCRIPTION', escaped(text(title) ? title : 'Reminder'))]),
   ]
-  return { name: 'VALARM', properties: [...properties, ...rows], components: [] }
+  return { name: 'VALARM', properties: [...properties.filter(({ value }) => value !== ''), ...rows], components: [] }
 }
 
 const RAW = ['RRULE', 'EXRULE', 'GEO', 'REQUEST-STATUS', 'URL']

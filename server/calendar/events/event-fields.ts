@@ -4,6 +4,7 @@ import { type JsonObject, object, trueKeys, whole } from '../../../shared/json.t
 import { plainLine, plainText } from '../../../shared/plain-text.ts'
 import { type Check, isBoolean, listOf, nullable, oneOf, record } from '../../../shared/record.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { lengthOf } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { attendeeView } from '../guests/calendar-attendees.ts'
 import { isLocalTime, isZone, placed, stamp } from '../local-time.ts'
@@ -48,10 +49,11 @@ export function editable(event: JsonObject): EventEditorFields {
 }
 
 /** Days are days of the calendar, hours are elapsed time: a meeting of an hour ends an hour later on any day. */
-function endOf({ start, duration, timeZone, showWithoutTime }: JsonObject): string {
+function endOf(event: JsonObject): string {
+  const { start, timeZone, showWithoutTime } = event
   try {
     const zone = showWithoutTime === true || !timeZone ? 'UTC' : String(timeZone)
-    return stamp(placed(start, zone).add(String(duration ?? 'PT0S')))
+    return stamp(placed(start, zone).add(String(lengthOf(event))))
   } catch {
     return ''
   }

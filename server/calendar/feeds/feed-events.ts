@@ -6,7 +6,7 @@ import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { cut } from '../calendars/calendar-records.ts'
 import { fromIcalendar } from '../conversion/from-icalendar.ts'
-import { type ICalendar, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
+import { type ICalendar, isAboutKnown, isEventOrTask, parseIcalendar, valueIn } from '../conversion/icalendar-text.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { type Occurrence, type OccurrenceWindow, occurrences } from '../recurrence/occurrences.ts'
 import { FEED_BYTES } from './feed-address.ts'
@@ -48,6 +48,7 @@ export function parseCalendarFeed(source: unknown, range: unknown): FeedExpansio
   return {
     events: events.sort((a, b) => (order(a) < order(b) ? -1 : 1)),
     skippedTasks: entries.filter((entry) => entry['@type'] === 'Task').length,
+    skippedOthers: calendar.entries.length - calendar.entries.filter(isEventOrTask).length,
   }
 }
 
@@ -61,16 +62,14 @@ export function feedWindow(value: unknown): FeedRange {
 }
 
 function feedCalendar(source: unknown): ICalendar {
-  const isFeed = text(source) && Buffer.byteLength(source) <= FEED_BYTES
-  if (!isFeed || source.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim)?.length !== 1)
+  if (!text(source) || Buffer.byteLength(source) > FEED_BYTES || !/^\uFEFF?BEGIN:VCALENDAR\s*$/im.test(source))
     throw unreadable('Use one iCalendar feed up to 4 MiB.')
   const calendar = parseIcalendar(source)
   const { method, entries } = calendar
-  if (method && !/^(publish|request)$/i.test(method))
+  if (isAboutKnown(method))
     throw unreadable('A subscription must contain calendar events, not invitation replies or cancellations.')
   const events = entries.filter(({ name }) => name === 'VEVENT')
-  if (entries.length > MOST_ENTRIES || !entries.every(({ name }) => name === 'VEVENT' || name === 'VTODO'))
-    throw unreadable('The feed contains too many entries or unsupported calendar components.')
+  if (entries.length > MOST_ENTRIES) throw unreadable('The feed contains too many entries.')
   const identities = events.map((event) => [valueIn(event, 'UID'), valueIn(event, 'RECURRENCE-ID') ?? null])
   if (!identities.every(([uid]) => text(uid, LONGEST_UID)))
     throw unreadable('Every feed event needs a stable identity.')

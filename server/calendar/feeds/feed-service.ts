@@ -46,7 +46,7 @@ export class FeedService {
   async events(scope: Scope, { id, revision, range, force, signal }: FeedRequest): Promise<FeedEvents> {
     const window = feedWindow(range)
     const feed = this.store.config(scope, id, revision)
-    if (!feed.visible && !force) return { events: [], skippedTasks: 0, hidden: true }
+    if (!feed.visible && !force) return { events: [], skippedTasks: 0, skippedOthers: 0, hidden: true }
     const key = JSON.stringify([scope, feed.id])
     if (this.#running.has(key) || this.#running.size >= MOST_AT_ONCE) throw feedBusy()
     this.#running.add(key)
@@ -70,6 +70,7 @@ export class FeedService {
     return {
       events: shown?.events ?? [],
       skippedTasks: shown?.skippedTasks ?? 0,
+      skippedOthers: shown?.skippedOthers ?? 0,
       stale: cache.error !== null,
       errorCode: cache.error,
       lastCheckedAt: cache.attemptedAt,

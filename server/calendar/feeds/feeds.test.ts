@@ -32,8 +32,14 @@ test('a feed shows its dates, without cancelled ones and tasks, each under the s
     'BEGIN:VEVENT\r\nUID:day\r\nDTSTART;VALUE=DATE:20310304\r\nEND:VEVENT',
     'BEGIN:VTODO\r\nUID:task\r\nEND:VTODO',
   )
-  const { events, skippedTasks } = parseCalendarFeed(text, range)
-  expect(skippedTasks).toBe(1)
+  const others = feed(
+    event('styled', 'SUMMARY:Untitled event')
+      .replace('styled', 'late')
+      .replace(/DTSTART.*/, 'DTSTART:20400101T000000Z'),
+    'BEGIN:VJOURNAL\r\nEND:VJOURNAL',
+  )
+  const { events, skippedTasks, skippedOthers } = parseCalendarFeed(text + others, range)
+  expect([skippedTasks, skippedOthers]).toEqual([1, 1])
   expect(events).toMatchObject([
     { title: 'Untitled event', description: 'Fish & chips', recurrenceId: null, recurring: false },
     { title: 'Team', location: 'Room 1', utcStart: '2031-03-03T09:00:00.000Z', recurring: true },
@@ -45,7 +51,6 @@ test('a feed shows its dates, without cancelled ones and tasks, each under the s
 
 test.each([
   ['an answer to an invitation', feed('METHOD:REPLY', event('a')), 'not invitation replies'],
-  ['a journal', feed('BEGIN:VJOURNAL\r\nEND:VJOURNAL'), 'unsupported calendar components'],
   ['the same event twice', feed(event('a'), event('a')), 'duplicate event identities'],
   ['a date without its series', feed(event('a', 'RECURRENCE-ID:20310303T090000Z')), 'missing its original'],
   ['a date each minute, all left out', feed(event('a', 'RRULE:FREQ=MINUTELY', 'EXRULE:FREQ=MINUTELY')), 'too dense'],
@@ -54,7 +59,6 @@ test.each([
     feed(event('a', 'RRULE:FREQ=MINUTELY;INTERVAL=3', `DESCRIPTION:${'x'.repeat(32_000)}`)),
     'too complex',
   ],
-  ['two calendars', feed(event('a')) + feed(event('b')), 'Use one iCalendar feed'],
 ])('a feed with %s is refused', (_, text, complaint) => {
   expect(() => parseCalendarFeed(text, range)).toThrow(complaint)
 })

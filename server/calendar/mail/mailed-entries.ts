@@ -11,7 +11,7 @@ import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-pa
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { cut } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
-import { hasMovedDates, withFileStarts } from '../conversion/file-starts.ts'
+import { hasDoubtfulTimes, withFileTimes } from '../conversion/file-times.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { eventFingerprint } from '../events/event-changes.ts'
 
@@ -92,11 +92,11 @@ async function entriesOf(mail: ReadOnlyJmap, { blobId }: CalendarPart, parsed: J
   if (!Array.isArray(entries) || entries.length === 0)
     throw invalidFile('A calendar attachment could not be read. The original files remain available below.')
   const { connection, account } = mail
-  if (!connection.session.legacyCalendarAlerts || !entries.every(object) || !entries.some(hasMovedDates)) return entries
+  if (!entries.every(object) || !entries.some(hasDoubtfulTimes)) return entries
   const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
   const file = await downloadBlob(connection, blob, { limit: LARGEST_FILE })
   const written = await readCalendar(file.toString())
-  return withFileStarts(entries, written?.entries)
+  return withFileTimes(entries, written?.entries)
 }
 
 export const isSelection = exactRecord<MailCalendarSelection>({

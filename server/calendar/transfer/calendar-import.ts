@@ -1,6 +1,7 @@
 import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { EventActionResult } from '../../../shared/calendar.ts'
 import type {
+  CalendarFileAnswers,
   CalendarImportAction,
   CalendarImportRecord,
   CalendarImportReview,
@@ -27,6 +28,9 @@ import { withSingleDays } from './single-days.ts'
 const MOST_ENTRIES = 5000
 const MOST_REVIEWED = 10
 const LONGEST_TITLE = 1000
+const UNREADABLE = 'Unreadable entry'
+const UNCLEAR =
+  'This entry contains unreadable calendar properties. Repair those properties before importing so dates and repeat rules are not lost.'
 /** What the mail server writes itself, or keeps in another way. */
 const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated', 'sequence']
 /** Members that stay when a file replaces an entry without having them. */
@@ -67,13 +71,19 @@ export class CalendarImport {
   }
 
   /** Reads a file. An entry that cannot be imported keeps no other back. */
-  async prepare(format: unknown, file: unknown): Promise<{ records: CalendarImportRecord[] }> {
+  async prepare(format: unknown, file: unknown): Promise<CalendarFileAnswers['calendar-import-file']> {
     const isFile = text(file) && file.trim() !== '' && Buffer.byteLength(file) <= CALENDAR_EXPORT_LIMIT
     if (!isFile || (format !== 'ics' && format !== 'json'))
       throw invalidImport('Choose a calendar (.ics) or JSON file up to 16 MiB.')
     const { calendars } = this.#actions
-    const found = format === 'json' ? jsonEntries(file) : await icalendarEntries(calendars, file)
-    if (!Array.isArray(found) || found.length === 0 || found.length > MOST_ENTRIES)
+    const {
+      entries: found,
+      skipped,
+      unreadable,
+    } = format === 'json'
+      ? { entries: jsonEntries(file), skipped: 0, unreadable: [] }
+      : await icalendarEntries(calendars, file)
+    if (!Array.isArray(found) || found.length + unreadable.length === 0 || found.length > MOST_ENTRIES)
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
     const entries: unknown[] = calendars.legacy ? withSingleDays(found) : found
     const counts = Map.groupBy(entries, (entry) => (object(entry) ? entry.uid : undefined))
@@ -83,7 +93,8 @@ export class CalendarImport {
       await othersTurn()
       records.push(this.#record(entry, counts))
     }
-    return { records }
+    const refused = unreadable.map((title) => ({ title: title.slice(0, LONGEST_TITLE) || UNREADABLE, error: UNCLEAR }))
+    return { records: [...records, ...refused], skipped }
   }
 
   /** Tells which entries the account has already. */
@@ -142,7 +153,7 @@ export class CalendarImport {
       }
     } catch (error) {
       const complaint = error instanceof Failure ? error.message : 'This entry could not be read.'
-      return { title: told ?? 'Unreadable entry', error: complaint }
+      return { title: told ?? UNREADABLE, error: complaint }
     }
   }
 

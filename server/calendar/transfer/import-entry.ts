@@ -2,6 +2,7 @@ import { rootOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, line, object } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
+import { withWholeDays } from '../conversion/file-times.ts'
 import { same } from '../events/event-changes.ts'
 import { isLocalTime, isZone } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
@@ -88,7 +89,7 @@ function stored(source: JsonObject, { reminders, legacy }: ImportOptions): JsonO
   const { recurrenceRules, replyTo, useDefaultAlerts: _, ...given } = source
   const members = Object.entries(given).filter(([name]) => !LEFT_OUT.includes(name))
   const entry: JsonObject = {
-    ...Object.fromEntries(members),
+    ...withWholeDays(Object.fromEntries(members)),
     ...(recurrenceRules ? { recurrenceRule: onlyRule(given.recurrenceRule, recurrenceRules) } : {}),
     ...(replyTo ? { organizerCalendarAddress: onlyAddress(given.organizerCalendarAddress, replyTo, ORGANIZER) } : {}),
     ...(given.participants ? { participants: participantsFrom(given.participants) } : {}),

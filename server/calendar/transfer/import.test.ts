@@ -104,16 +104,68 @@ test('a changed day of an all-day series stays readable where the server keeps n
   expect(records).toEqual([{ title: 'Opening', error: expect.stringContaining('detached occurrences') }])
 })
 
+/** A zone that only its file explains, by the offsets of winter and summer. */
+const zoneLike = (winter: string, summer: string) =>
+  [
+    'BEGIN:VTIMEZONE\r\nTZID:Customized Time Zone',
+    `BEGIN:STANDARD\r\nDTSTART:16010101T030000\r\nTZOFFSETFROM:${summer}\r\nTZOFFSETTO:${winter}`,
+    'RRULE:FREQ=YEARLY;BYMONTH=10;BYDAY=-1SU\r\nEND:STANDARD',
+    `BEGIN:DAYLIGHT\r\nDTSTART:16010101T020000\r\nTZOFFSETFROM:${winter}\r\nTZOFFSETTO:${summer}`,
+    'RRULE:FREQ=YEARLY;BYMONTH=3;BYDAY=-1SU\r\nEND:DAYLIGHT\r\nEND:VTIMEZONE',
+  ].join('\r\n')
+
+test('all calendars of a file come in, each at the times of its own zones, without what is no event or task', async () => {
+  const start = 'DTSTART;TZID=Customized Time Zone:20310303T090000'
+  const series = event(
+    'UID:series',
+    start,
+    'DTEND;TZID=Customized Time Zone:20310303T100000',
+    'RRULE:FREQ=DAILY;UNTIL=20310308T080000Z',
+    'EXDATE;VALUE=DATE:20310304',
+    'EXDATE:20310305T080000Z',
+  )
+  const moved = event('UID:series', 'RECURRENCE-ID:20310306T080000Z', 'DTSTART:20310306T130000Z', 'SUMMARY:Late')
+  const holiday = event('UID:holiday', 'DTSTART;TZID=Asia/Tokyo;VALUE=DATE:20310303', 'SUMMARY:Doll festival')
+  const guest = 'ATTENDEE;CUTYPE=ROOM:room@tavro.test'
+  const text =
+    file(zoneLike('+0100', '+0200'), series, moved, 'BEGIN:VJOURNAL\r\nUID:diary\r\nEND:VJOURNAL') +
+    file(zoneLike('+0200', '+0300'), event('UID:athens', start, 'DURATION:PT1H', guest), holiday) +
+    file(event('SUMMARY:Nameless', 'DTSTART:20310303T090000Z'), event('UID:odd', start, 'RRULE:FREQ=OFTEN'))
+  for (const family of both) {
+    const { records, skipped } = await serviceOf(family).prepare('ics', text)
+    expect(skipped).toBe(1)
+    expect(records.filter((record) => 'error' in record)).toMatchObject([
+      { error: expect.stringContaining('unreadable') },
+    ])
+    const good = records.flatMap((record) => ('entry' in record ? [record.entry] : []))
+    expect(good).toHaveLength(4)
+    const { items } = await new CalendarsJmap(family.connection, family.accountId).calendars()
+    for (const entry of good)
+      await serviceOf(family).importEntry({ entry, calendarId: items[0]!.id, mode: 'create', reminders: false })
+    expect(await stored(family, 'series')).toMatchObject({
+      start: '2031-03-03T09:00:00',
+      duration: 'PT1H',
+      timeZone: 'Europe/Berlin',
+      recurrenceRule: { until: '2031-03-08T09:00:00' },
+      recurrenceOverrides: {
+        '2031-03-04T09:00:00': { excluded: true },
+        '2031-03-05T09:00:00': { excluded: true },
+        '2031-03-06T09:00:00': { start: '2031-03-06T14:00:00', title: 'Late' },
+      },
+    })
+    const athens = (await stored(family, 'athens'))!
+    expect(Temporal.PlainDateTime.from(String(athens.start)).toZonedDateTime(String(athens.timeZone)).offset).toBe(
+      '+02:00',
+    )
+    const day = (await stored(family, 'holiday'))!
+    expect(day).toMatchObject({ start: '2031-03-03T00:00:00', duration: 'P1D', showWithoutTime: true })
+    expect(day.timeZone ?? null).toBeNull()
+  }
+})
+
 const plain = event('UID:a', 'DTSTART:20310303T090000Z')
 test.each([
-  ['two calendars', file(plain) + file(plain), 'Use one VCALENDAR file'],
   ['an answer to an invitation', file('METHOD:REPLY', plain), 'Replies and cancellations'],
-  ['a journal', file(plain, 'BEGIN:VJOURNAL\r\nEND:VJOURNAL'), 'unsupported calendar components'],
-  [
-    'a rule that nobody understands',
-    file(event('UID:a', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=OFTEN')),
-    'unreadable calendar',
-  ],
   ['an open component', 'BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nEND:VCALENDAR', 'invalid structure'],
   ['no entry', file(), 'stable identities'],
 ])('a file with %s is refused whole', async (_, text, complaint) => {

@@ -1,11 +1,13 @@
-import { line, object } from '../../../shared/json.ts'
+import { type JsonObject, line, object } from '../../../shared/json.ts'
+import { validAddress } from '../../../shared/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
-import { withFileStarts } from '../conversion/file-starts.ts'
+import { withFileTimes } from '../conversion/file-times.ts'
+import { isAboutKnown } from '../conversion/icalendar-text.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import type { CalendarText } from '../conversion/read-worker.ts'
 import { invalidImport } from './import-entry.ts'
@@ -25,42 +27,55 @@ export function jsonEntries(text: string): unknown {
   }
 }
 
+interface FileEntries {
+  entries: unknown[]
+  /** How many entries were left out because they are neither events nor tasks. */
+  skipped: number
+  /** The titles of those whose dates or rules cannot be understood: the mail server might leave them out without a word. */
+  unreadable: string[]
+}
+
 /** What an iCalendar file holds, as the mail server reads it: nobody else knows how it keeps what has no usual place. */
-export async function icalendarEntries(calendars: CalendarsJmap, text: string): Promise<unknown[]> {
+export async function icalendarEntries(calendars: CalendarsJmap, text: string): Promise<FileEntries> {
   const { connection, accountId, legacy } = calendars
   const { capabilities, accountCapabilities, uploadUrl } = connection.session
-  const isOne = text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim)?.length === 1
   const isParsed = capabilities.includes(CALENDAR_PARSE) && object(accountCapabilities[accountId]?.[CALENDAR_PARSE])
-  if (!isOne || !isParsed || !uploadUrl)
+  if (!isParsed || !uploadUrl)
     throw invalidImport(
-      'This connection cannot preview this calendar file. Use one VCALENDAR file and a server with calendar parsing support.',
+      'This connection cannot preview this calendar file. Use a server with calendar parsing support.',
     )
   const file = await readable(text)
+  const { skipped, unreadable } = file
+  if (file.uids.length === 0 && unreadable.length > 0) return { entries: [], skipped, unreadable }
   const identities = identitiesOf(file)
   const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
-  const upload = { accountId, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
+  const upload = { accountId, type: 'text/calendar;charset=utf-8', bytes: Buffer.from(file.completed ?? text) }
   const blob = await uploadBlob(connection, url, upload)
   if (!blob) throw invalidImport('The calendar upload could not be confirmed.')
   const entries = await parsed(calendars, blob.blobId)
   const found = new Set(entries.map((entry) => (object(entry) ? entry.uid : undefined)))
   if (found.symmetricDifference(identities).size > 0) throw incomplete()
-  if (!entries.every(object)) return entries
-  const placed = withFileStarts(entries, file.entries)
-  return legacy ? placed.map(withFileDates) : placed
+  if (!entries.every(object)) return { entries, skipped, unreadable }
+  const timed = withFileTimes(entries.map(withMailAddresses), file.entries)
+  return { entries: legacy ? timed.map(withFileDates) : timed, skipped, unreadable }
 }
 
-/** Refuses a file of which the mail server might leave out dates or rules without a word. */
+/** Some programs leave out what makes the mail address of a guest an address. */
+function withMailAddresses(entry: JsonObject): JsonObject {
+  if (!object(entry.participants)) return entry
+  const participants = Object.entries(entry.participants).map(([id, guest]) => {
+    const address = object(guest) ? guest.calendarAddress : undefined
+    const isBare = validAddress(address) && !address.includes(':')
+    return [id, isBare ? { ...(guest as JsonObject), calendarAddress: `mailto:${address}` } : guest]
+  })
+  return { ...entry, participants: Object.fromEntries(participants) }
+}
+
 async function readable(text: string): Promise<CalendarText> {
   const file = await readCalendar(text)
   if (!file) throw invalidImport('The calendar file has invalid structure.')
-  if (file.method && !/^(publish|request)$/i.test(file.method))
+  if (isAboutKnown(file.method))
     throw invalidImport('Replies and cancellations must be reviewed through their existing calendar entry.')
-  if (!file.kinds.every((kind) => kind === 'VEVENT' || kind === 'VTODO'))
-    throw invalidImport('This file contains unsupported calendar components. No entries were imported.')
-  if (!file.entries)
-    throw invalidImport(
-      'This file contains unreadable calendar properties. Repair those properties before importing so dates and repeat rules are not lost.',
-    )
   return file
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { addDays, dateOf } from '../../lib/calendar-dates.ts'
+import { counted } from '../../lib/counted.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
@@ -124,7 +125,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
 }
 
 function countText(events: number, tasks: number): string {
-  return tasks ? `${events} events · ${tasks} tasks` : `${events} events`
+  return counted(events, 'event') + (tasks ? ` · ${counted(tasks, 'task')}` : '')
 }
 
 interface BackToTodayProps {

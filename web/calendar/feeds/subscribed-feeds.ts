@@ -2,6 +2,7 @@ import type { CalendarItem, EventRange } from '../../../shared/calendar.ts'
 import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar-feeds.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
+import { counted } from '../../lib/counted.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import {
   emptyPage,
@@ -233,9 +234,21 @@ function noticesOf({ feed: { id, name }, outcome: { answer, failure } }: Reading
       ),
     )
   }
-  const { skippedTasks } = answer
+  const { skippedTasks, skippedOthers } = answer
   if (skippedTasks)
-    notices.push(notice(`${skippedTasks} tasks in this feed are not shown as calendar events.`, `${id}:tasks`))
+    notices.push(
+      notice(
+        `${counted(skippedTasks, 'task')} in this feed ${skippedTasks === 1 ? 'is' : 'are'} not shown as calendar events.`,
+        `${id}:tasks`,
+      ),
+    )
+  if (skippedOthers)
+    notices.push(
+      notice(
+        `${skippedOthers} ${skippedOthers === 1 ? 'entry' : 'entries'} of other kinds in this feed cannot be shown.`,
+        `${id}:others`,
+      ),
+    )
   return notices
 }
 
@@ -250,7 +263,13 @@ function eventsOf(accountId: string, { feed, outcome: { answer } }: Reading, que
 
 /** What of an outcome is shown. */
 function contentOf({ answer, failure }: Outcome): string {
-  return JSON.stringify([failure, answer?.events, answer?.skippedTasks, answer && 'stale' in answer && answer.stale])
+  return JSON.stringify([
+    failure,
+    answer?.events,
+    answer?.skippedTasks,
+    answer?.skippedOthers,
+    answer && 'stale' in answer && answer.stale,
+  ])
 }
 
 function subscriptionsNotice(message: string): FeedNotice {

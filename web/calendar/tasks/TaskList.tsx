@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, useRef } from 'react'
 import type { TaskSummary } from '../../../shared/calendar.ts'
 import { formatLongDate } from '../../lib/calendar-dates.ts'
+import { counted } from '../../lib/counted.ts'
 import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
@@ -73,7 +74,7 @@ function Tasks() {
       </div>
       <footer className="list-footer">
         <span role="status">
-          {loading ? 'Loading tasks...' : `${shown.length} tasks shown`}
+          {loading ? 'Loading tasks...' : `${counted(shown.length, 'task')} shown`}
           {hasMore && !loading && ' · More records have not loaded yet'}
         </span>
         {hasMore && !error && (

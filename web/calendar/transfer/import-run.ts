@@ -2,6 +2,7 @@ import type { CalendarImportRecord, ExistingEntry } from '../../../shared/calend
 import { afterLimit } from '../../api/after-limit.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { isChosen, type ReviewedRow, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
+import { counted } from '../../lib/counted.ts'
 import { readTextFile } from '../../lib/read-text-file.ts'
 
 /** One event or task of the file. */
@@ -38,7 +39,7 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     malformed: 'Save the calendar file as UTF-8 before importing it.',
   })
   const format = /\.json$/i.test(file.name) ? 'json' : 'ics'
-  const { records } = await source.prepareImport(account, format, content, stop)
+  const { records, skipped } = await source.prepareImport(account, format, content, stop)
   const total = records.length
   const rows: ImportRow[] = []
   while (rows.length < total) {
@@ -51,7 +52,8 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     advance?.({ done, total })
   }
   show(rows)
-  tell(`${total} entries reviewed. Nothing has been imported yet.`)
+  const leftOut = skipped ? ` ${counted(skipped, 'journal or other entry', 'journal or other entries')} left out.` : ''
+  tell(`${counted(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${leftOut}`)
 }
 
 async function reviewed(

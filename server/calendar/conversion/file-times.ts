@@ -1,0 +1,65 @@
+import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { inZone } from '../local-time.ts'
+
+/** Whether the mail server may have read the times of an entry wrongly (`withFileTimes`). */
+export function hasDoubtfulTimes(entry: JsonObject): boolean {
+  const hasNoZone = !entry.timeZone && entry.showWithoutTime !== true
+  return hasNoZone || Object.values(overridesOf(entry)).some(({ start, excluded }) => start !== undefined || excluded)
+}
+
+/**
+ * The main peer forgets a zone that only the file itself defines, and the one that a changed date has for itself: it reads
+ * the times as they stand, and names dates by them. A day that is taken out of a series with times stays there. Takes all
+ * this from the file itself, as far as that could be read.
+ */
+export function withFileTimes(entries: JsonObject[], written: JsonObject[] = []): JsonObject[] {
+  const sources = new Map(written.toReversed().map((source) => [source.uid, source]))
+  return entries.map((entry) => {
+    const source = hasDoubtfulTimes(entry) ? sources.get(entry.uid) : undefined
+    if (!source || entry.recurrenceId || entry.showWithoutTime === true) return entry
+    const isLost = !entry.timeZone && Boolean(source.timeZone)
+    const timed = isLost ? { ...entry, ...timesOf(entry, source) } : entry
+    return entry.recurrenceOverrides ? { ...timed, recurrenceOverrides: datesOf(timed, source, isLost) } : timed
+  })
+}
+
+function timesOf({ recurrenceRule }: JsonObject, source: JsonObject): JsonObject {
+  const times = ['timeZone', 'start', 'due', 'duration'].filter((name) => source[name] !== undefined)
+  const [rule] = Array.isArray(source.recurrenceRules) ? source.recurrenceRules : []
+  const hasEnd = object(recurrenceRule) && object(rule) && rule.until !== undefined
+  return {
+    ...Object.fromEntries(times.map((name) => [name, source[name]])),
+    ...(hasEnd && { recurrenceRule: { ...recurrenceRule, until: rule.until } }),
+  }
+}
+
+/** The exceptions of an entry under the names and with the starts that they have in the file. */
+function datesOf(entry: JsonObject, source: JsonObject, isLost: boolean): JsonObject {
+  const zone = entry.timeZone ? String(entry.timeZone) : undefined
+  const dates: JsonObject = { ...overridesOf(entry) }
+  for (const [date, { start = date, timeZone, excluded }] of Object.entries(overridesOf(source))) {
+    const own = timeZone && zone ? String(timeZone) : undefined
+    const names = [
+      date,
+      ...(own ? [inZone(date, zone!, own)] : []),
+      ...(isLost ? [inZone(date, zone!, 'UTC')] : []),
+      ...(excluded ? [`${date.slice(0, 10)}T00:00:00`] : []),
+    ]
+    const name = names.find((each) => overrideAt(entry, each))
+    if (!name || (name === date && !own)) continue
+    delete dates[name]
+    dates[date] = { ...overrideAt(entry, name), ...(own && { start: inZone(start, own, zone!) }) }
+  }
+  return dates
+}
+
+/**
+ * An entry of whole days as it goes into a calendar: without a zone, with which the main peer would begin it at midnight,
+ * and an event that tells no end takes its day.
+ */
+export function withWholeDays(entry: JsonObject): JsonObject {
+  if (entry.showWithoutTime !== true) return entry
+  const { timeZone: _, ...days } = entry
+  return entry['@type'] === 'Event' ? { ...days, duration: entry.duration ?? 'P1D' } : days
+}
