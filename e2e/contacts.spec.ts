@@ -24,6 +24,15 @@ test('three letters find people and groups, and a group adds only who is not add
   await review.getByRole('button', { name: 'Add 2 to To' }).click()
   await expect(to).toHaveValue(/^\S+@\S+, \S+@\S+, $/)
   await expect(to).toBeFocused()
+
+  // The keyboard goes on: whoever begins so is taken, a whole address stays as it is.
+  await page.keyboard.type('sam')
+  await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'true')
+  await page.keyboard.press('Enter')
+  await expect(to).toHaveValue(/, sam\S*@\S+, $/i)
+  await to.fill('')
+  await page.keyboard.type('samira@fernhill.exam')
+  await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'false')
 })
 
 test('a sorted list comes by itself, and stands where it was left', async ({ page }) => {

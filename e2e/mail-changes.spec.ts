@@ -119,3 +119,17 @@ test('who signs out while a star waits for the mail server is asked first', asyn
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByLabel('Email or username')).toBeVisible()
 })
+
+test('the keyboard goes on at the next message when one has gone', async ({ page }) => {
+  await openMailbox(page, 6)
+  await rows.nth(2).click()
+  const tools = page.getByRole('toolbar', { name: 'Message' })
+  await tools.getByRole('button', { name: 'Move to Trash' }).click()
+  await expect(page.getByText('Moved to Trash.')).toBeVisible()
+  await page.keyboard.press('j')
+  await expect(page.getByRole('heading', { name: 'Letter 4' })).toBeVisible()
+  await tools.getByRole('button', { name: 'Archive' }).click()
+  await expect(page.getByText('Archived.')).toBeVisible()
+  await page.keyboard.press('k')
+  await expect(page.getByRole('heading', { name: 'Letter 2' })).toBeVisible()
+})

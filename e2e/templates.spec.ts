@@ -44,10 +44,14 @@ test('a template is made in the settings and lands in a message, a field value j
   await dialog.getByRole('button', { name: /^Offer/ }).click()
   await expect(dialog.getByRole('button', { name: 'Insert template' })).toBeDisabled()
   await dialog.getByLabel('Template field company').fill('<b>$&</b>')
+  // That nobody can note when it was used keeps nobody from using it.
+  await page.route('**/api/mail-templates*', (call) => call.abort(), { times: 1 })
   await dialog.getByRole('button', { name: 'Insert template' }).click()
   await expect(composer.getByLabel('Subject')).toHaveValue('Offer for <b>$&</b>')
+  await expect(composer.getByLabel('Message body')).toBeFocused()
+  await page.keyboard.type('And ')
   await expect(composer.getByLabel('Message body')).toHaveValue(
-    'Dear <b>$&</b>, regards, Mira Lindqvist\n\nPS: see you',
+    'Dear <b>$&</b>, regards, Mira Lindqvist\n\nAnd PS: see you',
   )
 
   // The message itself becomes a template: without its picture, and with nothing to discard until something is typed.

@@ -1,5 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { validAddress } from '../../shared/mail-address.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
 import { useAddressInput } from './use-address-input.ts'
@@ -40,13 +41,19 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   const composer = useComposer()
   const addressing = useAddressInput()
   const active = focused && !readOnly
-  const { typed, suggestions, status } = useRecipientSuggestions({ account, text: value, caret, others, active })
+  const found = useRecipientSuggestions({ account, text: value, caret, others, active })
+  const { typed, suggestions, status } = found
   const open = typed !== undefined && dismissed !== value
   const shown = open ? suggestions : []
-  const highlighted = shown.findIndex(({ key }) => key === marked)
+  const isWhole = validAddress(typed?.query)
+  const chosen = shown.findIndex(({ key }) => key === marked)
+  // What is no address means somebody: the first of them, until another one is marked.
+  const highlighted = chosen < 0 && shown.length > 0 && !isWhole ? 0 : chosen
   useEffect(() => {
     // What was typed to find the group is still there, and no recipient to save yet.
     if (review) composer.set({ addressing: true })
+    // While a dialog goes, React tells nobody of the focus that it gives back.
+    else setFocused(document.activeElement === input.current)
   }, [composer, review])
 
   const change = (text: string) => {
@@ -70,7 +77,10 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     else setReview({ group: suggestion, prefix: typed.prefix, account, opened: messageNow(value, others, account) })
   }
   const keyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || shown.length === 0) return
+    if (event.nativeEvent.isComposing) return
+    // Whoever types fast means a contact that is still being looked for, not to send the message to half a name.
+    if (event.key === 'Enter' && open && !isWhole && shown.length === 0 && found.isSearching) event.preventDefault()
+    if (shown.length === 0) return
     const chosen = shown[highlighted]
     if (event.key === 'Escape') setDismissed(value)
     else if (event.key === 'ArrowDown') setMarked(shown[(highlighted + 1) % shown.length]!.key)

@@ -12,6 +12,8 @@ import { placeImage } from './inline-images.ts'
 type FileKind = 'ordinary' | 'image' | 'paste'
 
 const READY_AGAIN = 5000
+/** What a mail server says that counts uploads, on its own and through the local API. */
+const TOO_MANY = ['FILE_UPLOAD_LIMIT', 'RATE_LIMITED']
 
 /** Whether the message can take files at all. */
 export function takesFiles({ state, source, options }: Composer): boolean {
@@ -54,7 +56,7 @@ export async function uploadQueue(composer: Composer): Promise<void> {
 
 /** A mail server that counts uploads takes more after a while: what waits then goes on by itself. */
 function goOnLater(composer: Composer, error: unknown): unknown {
-  if (!(error instanceof ApiError && error.code === 'FILE_UPLOAD_LIMIT')) return error
+  if (!(error instanceof ApiError && TOO_MANY.includes(error.code))) return error
   const wait = secondsToWait(error) * 1000
   void uploadAfter(composer, wait)
   const time = timeText(Date.now() + wait)

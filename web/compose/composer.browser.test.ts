@@ -221,7 +221,7 @@ test('a logo whose upload the server has forgotten is uploaded again for the nex
 })
 
 test('an upload that the mail server puts off goes on by itself, once a save that failed then has ended', async () => {
-  const busy = Object.assign(refused(429, 'FILE_UPLOAD_LIMIT'), { retryAfter: 1800 })
+  const busy = Object.assign(refused(429, 'RATE_LIMITED'), { retryAfter: 1800 })
   const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
   const uploadDraftFile = vi.fn().mockRejectedValueOnce(busy).mockResolvedValue(upload)
   const { composer, saves, failures } = await openComposer({}, { uploadDraftFile })

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import {
+  byDistance,
   type RecipientSuggestion,
   recipientSuggestions,
   trailingRecipientQuery,
@@ -43,7 +44,8 @@ export function useRecipientSuggestions({ account, text, caret, others, active }
   })
   const { matches, directory, search } = found
   const suggestions = useMemo(
-    (): RecipientSuggestion[] => (query ? recipientSuggestions(matches, `${prefix}, ${others}`, true) : []),
+    (): RecipientSuggestion[] =>
+      query ? byDistance(recipientSuggestions(matches, `${prefix}, ${others}`, true), query) : [],
     [matches, query, prefix, others],
   )
   const searchWords = {
@@ -55,5 +57,5 @@ export function useRecipientSuggestions({ account, text, caret, others, active }
     failed: 'Contact suggestions unavailable. You can still type an address.',
   }
   const status = [searchWords[search], DIRECTORY_WORDS[directory]].filter(Boolean).join(' / ')
-  return { typed, suggestions, status }
+  return { typed, suggestions, status, isSearching: search === 'idle' || search === 'searching' }
 }

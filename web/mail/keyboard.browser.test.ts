@@ -44,7 +44,7 @@ function press(key: string, options: KeyboardEventInit = {}, target: Element = d
 
 test('keys walk the list, write and undo, but not while somebody types', () => {
   expect(press('j')).toBe(true)
-  expect(mail.navigate).toHaveBeenCalledWith(1)
+  expect(mail.navigate).toHaveBeenCalledWith(1, undefined)
   expect([press('c'), press('z', { ctrlKey: true }), press('C')]).toEqual([true, true, false])
   expect(write).toHaveBeenCalledOnce()
   expect(undo.run).toHaveBeenCalledOnce()

@@ -2,7 +2,7 @@ import type { Navigation, WorkspaceSection } from '../workspace/navigation.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { answerActions } from './actions.ts'
 import type { MailController } from './store/record.ts'
-import { closeMessage, cycleWorkspaceFocus, focusReader, focusSelectedRow } from './workspace-focus.ts'
+import { closeMessage, cycleWorkspaceFocus, focusedRowId, focusReader, focusSelectedRow } from './workspace-focus.ts'
 
 /** Where letters mean something already: a list finds its options by them. */
 const TYPING = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"], [contenteditable=""]'
@@ -50,7 +50,7 @@ function walk(mail: MailController, step: 1 | -1): boolean {
   const reader = mail.readerScroll.current
   if (reader?.contains(document.activeElement)) focusReader(reader)
   else requestAnimationFrame(focusSelectedRow)
-  mail.navigate(step)
+  mail.navigate(step, focusedRowId())
   return true
 }
 

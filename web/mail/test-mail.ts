@@ -49,6 +49,7 @@ export function withMail(record: Partial<MailController>, children: ReactNode, w
     live: true,
     imageScope: 'account',
     rows: [],
+    mailboxes: [],
     checkedRows: [],
     readerScroll: { current: null },
     ...record,

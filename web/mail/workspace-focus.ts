@@ -33,6 +33,10 @@ export function focusSelectedRow(): void {
   document.querySelector<HTMLElement>(SELECTED_ROW)?.focus({ preventScroll: true })
 }
 
+export function focusedRowId(): string | undefined {
+  return document.activeElement?.closest<HTMLElement>(`.${CLASS.messageRow}`)?.dataset.id
+}
+
 /** Whoever reads scrolls with the keys. */
 export function focusReader(reader: HTMLElement): void {
   reader.tabIndex = -1

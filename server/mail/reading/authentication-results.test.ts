@@ -48,10 +48,9 @@ test('a header is read as RFC 8601 writes it', () => {
 test('only the server that is believed verifies a sender; what speaks against one is told all the same', () => {
   const passed = results('dmarc=pass header.from=shop.example')
   expect(summary(passed, undefined, 'mx.other.example')?.verdict).toBe('unverified')
-  expect(authenticationSummary({ [AUTH_HEADER]: passed, from: [{ email: 'ada@shop.example' }] })?.verdict).toBe(
-    'unverified',
-  )
   expect(summary(results('dmarc=fail'), undefined, 'mx.other.example')?.verdict).toBe('failed')
+  const unset = (...checks: string[]) => authenticationSummary({ [AUTH_HEADER]: results(...checks), from: [] })?.verdict
+  expect([unset('dmarc=pass'), unset('spf=softfail'), unset('dmarc=fail')]).toEqual([undefined, undefined, 'failed'])
 })
 
 describe('no claim is made', () => {

@@ -39,6 +39,7 @@ const DOMAIN = /^(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.)+[a-z\d](?:[a-z\d-]{0,61
  * What the receiving server found about a message's sender.
  * It writes its header above all others; those below may come from anybody, the sender included.
  * Where it writes none, the topmost is the sender's own: only the server named by `believed` can verify anybody.
+ * Without that nobody can be verified, and only failures say anything.
  */
 export function authenticationSummary(email: object, believed?: string): AuthenticationSummary | undefined {
   const { [AUTH_HEADER]: headers, from } = email as { [AUTH_HEADER]?: unknown; from?: unknown }
@@ -48,6 +49,7 @@ export function authenticationSummary(email: object, believed?: string): Authent
   const sender: unknown = Array.isArray(from) ? from[0] : undefined
   const fromDomain = cleanDomain(object(sender) ? sender.email : undefined)
   const found = verdict(parsed.checks, fromDomain)
+  if (!believed && found !== 'failed') return undefined
   const order = [...METHODS.keys()]
   return {
     verdict: found === 'verified' && parsed.server !== believed ? 'unverified' : found,

@@ -8,6 +8,7 @@ import { storedDelivery, verifyDeliveryEnvelope } from '../drafts/delivery-optio
 const STATES = ['pending', 'final', 'canceled']
 /** What servers say that hold mail for a shorter time than they promise. */
 const REFUSED_TIME = 'forbiddenMailFrom'
+const ADDRESS = /[^\s<>"'`,;:()[\]]+@[^\s<>"'`,;:()[\]]+/g
 
 /** A submission that the mail server took and could give to nobody. It sends no notice of that. */
 export interface Undeliverable {
@@ -64,16 +65,22 @@ function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
 }
 
 /** Why the mail server refused to take a message (RFC 8621, section 7.5). */
-export function refusedSubmission({ type, invalidRecipients }: JsonObject, isScheduled: boolean): Failure {
-  if (isScheduled && type === REFUSED_TIME)
+export function refusedSubmission(error: JsonObject, recipients: string[], isScheduled: boolean): Failure {
+  if (isScheduled && error.type === REFUSED_TIME)
     return new Failure(400, 'INVALID_SEND_TIME', 'The mail server refused this delivery time. Choose an earlier one.')
-  const refused = (Array.isArray(invalidRecipients) ? invalidRecipients : [])
-    .filter((email) => typeof email === 'string')
-    .map((email) => ({ email, reason: '' }))
+  const refused = invalidRecipients(error, recipients).map((email) => ({ email, reason: '' }))
   const whom = refused.length > 0 ? ` because of ${refusedRecipientsText(refused)}` : ''
   return sendRejected(
     `The server rejected this message before sending${whom}. Check the sender, recipients and account permissions, then retry.`,
   )
+}
+
+/** Some servers name those that cannot exist only in what they say about the error. */
+function invalidRecipients({ invalidRecipients, description }: JsonObject, recipients: string[]): string[] {
+  if (Array.isArray(invalidRecipients)) return invalidRecipients.filter((email) => typeof email === 'string')
+  const named = String(description ?? '').match(ADDRESS) ?? []
+  const meant = new Set(named.map((address) => address.replace(/\.$/, '').toLowerCase()))
+  return recipients.filter((email) => meant.has(email.toLowerCase()))
 }
 
 export function notDelivered(refused: RefusedRecipient[]): Failure {

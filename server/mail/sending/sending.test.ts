@@ -158,6 +158,12 @@ describe('sending', () => {
     expect(await send(draft)).toMatchObject({ status: 'accepted' })
   })
 
+  test('names the mistyped address among good ones, which some servers only describe', async () => {
+    const draft = await saved({ to: `${ben.login}, ada@tavro.example, Cleo@Tavro.Con` })
+    const whom = expect.stringContaining('because of Cleo@Tavro.Con.')
+    await expect(send(draft)).rejects.toMatchObject({ code: 'SEND_REJECTED', message: whom })
+  })
+
   test('to nobody is not taken for sent when another computer has brought the draft back', async () => {
     const draft = await saved({ to: nobody })
     const sending = sendWith('onSuccessUpdateEmail', async (request) => {

@@ -98,7 +98,10 @@ export class SubmissionJmap {
       return accepted(attempt)
     }
     const released = attempt.kind !== 'unknown' && (await this.#release(draft))
-    if (attempt.kind === 'rejected' && released) throw refusedSubmission(attempt.error, heldUntil !== undefined)
+    if (attempt.kind === 'rejected' && released) {
+      const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(({ email }) => email)
+      throw refusedSubmission(attempt.error, recipients, heldUntil !== undefined)
+    }
     throw sendUncertain()
   }
 

@@ -31,8 +31,15 @@ function insertIntoText(composer: Composer, text: string, { body, html }: Filled
   const caret = composer.fields.body?.selectionStart ?? text.length
   const [before, after] = [text.slice(0, caret), text.slice(caret)]
   const paragraph = (part: string) => (part ? textToHtmlParagraph(part) : '')
+  const upToHere = `${before}${body}\n\n`
   composer.edit({
-    body: `${before}${body}\n\n${after}`,
+    body: upToHere + after,
     ...(html !== undefined && { html: paragraph(before) + html + paragraph(after) }),
+  })
+  // Once the dialog of the templates has gone and has given the focus back.
+  requestAnimationFrame(() => {
+    const field = composer.fields.body
+    field?.focus()
+    field?.setSelectionRange(upToHere.length, upToHere.length)
   })
 }

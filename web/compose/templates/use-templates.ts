@@ -165,8 +165,9 @@ export function useTemplates(source: TemplateMembers) {
       }, 'Templates could not be exported.'),
     use: (template: MailTemplate, insert: () => void) =>
       run(async () => {
-        await source.act({ kind: 'use', id: template.id })
         insert()
+        // Only the order of the templates depends on that.
+        void source.act({ kind: 'use', id: template.id }).catch(() => {})
       }, 'The template could not be inserted.'),
     /** Leaves what is shown, unless an answer is still to come or edits would be lost. */
     leave(go: () => void) {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { buildMessageBody } from '../../api/message-body.ts'
+import type { MailFolder } from '../../api/source.ts'
 import { HOSTILE } from '../../safe-html/test-hostile-message.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
@@ -45,27 +46,33 @@ test('a hostile message runs nothing, asks for nothing and stays in its frame, u
   expect(window).not.toHaveProperty('hacked')
 })
 
-test('a sender who is always shown needs no bar, and has 8 embedded images fetched at a time', async () => {
+test('pictures inside a letter are there at once, 8 at a time; in junk only from a sender who is always shown', async () => {
   const inlineImages = Array.from({ length: 10 }, (_, i) => ({ cid: `image${i}`, partId: String(i) }))
   const html = `<img src="https://a.invalid/a.png">${inlineImages.map(({ cid }) => `<img src="cid:${cid}">`).join('')}`
   const loadInlineImage = vi.fn(async (_: string, partId: string) => {
     await new Promise(requestAnimationFrame)
     return { cid: `image${partId}`, dataUrl: PIXEL }
   })
-  const message = testMessage({ html, inlineImages })
-  const screen = await render(
-    withMail({}, <MessageBodyView message={message} />, testWorkspace({ inlineImage: loadInlineImage })),
-  )
-  expect(loadInlineImage).not.toHaveBeenCalled()
+  const workspace = testWorkspace({ inlineImage: loadInlineImage })
+  const mailboxes = [{ id: 'spam', role: 'junk' } as MailFolder]
+  const show = (folder: string) => {
+    const message = testMessage({ html, inlineImages, mailboxIds: { [folder]: true } })
+    return render(withMail({ mailboxes }, <MessageBodyView message={message} />, workspace))
+  }
+  const usual = await show('inbox')
+  await expect.element(usual.getByText('2 embedded images remaining.')).toBeVisible()
+  await usual.unmount()
+  loadInlineImage.mockClear()
 
+  const screen = await show('spam')
+  expect(loadInlineImage).not.toHaveBeenCalled()
   await screen.getByRole('button', { name: 'Always show from this sender' }).click()
   await expect.element(screen.getByText('2 embedded images remaining.')).toBeVisible()
   expect(screen.container.textContent).not.toContain('Images hidden')
   await screen.getByRole('button', { name: 'Load remaining embedded images' }).click()
   await expect.poll(() => loadInlineImage).toHaveBeenCalledTimes(10)
   await screen.getByRole('button', { name: 'Hide embedded images' }).click()
-  const show = screen.getByRole('button', { name: 'Show embedded images' })
-  await show.click()
+  await screen.getByRole('button', { name: 'Show embedded images' }).click()
   await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toHaveFocus()
 })
 

@@ -43,7 +43,9 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
 
   const trust = useImageTrust(scope, trustSource)
   const trusted = trust.permission(message.email) !== null
-  const embedded = useInlineImages(message, fetchImage, trusted && !plain)
+  const isJunk = useMail(({ mailboxes }) => mailboxes.some(({ id, role }) => role === 'junk' && message.mailboxIds[id]))
+  // What a letter brings along tells nobody that it was opened; only junk had better stay unseen.
+  const embedded = useInlineImages(message, fetchImage, (trusted || !isJunk) && !plain)
   const [remoteChoice, setRemoteChoice] = useState<boolean>()
   const { error: trustError, run, setError: setTrustError } = useTask()
   const remoteImages = remoteChoice ?? trusted

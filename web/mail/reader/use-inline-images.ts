@@ -15,11 +15,11 @@ export interface EmbeddedImages {
   hide(): void
 }
 
-/** The pictures that a message brings along, fetched one after another: by themselves when its sender is trusted. */
+/** The pictures that a message brings along, fetched one after another: by themselves when `atOnce`. */
 export function useInlineImages(
   { id, inlineImages }: MailMessage,
   fetchImage: LiveSource['inlineImage'],
-  trusted: boolean,
+  atOnce: boolean,
 ): EmbeddedImages {
   const [images, setImages] = useState(NONE)
   const [loading, setLoading] = useState(false)
@@ -53,12 +53,12 @@ export function useInlineImages(
   const loadByItself = useEffectEvent(loadInlineImages)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another loader or another list of images is a new start
   useEffect(() => {
-    if (trusted) loadByItself()
+    if (atOnce) loadByItself()
     return () => {
       running.current?.abort()
       setLoading(false)
     }
-  }, [trusted, fetchImage, inlineImages])
+  }, [atOnce, fetchImage, inlineImages])
 
   return {
     images,

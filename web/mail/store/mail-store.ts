@@ -161,7 +161,7 @@ function commandsOf(core: StoreCore) {
     select: (id: string, open?: boolean) => reading.select(core, id, open),
     deselect: () => reading.deselect(core),
     closeReader: () => reading.closeReader(core),
-    navigate: (step: 1 | -1) => reading.navigate(core, step),
+    navigate: (step: 1 | -1, focused?: string) => reading.navigate(core, step, focused),
     retryDetail: () => core.set({ detailReloads: core.state.detailReloads + 1 }),
     expandMessage: () => reading.expandMessage(core),
     cancelBodyLoad: () => reading.cancelBodyLoad(core),

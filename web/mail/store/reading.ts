@@ -89,10 +89,13 @@ export function closeReader(core: StoreCore): void {
   if (core.state.selected !== null) core.page.focusRow(core.state.selected)
 }
 
-export function navigate(core: StoreCore, step: 1 | -1): void {
+export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void {
   const { rows } = core
   const { selected } = core.state
-  const row = rows[rows.findIndex(({ id }) => id === selected) + step]
+  const place = rows.findIndex(({ id }) => id === (selected ?? focused))
+  // Where the open message has gone, the next one has taken its place and the focus.
+  const isNext = selected === null && place >= 0 && step === 1
+  const row = rows[isNext ? place : place + step]
   if (row) select(core, row.id)
 }
 

@@ -99,7 +99,8 @@ interface ReadingFields {
   deselect(): void
   /** Leaves the opened message and goes back to its row. */
   closeReader(): void
-  navigate(step: 1 | -1): void
+  /** Opens the next message or the one before. `focused` is the row that the keyboard is on. */
+  navigate(step: 1 | -1, focused?: string): void
   retryDetail(): void
   expandMessage(): void
   cancelBodyLoad(): void

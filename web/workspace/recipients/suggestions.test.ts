@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { addressesInField, newGroupRecipients, recipientSuggestions, trailingRecipientQuery } from './suggestions.ts'
+import {
+  addressesInField,
+  byDistance,
+  newGroupRecipients,
+  recipientSuggestions,
+  trailingRecipientQuery,
+} from './suggestions.ts'
 
 const contact = (id: string, name: string, addresses: string[], kind = 'individual') => ({
   id,
@@ -38,6 +44,25 @@ test('contacts offer each usable address once, and groups where they can be expa
   expect(keys(false)).toEqual(['email:ann@x.test', 'email:choir@x.test'])
   const many = Array.from({ length: 20 }, (_, index) => contact(String(index), 'A', [`${index}@x.test`]))
   expect(recipientSuggestions(many, '', true)).toHaveLength(8)
+})
+
+test('who begins with what was typed comes first, at the address that does', () => {
+  const contacts = [
+    contact('1', 'Rosamund', ['rosamund@x.test']),
+    contact('2', 'Ben Sams', ['ben@x.test']),
+    contact('3', 'Ann', ['ann@x.test', 'samples@x.test']),
+    contact('4', 'Sam', ['sam@home.test', 'sam@work.test']),
+  ]
+  const first = (query: string) => {
+    const [suggestion] = byDistance(recipientSuggestions(contacts, '', true), query)
+    return suggestion?.key
+  }
+  expect(['sam@w', 'sams', 'Sam', 'ros'].map(first)).toEqual([
+    'email:sam@work.test',
+    'email:ben@x.test',
+    'email:samples@x.test',
+    'email:rosamund@x.test',
+  ])
 })
 
 test('a group adds only who is not addressed yet', () => {

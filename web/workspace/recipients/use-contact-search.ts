@@ -5,6 +5,7 @@ import { readyPage } from '../../api/contact-pages.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { pause } from '../../lib/clock.ts'
 import { useWorkspace } from '../use-workspace.ts'
+import { distanceFrom } from './suggestions.ts'
 
 interface ContactSearch {
   contacts: ContactsSource | undefined
@@ -72,15 +73,11 @@ function useServerSearch(contacts: ContactsSource | undefined, accountId: string
 
 const IDLE = { query: '', items: NOTHING, state: 'idle' } as const
 
-/** Whose name or address contains what was typed; first those where a word begins with it. */
+/** Whose name or address contains what was typed; first those that begin with it. */
 function matching(contacts: ContactSummary[], words: string): ContactSummary[] {
   const typed = words.toLowerCase()
-  const begins: ContactSummary[] = []
-  const contains: ContactSummary[] = []
-  for (const contact of contacts) {
-    const text = [contact.name, ...contact.emails.map(({ address }) => address)].join(' ').toLowerCase()
-    if (text.startsWith(typed) || text.includes(` ${typed}`)) begins.push(contact)
-    else if (text.includes(typed)) contains.push(contact)
-  }
-  return [...begins, ...contains]
+  const found: ContactSummary[][] = [[], [], []]
+  for (const contact of contacts)
+    found[distanceFrom(typed, [contact.name, ...contact.emails.map(({ address }) => address)].join(' '))]?.push(contact)
+  return found.flat()
 }
