@@ -165,6 +165,38 @@ describe('importing', () => {
     expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported', lostKeywords: ['tag99'] })
   })
 
+  test('the copy that somebody picks for an open import counts only while that is as it was shown', async () => {
+    const source = letter('Picked')
+    const item = await reviewed(source)
+    mail.faults.add({ at: 'Email/import', effect: 'apply-then-drop' })
+    expect(await importer.execute(item)).toMatchObject({ status: 409 })
+    const open = (await options()).items.find(({ id }) => id === item.id)!
+    const copy = mail.account(ben.login).messages.inOrder().at(-1)!
+    const pick = (revision: string) => importer.act('resolve', { id: item.id, revision, emailId: copy.id })
+    expect(await pick(item.revision)).toMatchObject({ status: 409, body: { code: 'IMPORT_CHANGED' } })
+    expect(await pick(open.revision)).toMatchObject({ status: 200, body: { phase: 'present', emailId: copy.id } })
+  })
+
+  test('an account that can only be read takes no mail', async () => {
+    const readOnly = await startTavro([testServer(`${mail.url}/jmap/session`)], {
+      sessionDirectory: mkdtempSync(join(tmpdir(), 'tavro-')),
+      fetcher: async (url, init) => {
+        const response = await fetch(url, init)
+        if (!String(url).endsWith('/jmap/session')) return response
+        return new Response((await response.text()).replaceAll('"isReadOnly":false', '"isReadOnly":true'), response)
+      },
+    })
+    onTestFinished(readOnly.close)
+    const reader = new Importer(new Client(readOnly.url), importer.accountId)
+    await reader.client.signIn(ben.login, ben.password)
+    const { accountId } = reader
+    const offered = await reader.client.get('api/mail-import-options', { accountId })
+    expect(offered.body).toMatchObject({ enabled: false, folders: [] })
+    const refusal = { status: 403, body: { code: 'IMPORT_DISABLED' } }
+    expect(await reader.upload('letter.eml', letter('Unwanted'))).toMatchObject(refusal)
+    expect(await reader.review({ mailboxId: inbox })).toMatchObject(refusal)
+  })
+
   test('other mail that comes in the same moment does not stop an import', async () => {
     const { running } = await importing(await reviewed(letter('Meanwhile')))
     mail.deliver(ben.login, letter('Another'))

@@ -14,7 +14,8 @@ import { ContactImport } from './contact-import.ts'
 import { contactVCard } from './contact-vcard.ts'
 
 const anna = { login: 'anna@tavro.test', password: 'tavro', displayName: 'Anna' }
-const mail = await startMailServer({ accounts: [anna], rateLimits: false })
+const ben = { ...anna, login: 'ben@tavro.test' }
+const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
 const { contacts: stored, id: accountId } = mail.account(anna.login)
 const connection = await serviceFor(mail, anna)
 const files = new ContactImport(connection, accountId)
@@ -140,6 +141,18 @@ describe('an import', () => {
       expect(await writing).toEqual({ id: copies[index] })
       expect(content(copies[index]!)).toMatchObject({ name: { full: 'New' } })
     }
+  })
+
+  test('goes into no address book that may only be read', async () => {
+    const club = stored.addBook({ name: 'Shared', description: null, sortOrder: 0, isSubscribed: true })
+    const rights = { mayRead: true, mayWrite: false, mayDelete: false, mayShare: false }
+    club.shareWith.set(mail.account(ben.login).id, rights)
+    const guest = new ContactImport(await serviceFor(mail, ben), accountId)
+    const [item] = await previewed(phoneCard('guest'))
+    const wanted = { ...action(item!), bookId: club.id }
+    await expect(guest.import(wanted)).rejects.toMatchObject({ code: 'IMPORT_PERMISSION' })
+    club.shareWith.set(mail.account(ben.login).id, { ...rights, mayWrite: true })
+    await expect(guest.import(wanted)).resolves.toMatchObject({ id: expect.any(String) })
   })
 
   test('leaves out fields that only another program knows, and says so', async () => {
