@@ -6,10 +6,12 @@ import { startTavro, testServer } from './tavro.ts'
 const ANN = 'ann@tavro.test'
 const UID = 'pond-walk@fernhill.example'
 
-/** What Beatrix's calendar sends to Mira about a walk on that day. */
-function letter(subject: string, method: string, time: string, sequence: number): string {
+const BEATRIX = 'beatrix@fernhill.example'
+
+/** What Beatrix's calendar sends to Mira about a walk on that day; anybody else can write the same. */
+function letter(subject: string, method: string, time: string, sequence: number, sender = BEATRIX): string {
   const lines = [
-    'From: Beatrix Oyelaran <beatrix@fernhill.example>',
+    `From: Beatrix Oyelaran <${sender}>`,
     'To: mira@tavro.test',
     `Subject: ${subject}`,
     `Content-Type: text/calendar; charset=utf-8; method=${method}`,
@@ -88,6 +90,9 @@ test('an invitation is answered once, and follows its organizer until it is canc
   await expect(card.getByText('Declined. Your calendar server')).toBeVisible()
   expect(sent()).toHaveLength(3)
 
+  await receive('The walk is off', 'CANCEL', '150000', 2, 'cy@shop.example')
+  await expect(card.getByText('This message comes from cy@shop.example, not from the organizer.')).toBeVisible()
+  await expect(card.getByRole('button', { name: 'Remove cancelled event' })).toHaveClass('button')
   await receive('No walk', 'CANCEL', '150000', 2)
   await press('Remove cancelled event')
   await card.getByRole('group').getByRole('button', { name: 'Remove cancelled event' }).click()

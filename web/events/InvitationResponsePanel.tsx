@@ -15,6 +15,8 @@ interface InvitationResponsePanelProps {
   source: CalendarSource
   account: string
   event: EventSummary
+  /** No answer is suggested. */
+  isPlain?: boolean
   /** Another one when something else has changed the event: an answer to what was read before would be refused. */
   version?: number
   onBusy(busy: boolean): void
@@ -37,7 +39,7 @@ const ANSWERS: { status: InvitationStatus; label: string }[] = [
 
 /** Lets a guest answer an invitation. It shows nothing for events that nobody else invites to. */
 export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
-  const { source, account, event, version, onBusy, onUpdated } = props
+  const { source, account, event, isPlain = false, version, onBusy, onUpdated } = props
   const { id, uid, recurrenceId } = event
   const isOccurrence = event.recurring && recurrenceId !== null
   const [scope, setScope] = useState<EventScope>(isOccurrence ? 'occurrence' : 'series')
@@ -126,7 +128,12 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
             }}
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
-          <Answers given={own?.status} disabled={!invitation.canRespond || !own || error !== ''} onAnswer={respond} />
+          <Answers
+            given={own?.status}
+            isPlain={isPlain}
+            disabled={!invitation.canRespond || !own || error !== ''}
+            onAnswer={respond}
+          />
         </fieldset>
       )}
       <StatusLine busy={sending.busy}>
@@ -143,18 +150,19 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
 
 interface AnswersProps {
   given?: string
+  isPlain: boolean
   disabled: boolean
   onAnswer(status: InvitationStatus): void
 }
 
-function Answers({ given, disabled, onAnswer }: AnswersProps) {
+function Answers({ given, isPlain, disabled, onAnswer }: AnswersProps) {
   return (
     <div className="invitation-answers">
       {ANSWERS.map(({ status, label }) => (
         <button
           key={status}
           type="button"
-          className={status === 'accepted' && given === 'needs-action' ? 'primary' : 'button'}
+          className={!isPlain && status === 'accepted' && given === 'needs-action' ? 'primary' : 'button'}
           aria-pressed={given === status}
           disabled={disabled || given === status}
           onClick={() => onAnswer(status)}

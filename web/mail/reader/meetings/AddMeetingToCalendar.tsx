@@ -11,13 +11,15 @@ import { useUnfolding } from './use-unfolding.ts'
 
 interface AddMeetingToCalendarProps {
   item: MailCalendarItem
+  /** No button is suggested. */
+  isPlain: boolean
   onOpen(event: EventSummary): void
   /** Takes what there is to say of it. */
   onAdded(note: string): void
 }
 
 /** Puts a meeting that came by mail alone into a calendar. */
-export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCalendarProps) {
+export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeetingToCalendarProps) {
   const { messageId, meetings, calendar, account } = useMeetingPlace()
   const { root, open, show } = useUnfolding<HTMLDivElement>()
   const { answer, busy: loading, error: loadError, run, retry } = useLatestRequest<CalendarItem[]>(NOT_LOADED)
@@ -61,7 +63,7 @@ export function AddMeetingToCalendar({ item, onOpen, onAdded }: AddMeetingToCale
     return (
       <div ref={root} className="meeting-offer">
         <p className="note">This event is not in this calendar account.</p>
-        <button type="button" className="primary" onClick={() => show(true)}>
+        <button type="button" className={isPlain ? 'button' : 'primary'} onClick={() => show(true)}>
           Add to calendar
         </button>
       </div>

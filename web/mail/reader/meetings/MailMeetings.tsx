@@ -2,13 +2,12 @@ import { useCallback, useMemo, useState } from 'react'
 import { accountToShow } from '../../../api/account-to-show.ts'
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MailMessage } from '../../../api/message.ts'
-import type { MeetingMembers } from '../../../api/source.ts'
 import { AccountSelect } from '../../../ui/AccountSelect.tsx'
 import { accountSource } from '../../../workspace/account.ts'
 import { useSource } from '../../../workspace/use-workspace.ts'
 import { useMail } from '../../use-mail.ts'
 import { MeetingMessageCards } from './MeetingMessageCards.tsx'
-import { MeetingContext } from './meeting-place.ts'
+import { MeetingContext, type MeetingPlace } from './meeting-place.ts'
 import './meetings.css'
 
 /** The meetings that a message speaks of, and what can be done with them in the calendar. */
@@ -21,25 +20,29 @@ export function MailMeetings({ message }: { message: MailMessage }) {
   if (!source.meetings || !owner?.calendar) return null
   const { meetings } = source
   return (
-    <Meetings messageId={message.id} meetings={meetings} calendar={owner.calendar} mailAccountId={owner.accountId} />
+    <Meetings
+      messageId={message.id}
+      sender={message.authentication?.verdict === 'failed' ? '' : message.email}
+      meetings={meetings}
+      calendar={owner.calendar}
+      mailAccountId={owner.accountId}
+    />
   )
 }
 
-interface MeetingsProps {
-  messageId: string
-  meetings: MeetingMembers
+interface MeetingsProps extends Pick<MeetingPlace, 'messageId' | 'sender' | 'meetings'> {
   /** That of the account that the message came to. */
   calendar: CalendarSource
   mailAccountId: string
 }
 
-function Meetings({ messageId, meetings, calendar, mailAccountId }: MeetingsProps) {
+function Meetings({ messageId, sender, meetings, calendar, mailAccountId }: MeetingsProps) {
   const [account, setAccount] = useState(() => accountToShow(calendar, mailAccountId)?.id ?? '')
   const [changes, setChanges] = useState(0)
   const onBusy = useCallback((busy: boolean) => setChanges((running) => running + (busy ? 1 : -1)), [])
   const place = useMemo(
-    () => ({ messageId, meetings, calendar, account, onBusy }),
-    [messageId, meetings, calendar, account, onBusy],
+    () => ({ messageId, sender, meetings, calendar, account, onBusy }),
+    [messageId, sender, meetings, calendar, account, onBusy],
   )
   return (
     <section className="meetings" aria-label="Calendar attachments">

@@ -30,6 +30,8 @@ const WORDS: Record<CancellationPreview['scope'], { ask: string; question: strin
 
 interface MeetingCancellationPanelProps {
   item: MailCalendarItem
+  /** No button is suggested. */
+  isPlain: boolean
   /** Another one when the stored event was changed outside this panel. */
   version: number
   /** Nothing of what was cancelled is left. */
@@ -37,7 +39,7 @@ interface MeetingCancellationPanelProps {
 }
 
 /** Removes what an organizer has cancelled, after showing what that is. */
-export function MeetingCancellationPanel({ item, version, onRemoved }: MeetingCancellationPanelProps) {
+export function MeetingCancellationPanel({ item, isPlain, version, onRemoved }: MeetingCancellationPanelProps) {
   const { sourceRevision } = item
   const { messageId, meetings, account } = useMeetingPlace()
   const reading = useLatestRequest<CancellationPreview>('The cancellation could not be checked.')
@@ -89,7 +91,7 @@ export function MeetingCancellationPanel({ item, version, onRemoved }: MeetingCa
     <>
       {!preview && !error && <StatusLine busy>Checking cancelled entries...</StatusLine>}
       {preview && !asking && (
-        <button type="button" className="danger" onClick={() => setAsking(true)}>
+        <button type="button" className={isPlain ? 'button' : 'danger'} onClick={() => setAsking(true)}>
           {WORDS[preview.scope].ask}
         </button>
       )}

@@ -16,7 +16,7 @@ import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
 import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
 import { MeetingTime } from './MeetingTime.tsx'
 import { MeetingUpdateReview } from './MeetingUpdateReview.tsx'
-import { useMeetingPlace } from './meeting-place.ts'
+import { useMeetingPlace, useSenderDoubt } from './meeting-place.ts'
 
 const KINDS: Record<string, string> = {
   request: 'Meeting invitation',
@@ -39,6 +39,7 @@ interface MeetingCardProps {
 /** One entry of a calendar file: what it says, and what the calendar can do with it. */
 export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: MeetingCardProps) {
   const { event, method, organizer, locations, reason } = item
+  const doubt = useSenderDoubt(item)
   const [note, setNote] = useState('')
   const card = useRef<HTMLElement>(null)
   useFocusBeside(card)
@@ -70,10 +71,12 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
         {method === 'reply' && <Answers item={item} />}
       </div>
       <MeetingDetails item={item} />
+      {doubt && <p className="meeting-doubt">{doubt}</p>}
       {reason && <p className="note">{reason}</p>}
       <StatusLine>{item.match && note}</StatusLine>
       <MeetingActions
         item={item}
+        isDoubtful={doubt !== ''}
         version={version}
         onOpen={(stored) => {
           forget()
@@ -138,13 +141,16 @@ function MeetingDetails({ item: { description, descriptionContentType, participa
 }
 
 interface MeetingActionsProps extends Omit<MeetingCardProps, 'onUpdated'> {
+  /** Nothing is suggested then. */
+  isDoubtful: boolean
   /** Takes what the card says of it. */
   onUpdated(note: string): void
   /** An answer is on its way. */
   onAnswer(): void
 }
 
-function MeetingActions({ item, version, onOpen, onUpdated, onAnswer, onAnswered }: MeetingActionsProps) {
+function MeetingActions(props: MeetingActionsProps) {
+  const { item, isDoubtful, version, onOpen, onUpdated, onAnswer, onAnswered } = props
   const { method, sourceRevision } = item
   const { calendar, account, onBusy } = useMeetingPlace()
   const [removed, setRemoved] = useState(false)
@@ -158,6 +164,7 @@ function MeetingActions({ item, version, onOpen, onUpdated, onAnswer, onAnswered
           account={account}
           event={match.event}
           version={version}
+          isPlain={isDoubtful}
           onBusy={(busy) => {
             if (busy) onAnswer()
             onBusy(busy)
@@ -167,7 +174,12 @@ function MeetingActions({ item, version, onOpen, onUpdated, onAnswer, onAnswered
       )}
       <div className="meeting-actions">
         {method === 'cancel' && mayChange && (
-          <MeetingCancellationPanel item={item} version={version} onRemoved={() => setRemoved(true)} />
+          <MeetingCancellationPanel
+            item={item}
+            isPlain={isDoubtful}
+            version={version}
+            onRemoved={() => setRemoved(true)}
+          />
         )}
         {match && (
           <button type="button" onClick={() => onOpen(match.event)}>
@@ -175,24 +187,25 @@ function MeetingActions({ item, version, onOpen, onUpdated, onAnswer, onAnswered
           </button>
         )}
         {match && method === 'request' && mayChange && (
-          <MeetingUpdateReview item={item} version={version} onUpdated={onUpdated} />
+          <MeetingUpdateReview item={item} isPlain={isDoubtful} version={version} onUpdated={onUpdated} />
         )}
         {!match && method !== 'cancel' && (
-          <Unknown item={item} mayChange={mayChange} onOpen={onOpen} onAdded={onUpdated} />
+          <Unknown item={item} isDoubtful={isDoubtful} mayChange={mayChange} onOpen={onOpen} onAdded={onUpdated} />
         )}
       </div>
     </>
   )
 }
 
-interface UnknownProps extends Pick<MeetingCardProps, 'item' | 'onOpen'> {
+interface UnknownProps extends Pick<MeetingActionsProps, 'item' | 'isDoubtful' | 'onOpen'> {
   mayChange: boolean
   onAdded(note: string): void
 }
 
 /** For an entry that the calendar does not have. */
-function Unknown({ item, mayChange, onOpen, onAdded }: UnknownProps) {
-  if (item.canAdd && mayChange) return <AddMeetingToCalendar item={item} onOpen={onOpen} onAdded={onAdded} />
+function Unknown({ item, isDoubtful, mayChange, onOpen, onAdded }: UnknownProps) {
+  if (item.canAdd && mayChange)
+    return <AddMeetingToCalendar item={item} isPlain={isDoubtful} onOpen={onOpen} onAdded={onAdded} />
   return (
     <p className="note">
       {item.task ? 'This file contains a calendar task.' : 'No matching event was found in this calendar account.'} The

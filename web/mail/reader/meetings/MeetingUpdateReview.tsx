@@ -32,6 +32,8 @@ const JSCALENDAR_CHANGE_LABELS: Record<string, string> = {
 
 interface MeetingUpdateReviewProps {
   item: MailCalendarItem
+  /** No button is suggested. */
+  isPlain: boolean
   /** Another one when the stored event was changed outside this review. */
   version: number
   /** Takes what there is to say of it. */
@@ -39,7 +41,7 @@ interface MeetingUpdateReviewProps {
 }
 
 /** Shows what an organizer has changed, and takes it over. */
-export function MeetingUpdateReview({ item, version, onUpdated }: MeetingUpdateReviewProps) {
+export function MeetingUpdateReview({ item, isPlain, version, onUpdated }: MeetingUpdateReviewProps) {
   const { sourceRevision, match } = item
   const { messageId, meetings, account } = useMeetingPlace()
   const { root, open, show } = useUnfolding<HTMLDivElement>()
@@ -59,7 +61,11 @@ export function MeetingUpdateReview({ item, version, onUpdated }: MeetingUpdateR
   if (!open) {
     return (
       <div ref={root} className="meeting-folded">
-        <button type="button" className={match?.canRespond ? 'button' : 'primary'} onClick={() => show(true)}>
+        <button
+          type="button"
+          className={isPlain || match?.canRespond ? 'button' : 'primary'}
+          onClick={() => show(true)}
+        >
           Review calendar update
         </button>
       </div>
