@@ -1,25 +1,16 @@
 import { expect, test } from 'vitest'
 import { type JsonObject, object } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
-import type { ServerEntry } from '../../config-types.ts'
-import { Account } from '../account.ts'
-import { newCall } from '../api.ts'
 import { mailboxId } from '../ids.ts'
-import { TestMailbox } from '../imap/test-mailbox.ts'
-import { profilesInMemory } from '../senders/sender-profiles.ts'
-import { folderMethods } from './folder-methods.ts'
+import { testAccount } from '../testing.ts'
 
 const letter = 'Subject: Hello\r\n\r\nHello\r\n'
 
-function accountWith(folders: ConstructorParameters<typeof TestMailbox>[0]) {
-  const mailbox = new TestMailbox(folders)
-  let time = 0
-  const surroundings = { now: () => time, profiles: profilesInMemory() }
-  const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', mailbox, surroundings)
-  const run = (method: string, args: JsonObject = {}) =>
-    folderMethods[`Mailbox/${method}`]!(args, newCall(account, new AbortController().signal))
+function accountWith(folders: Parameters<typeof testAccount>[0]) {
+  const { run: runMethod, ...rest } = testAccount(folders)
+  const run = (method: string, args?: JsonObject) => runMethod(`Mailbox/${method}`, args)
   const list = async () => (await run('get')).list as Mailbox[]
-  return { account, mailbox, run, list, wait: (milliseconds: number) => (time += milliseconds) }
+  return { ...rest, run, list }
 }
 
 test('folders are read once for all who ask within seconds, and anew after a change', async () => {

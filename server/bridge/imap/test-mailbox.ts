@@ -1,3 +1,4 @@
+import { hasAttachment } from '../../mime/body-lists.ts'
 import type { BodyStructure } from '../../mime/body-structure.ts'
 import { last } from '../../mime/headers.ts'
 import {
@@ -24,6 +25,11 @@ import type {
   Uids,
 } from './mailbox-connection.ts'
 import type { SearchNode } from './search-node.ts'
+
+/** Hours east of Greenwich. */
+const ZONE = 9
+/** The header field that names the conversation of a message, where the server is to know them. */
+const THREAD = 'X-Thread'
 
 interface StoredMessage {
   uid: number
@@ -246,6 +252,7 @@ function fetched(message: StoredMessage, request: FetchRequest): FetchedMessage 
     ...(request.internalDate && { internalDate: receivedAt }),
     ...(request.size && { size: source.length }),
     ...(request.headers && { headers: source.subarray(0, endOfHeaders(source, 0, source.length).bodyStart) }),
+    ...(request.threadId && { threadId: last(messageHeaders(source), THREAD)?.trim() }),
     ...(request.source && { source: pieceOf(source, request.source === true ? {} : request.source) }),
     ...(request.bodyStructure && { bodyStructure: structure(parseMessage(source)) }),
     ...(request.parts && {
@@ -280,15 +287,22 @@ function matches(message: StoredMessage, node: SearchNode): boolean {
   if ('or' in node) return node.or.some((each) => matches(message, each))
   if ('not' in node) return !matches(message, node.not)
   if ('flag' in node) return flags.has(node.flag) === node.set
-  if ('since' in node) return receivedAt >= node.since
-  if ('before' in node) return receivedAt < node.before
+  if ('since' in node) return dayOf(receivedAt, ZONE) >= dayOf(node.since)
+  if ('before' in node) return dayOf(receivedAt, ZONE) < dayOf(node.before)
   if ('larger' in node) return source.length > node.larger
   if ('smaller' in node) return source.length < node.smaller
   if ('modseq' in node) return modseq >= Number(node.modseq)
   if ('uid' in node) return node.uid.split(',').some((range) => within(uid, range))
   if ('field' in node) return contains(textOf(source, node.field), node.value)
   if ('header' in node) return contains(last(messageHeaders(source), node.header), node.value)
+  if ('thread' in node) return last(messageHeaders(source), THREAD)?.trim() === node.thread
+  if (node.gmraw === 'has:attachment') return hasAttachment(parseMessage(source))
   throw new BridgeError('rejected')
+}
+
+/** Servers count days where they stand. */
+function dayOf(date: Date, zone = 0): number {
+  return Math.floor((date.getTime() / 3_600_000 + zone) / 24)
 }
 
 function within(uid: number, range: string): boolean {

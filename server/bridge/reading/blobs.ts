@@ -6,7 +6,7 @@ import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { fromBodyStructure } from '../../mime/body-structure.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
-import { findPart } from '../../mime/parse.ts'
+import { findPart, parseMessage, partBytes } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
@@ -14,6 +14,8 @@ import { type Place, parseBlobId, uploadBlobId } from '../ids.ts'
 import type { FetchRequest } from '../imap/mailbox-connection.ts'
 import { relocate } from './message-rows.ts'
 
+/** Most bytes of a message that is held whole. */
+export const LARGEST_MESSAGE = 41_943_040
 /** A file and the message around it. */
 export const LARGEST_UPLOAD = ATTACHMENT_LIMIT + 1_048_576
 const MOST_UPLOADED = 100_663_296
@@ -66,8 +68,15 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
   const [message] = await mailbox.fetch(place.path, [place.uid], { bodyStructure: blob.kind === 'part' })
   if (!message) return undefined
   if (blob.kind === 'message') return pieces(call, place)
-  const part = message.bodyStructure && findPart(fromBodyStructure(message.bodyStructure), blob.part)
+  if (!message.bodyStructure) return partOf(Buffer.concat(await Array.fromAsync(pieces(call, place))), blob.part)
+  const part = findPart(fromBodyStructure(message.bodyStructure), blob.part)
   return part ? decoded(pieces(call, place, blob.part), part.encoding) : undefined
+}
+
+/** Some servers cannot make out the structure of a message, but still give it. */
+function partOf(source: Buffer, partId: string): AsyncIterable<Buffer> | undefined {
+  const part = findPart(parseMessage(source), partId)
+  return part ? only(partBytes(source, part)) : undefined
 }
 
 async function* only(bytes: Buffer): AsyncGenerator<Buffer> {
@@ -88,7 +97,7 @@ async function* pieces({ mailbox }: Call, { path, uid }: Place, section?: string
     const piece = await next
     if (piece.length === PIECE) next = underWay(read(start))
     yield piece
-    if (piece.length < PIECE) return
+    if (piece.length !== PIECE) return
   }
 }
 

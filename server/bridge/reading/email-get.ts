@@ -3,15 +3,16 @@ import { utcTime } from '../../../shared/mail-backup.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import { fromBodyStructure } from '../../mime/body-structure.ts'
 import { parseHeaders } from '../../mime/headers.ts'
-import type { MimeNode } from '../../mime/parse.ts'
+import { type MimeNode, parseMessage } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
 import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
 import { keywordsFromFlags } from '../keywords.ts'
+import { LARGEST_MESSAGE, readBlob } from './blobs.ts'
 import { emailObject, type Question, questionOf, valueLimit, valueParts } from './email-object.ts'
 import { type LocatedMessage, locate, readRows } from './message-rows.ts'
-import { readContents } from './part-contents.ts'
+import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
 
 const MOST_IDS = 500
@@ -66,18 +67,10 @@ function structureOf({ bodyStructure }: FetchedMessage, { hasBody }: Question): 
 }
 
 async function describe(list: FoundMessage[], question: Question, call: Call): Promise<JsonObject[]> {
-  const { args, properties, hasBody } = question
-  const described = []
-  for (const message of list) {
-    const { structure, place } = message
-    const texts = structure && hasBody ? valueParts(structure, args) : []
-    const limit = valueLimit(args) ?? Number.POSITIVE_INFINITY
-    const contents =
-      structure && hasBody
-        ? await readContents(call.mailbox, place, structure, { texts, limit, isExact: texts.length === 0 })
-        : new Map()
-    described.push({ ...message, contents })
-  }
+  const { properties, hasBody } = question
+  const described: (FoundMessage & Body)[] = []
+  for (const message of list)
+    described.push({ ...message, ...(hasBody ? await readBody(message, question, call) : { contents: new Map() }) })
   const previews = properties.includes('preview') ? await readPreviews(call, described) : new Map<string, string>()
   return described.map(({ id, place, row, structure, contents }) => {
     const message = {
@@ -90,6 +83,24 @@ async function describe(list: FoundMessage[], question: Question, call: Call): P
     }
     return { id, ...emailObject(message, question) }
   })
+}
+
+interface Body {
+  structure?: MimeNode
+  contents: ReadonlyMap<string, PartContent>
+}
+
+async function readBody({ place, structure }: FoundMessage, { args }: Question, call: Call): Promise<Body> {
+  if (structure) {
+    const texts = valueParts(structure, args)
+    const limit = valueLimit(args) ?? Number.POSITIVE_INFINITY
+    return { structure, contents: await readContents(call, place, structure, { texts, limit, isExact: !texts.length }) }
+  }
+  // Some servers cannot make out the structure of a message, but still give it.
+  const source = await readBlob(call, messageBlobId(place), LARGEST_MESSAGE)
+  if (!source) return { contents: new Map() }
+  const message = parseMessage(source)
+  return { structure: message, contents: contentsOf(source, valueParts(message, args)) }
 }
 
 function storedProperties(id: string, place: LocatedMessage, row: FetchedMessage): JsonObject {

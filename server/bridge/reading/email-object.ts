@@ -122,7 +122,7 @@ export function emailObject(message: KnownMessage, { properties, bodyProperties,
 }
 
 /** The parts whose text is asked for. */
-export function valueParts(structure: MimeNode, args: JsonObject): MimeNode[] {
+export function valueParts<Node extends MimeNode>(structure: Node, args: JsonObject): Node[] {
   const { textBody, htmlBody } = bodyLists(structure)
   const wanted = new Set([
     ...(args.fetchTextBodyValues === true ? textBody : []),

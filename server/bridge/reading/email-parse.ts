@@ -3,12 +3,12 @@ import { MethodError } from '../../jmap-host/errors.ts'
 import { type ParsedNode, parseMessage, partBytes } from '../../mime/parse.ts'
 import type { Call } from '../call.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
-import { readBlob } from './blobs.ts'
+import { LARGEST_MESSAGE, readBlob } from './blobs.ts'
 import { DEFAULT_PROPERTIES, emailObject, questionOf, valueParts } from './email-object.ts'
+import { contentsOf } from './part-contents.ts'
 import { firstText, previewOf } from './previews.ts'
 
 const MOST_BLOBS = 20
-const LARGEST_MESSAGE = 41_943_040
 /** Parts of a message that is not stored have no blobs. */
 const OF_PARTS = ['bodyStructure', 'textBody', 'htmlBody', 'attachments']
 const OF_STORE = ['id', 'mailboxIds', 'keywords', 'receivedAt']
@@ -32,15 +32,12 @@ export async function parseEmails(args: JsonObject, call: Call): Promise<JsonObj
     if (!source) notFound.push(blobId)
     else if (!structure) notParsable.push(blobId)
     else {
-      const text = firstText(structure) as ParsedNode | undefined
-      const contents = (valueParts(structure, args) as ParsedNode[]).map(
-        (part) => [part.partId!, { bytes: partBytes(source, part), isCut: false }] as const,
-      )
+      const text = firstText(structure)
       const message = {
         stored: { blobId, size: source.length },
         fields: structure.headers,
         structure,
-        contents: new Map(contents),
+        contents: contentsOf(source, valueParts(structure, args)),
         preview: text ? previewOf(text, partBytes(source, text)) : '',
         blobId: String,
       }

@@ -13,12 +13,15 @@ import { datedMatches, type Field, readMessages, sortedMatches } from './matches
 import { type Matches, MessageList } from './message-list.ts'
 
 const MOST_RESULTS = 1000
-const MOST_LISTS = 16
+/** Messages in all the lists that are kept. */
+const MOST_KEPT = 2_000_000
 const DAY = 86_400_000
 /** Folders that are looked through at once, where the server has to read the messages. */
 const AT_ONCE = 3
 
-const lists = perSignIn<ShortMemory<MessageList>, Account>(() => new ShortMemory({ most: MOST_LISTS }))
+const lists = perSignIn<ShortMemory<MessageList>, Account>(
+  () => new ShortMemory({ most: MOST_KEPT, weigh: ({ found }) => found + 1000 }),
+)
 
 export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { account, mailbox } = call
@@ -89,9 +92,9 @@ interface Search {
 async function search(call: Call, { filter, folders, isAscending, collapses }: Search): Promise<MessageList> {
   const { account, mailbox } = call
   const found: Matches[] = []
-  const waiting = folders.values()
+  const waiting = folders.entries()
   const lookThrough = async () => {
-    for (const folder of waiting) {
+    for (const [index, folder] of waiting) {
       const { path } = folder
       const uidValidity = folder.status!.uidValidity ?? (await mailbox.select(path)).uidValidity
       const field: Field = {
@@ -103,11 +106,9 @@ async function search(call: Call, { filter, folders, isAscending, collapses }: S
         isAscending,
         hasThreads: collapses,
       }
-      found.push(
-        account.mailbox.capabilities.has('SORT')
-          ? await sortedMatches(mailbox, field, folders.length === 1)
-          : await datedMatches(mailbox, field),
-      )
+      found[index] = account.mailbox.capabilities.has('SORT')
+        ? await sortedMatches(mailbox, field, folders.length === 1)
+        : await datedMatches(mailbox, field)
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, lookThrough))

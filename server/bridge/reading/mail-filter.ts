@@ -106,7 +106,8 @@ function leftOut(condition: unknown): unknown[] | undefined {
 
 function termOf(key: string, value: unknown): SearchNode | undefined {
   const field = TEXT_FIELDS.find((name) => name === key)
-  if (field && line(value, LONGEST_TEXT)) return { field, value }
+  // IMAP takes any text for a phrase, and quotes for a part of it.
+  if (field && line(value, LONGEST_TEXT)) return { field, value: /^"(.+)"$/.exec(value)?.[1] ?? value }
   if (key === 'hasKeyword' || key === 'notKeyword') {
     const flag = typeof value === 'string' ? flagFromKeyword(value) : undefined
     return flag === undefined ? undefined : { flag, set: key === 'hasKeyword' }

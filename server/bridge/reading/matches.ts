@@ -33,7 +33,8 @@ export async function sortedMatches(mailbox: MailboxConnection, field: Field, is
   const uids = isAscending ? newestFirst.reverse() : newestFirst
   let start = 0
   return {
-    count: field.choose ? undefined : uids.length,
+    found: uids.length,
+    isChosen: field.choose !== undefined,
     async next(mailbox) {
       while (start < uids.length) {
         const portion = uids.slice(start, start + PORTION)
@@ -65,7 +66,8 @@ export async function datedMatches(mailbox: MailboxConnection, field: Field): Pr
   let origin: number | undefined
   let days = 7
   return {
-    count: field.choose ? undefined : left.size,
+    found: left.size,
+    isChosen: field.choose !== undefined,
     async next(mailbox) {
       while (left.size > 0) {
         const day = left.size > FEW && days < MOST_DAYS ? await nextDay(mailbox) : undefined

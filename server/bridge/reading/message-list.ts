@@ -11,8 +11,10 @@ export interface Match {
 
 /** The messages of one folder that are in a list. */
 export interface Matches {
-  /** How many there are; unknown where the server cannot tell. */
-  count: number | undefined
+  /** How many the server has found. */
+  found: number
+  /** Whether only some of them are in the list. */
+  isChosen: boolean
   /** The next ones in order; none at the end. */
   next: (mailbox: MailboxConnection) => Promise<Match[]>
 }
@@ -32,13 +34,16 @@ export class MessageList {
     this.#isAscending = isAscending
   }
 
-  /** Unknown until the end was seen, where not every match has a row of its own. */
+  /** How many messages the servers have found for it. */
+  get found(): number {
+    return this.#sources.reduce((sum, { matches }) => sum + matches.found, 0)
+  }
+
+  /** Unknown until the end was seen, where not every message that was found has a row of its own. */
   get total(): number | undefined {
     if (this.#isWhole) return this.#places.length
-    const counts = this.#sources.map(({ matches }) => matches.count)
-    return this.#hasThreads || counts.includes(undefined)
-      ? undefined
-      : counts.reduce<number>((sum, count) => sum + count!, 0)
+    const isCertain = !this.#hasThreads && this.#sources.every(({ matches }) => !matches.isChosen)
+    return isCertain ? this.found : undefined
   }
 
   /** Those who ask at once go on from where the one before has stopped. */

@@ -1,7 +1,10 @@
+import { batches } from '../../jmap/ids.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { decodeTransfer } from '../../mime/charset.ts'
-import { type MimeNode, partsOf } from '../../mime/parse.ts'
-import type { Place } from '../ids.ts'
-import type { MailboxConnection } from '../imap/mailbox-connection.ts'
+import { type MimeNode, type ParsedNode, partBytes, partsOf } from '../../mime/parse.ts'
+import type { Account } from '../account.ts'
+import type { Call } from '../call.ts'
+import { emailId, type Place } from '../ids.ts'
 
 /** Encoded bytes for each byte of text, at most: quoted-printable writes three. */
 const WIDEST = 3
@@ -9,6 +12,9 @@ const WIDEST = 3
 const END = 1000
 /** Quoted-printable files up to this size are read whole to know how much they hold. */
 const SMALL = 65_536
+/** Sections that are read at once: servers take no command of any length. */
+const PORTION = 50
+const MOST_SIZES = 20_000
 
 export interface PartContent {
   /** Decoded. */
@@ -26,83 +32,107 @@ interface Wanted {
   isExact: boolean
 }
 
+/** The true sizes of files, by message and part. */
+const knownSizes = perSignIn<ShortMemory<Map<string, number>>, Account>(
+  () => new ShortMemory({ most: MOST_SIZES, weigh: ({ size }) => size + 1 }),
+)
+
 /**
  * Reads what is shown of a message, and no more: its files stay where they are. Only the end of each is read, which tells
  * its true size; that takes the place of the estimate in `structure`.
  */
 export async function readContents(
-  mailbox: MailboxConnection,
-  { path, uid }: Place,
+  call: Call,
+  place: Place,
   structure: MimeNode,
   { texts, limit, isExact }: Wanted,
 ): Promise<Map<string, PartContent>> {
-  const read = async (parts: Piece[]) => {
-    const [message] = parts.length > 0 ? await mailbox.fetch(path, [uid], { parts: parts.map(requested) }) : []
-    return (part: Piece) => message?.parts?.get(part.node.partId!) ?? Buffer.alloc(0)
-  }
-  const isWhole = ({ encoding, type, size }: MimeNode) =>
+  const kept = knownSizes(call.account)
+  const sizes = new Map(kept.get(emailId(place)))
+  const isReadWhole = ({ encoding, type, size }: MimeNode) =>
     encoding === 'quoted-printable' && (size <= SMALL || (isExact && !type.startsWith('text/')))
-  const files = partsOf(structure).filter((node) => node.partId && !texts.includes(node))
+  const others = partsOf(structure).filter((node) => node.partId && !sizes.has(node.partId) && !texts.includes(node))
   const shown = texts.map((node) => beginning(node, limit))
-  const whole = files.filter(isWhole).map((node) => beginning(node, Number.POSITIVE_INFINITY))
-  const ends = files.filter(({ encoding }) => encoding === 'base64').map(ending)
-  const bytesOf = await read([...shown, ...whole, ...ends])
+  const small = others.filter(isReadWhole).map((node) => beginning(node))
+  const ends = others.filter(({ encoding }) => encoding === 'base64').map(ending)
+  const contents = await readPieces(call, place, [...shown, ...small, ...ends])
 
-  const irregular: Piece[] = []
-  for (const part of ends) {
-    const size = sizeFromEnd(bytesOf(part), part.start)
-    if (size === undefined) irregular.push(beginning(part.node, Number.POSITIVE_INFINITY))
-    else part.node.size = size
-  }
-  for (const part of whole) part.node.size = decodeTransfer(bytesOf(part), part.node.encoding).length
-  const rest = await read(irregular)
-  for (const part of irregular) part.node.size = decodeTransfer(rest(part), part.node.encoding).length
-  return new Map(shown.map((part) => [part.node.partId!, contentOf(part, bytesOf(part))]))
+  const measured = (piece: Piece, size: number | undefined) => size !== undefined && sizes.set(piece.node.partId!, size)
+  for (const piece of [...shown, ...small]) measured(piece, wholeSize(piece, contents))
+  const irregular = ends.filter((piece) => !measured(piece, sizeFromEnd(contents.get(piece)!, piece)))
+  const whole = irregular.map(({ node }): Piece => ({ node, start: 0 }))
+  for (const [piece, bytes] of await readPieces(call, place, whole))
+    measured(piece, decodeTransfer(bytes, piece.node.encoding).length)
+
+  kept.set(emailId(place), sizes)
+  for (const node of partsOf(structure)) node.size = sizes.get(node.partId ?? '') ?? node.size
+  return new Map(
+    shown.map((piece) => {
+      const sent = contents.get(piece)!
+      return [piece.node.partId!, { bytes: decodeTransfer(sent, piece.node.encoding), isCut: isFull(piece, sent) }]
+    }),
+  )
+}
+
+/** The same of a message that is at hand. */
+export function contentsOf(source: Buffer, texts: readonly ParsedNode[]): Map<string, PartContent> {
+  return new Map(texts.map((part) => [part.partId!, { bytes: partBytes(source, part), isCut: false }]))
 }
 
 /** Some bytes of a part, as sent. */
 interface Piece {
   node: MimeNode
   start: number
-  length: number
+  /** Without it, all the rest. */
+  maxLength?: number
 }
 
-function requested({ node, start, length }: Piece) {
-  return { key: node.partId!, start, maxLength: length }
+async function readPieces({ mailbox }: Call, { path, uid }: Place, pieces: Piece[]): Promise<Map<Piece, Buffer>> {
+  const contents = new Map<Piece, Buffer>()
+  for (const portion of batches(pieces, PORTION)) {
+    const parts = portion.map(({ node, start, maxLength }) => ({ key: node.partId!, start, maxLength }))
+    const [message] = await mailbox.fetch(path, [uid], { parts })
+    for (const piece of portion) contents.set(piece, message?.parts?.get(piece.node.partId!) ?? Buffer.alloc(0))
+  }
+  return contents
 }
 
-function beginning(node: MimeNode, limit: number): Piece {
+function beginning(node: MimeNode, limit = Number.POSITIVE_INFINITY): Piece {
   // A server's own count can be a little short.
-  return { node, start: 0, length: Math.min(encodedSize(node) + END, WIDEST * limit) }
+  return { node, start: 0, maxLength: Math.min(encodedSize(node) + END, WIDEST * limit) }
 }
 
 function ending(node: MimeNode): Piece {
-  return { node, start: Math.max(encodedSize(node) - END, 0), length: 2 * END }
+  return { node, start: Math.max(encodedSize(node) - END, 0), maxLength: 2 * END }
 }
 
 function encodedSize({ encoding, size }: MimeNode): number {
   return encoding === 'base64' ? Math.ceil((size * 4.11) / 3) : size
 }
 
-function contentOf({ node, length }: Piece, sent: Buffer): PartContent {
-  const bytes = decodeTransfer(sent, node.encoding)
-  const isCut = sent.length >= length
-  if (!isCut) node.size = bytes.length
-  return { bytes, isCut }
+function isFull({ maxLength = Number.POSITIVE_INFINITY }: Piece, { length }: Buffer): boolean {
+  return length >= maxLength
+}
+
+function wholeSize(piece: Piece, contents: ReadonlyMap<Piece, Buffer>): number | undefined {
+  const sent = contents.get(piece)!
+  return isFull(piece, sent) ? undefined : decodeTransfer(sent, piece.node.encoding).length
 }
 
 /**
- * How many bytes a base64 file has, by its end, which begins at `start`. All lines but the last are equally long, or the
- * line breaks would not stand where they do. Nothing where that does not hold.
+ * How many bytes a base64 file has, by its end. All lines but the last are equally long, or the line breaks would not
+ * stand where they do. Nothing where that does not hold.
  */
-export function sizeFromEnd(end: Buffer, start: number): number | undefined {
+export function sizeFromEnd(end: Buffer, { start, maxLength }: Omit<Piece, 'node'>): number | undefined {
+  if (end.length === maxLength) return undefined
   if (start === 0) return decodeTransfer(end, 'base64').length
   const text = end.toString('latin1').trimEnd()
-  const first = text.indexOf('\n')
-  const breaks = Array.from(text.matchAll(/\n/g), ({ index }) => start + index + 1)
-  const [one, two] = breaks
-  if (one === undefined || two === undefined || breaks.some((at) => at % (two - one) !== 0)) return undefined
-  const width = two - one - (text[first - 1] === '\r' ? 2 : 1)
+  const lineEnds = Array.from(text.matchAll(/\n/g), ({ index }) => index + 1)
+  const [first, second] = lineEnds
+  if (first === undefined || second === undefined) return undefined
+  const line = text.slice(first, second)
+  if (lineEnds.some((at) => (start + at) % line.length !== 0)) return undefined
+  const linesBefore = (start + first) / line.length
   const rest = text.slice(first).replace(/[^A-Za-z0-9+/]/g, '')
-  return Math.floor(((one / (two - one)) * width + rest.length) * 0.75)
+  return Math.floor((linesBefore * line.trimEnd().length + rest.length) * 0.75)
 }

@@ -59,7 +59,7 @@ export async function readPreviews({ account, mailbox }: Call, messages: readonl
 }
 
 /** The text that stands for the whole message. */
-export function firstText(structure: MimeNode): MimeNode | undefined {
+export function firstText<Node extends MimeNode>(structure: Node): Node | undefined {
   const { textBody, htmlBody } = bodyLists(structure)
   return [...textBody, ...htmlBody].find(({ type }) => type.startsWith('text/'))
 }

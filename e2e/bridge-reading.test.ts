@@ -1,0 +1,168 @@
+import { createHash } from 'node:crypto'
+import { connect, createServer } from 'node:net'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { SeedMessage } from '../mailserver/seed.ts'
+import type { Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
+import { startCyrus, testsCyrus } from './cyrus.ts'
+import { freePorts } from './daemon.ts'
+import { startDovecot, testsDovecot } from './dovecot.ts'
+import { ImapClient } from './imap.ts'
+import { Client, startTavro, type Tavro } from './tavro.ts'
+
+const login = 'ada@tavro.test'
+const film = Buffer.from(Array.from({ length: 20_000_000 }, (_, index) => (index * index) % 251))
+const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
+
+const WITH_FILM = [
+  'From: Ben <ben@shop.example>',
+  'Subject: The film',
+  'Content-Type: multipart/mixed; boundary=b',
+  '',
+  '--b',
+  '',
+  'Look at this!',
+  '--b',
+  'Content-Type: video/mp4; name="film.mp4"',
+  'Content-Disposition: attachment',
+  'Content-Transfer-Encoding: base64',
+  '',
+  film.toString('base64').replace(/.{1,76}/g, '$&\r\n'),
+  '--b--',
+  '',
+].join('\r\n')
+
+const letters = Array.from({ length: 130 }, (_, index): SeedMessage => {
+  const isFilm = index === 100
+  return {
+    mailboxes: [index % 10 ? 'INBOX' : 'Projects'],
+    keywords: index % 4 ? ['$seen'] : [],
+    receivedAt: new Date(Date.UTC(2026, 0, 1, 0, index)),
+    source: Buffer.from(
+      isFilm ? WITH_FILM : `From: Ben <ben@shop.example>\r\nSubject: Letter ${index}\r\n\r\nText\r\n`,
+    ),
+  }
+})
+
+describe.each([
+  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
+  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
+])('mail at $name', ({ start, isThere }) => {
+  if (!isThere) return test.skip('is missing')
+  let provider: Awaited<ReturnType<typeof start>>
+  let line: Awaited<ReturnType<typeof countingLine>>
+  let tavro: Tavro
+  let client: Client
+  let accountId: string
+
+  beforeAll(async () => {
+    provider = await start()
+    await provider.addAccount({
+      login,
+      displayName: 'Ada',
+      password: 'any',
+      mailboxes: [{ path: 'Projects' }],
+      messages: letters,
+    })
+    line = await countingLine(provider.imapPort)
+    const imap = { host: '127.0.0.1', port: line.port, security: 'none' }
+    tavro = await startTavro([{ id: 'mail', kind: 'imap', password: true, allowLoopbackHttp: true, imap }])
+    client = new Client(tavro.url)
+    accountId = (await client.signIn(login, 'any')).primaryAccountId!
+  }, 60_000)
+  afterAll(async () => {
+    await tavro?.close()
+    line?.close()
+    await provider?.close()
+  })
+
+  const get = async <T>(path: string, query: Record<string, string> = {}) => {
+    const { status, body } = await client.get<T>(path, { accountId, ...query })
+    if (status !== 200) throw new Error(`${path} answered ${JSON.stringify(body)}`)
+    return body
+  }
+  const list = (query: Record<string, string> = {}) => get<MessagePage>('api/messages', query)
+  const folder = async (name: string) =>
+    (await get<{ items: Mailbox[] }>('api/mailboxes')).items.find((each) => each.name === name)!.id
+  const subjects = ({ items }: MessagePage) => items.map(({ subject }) => subject)
+
+  test('folders and searches list page by page, the newest first', async () => {
+    const mailboxId = await folder('Inbox')
+    const first = await list({ mailboxId, collapse: 'true' })
+    expect(first).toMatchObject({ total: 117, nextPosition: 50 })
+    expect(subjects(first).slice(0, 3)).toEqual(['Letter 129', 'Letter 128', 'Letter 127'])
+    expect(first.items[0]).toMatchObject({ from: [{ name: 'Ben' }], preview: 'Text', keywords: { $seen: true } })
+    const { queryState } = first
+    const last = await list({ mailboxId, position: '100', queryState, collapse: 'true' })
+    expect(last).toMatchObject({ nextPosition: null })
+    expect(subjects(last).at(-1)).toBe('Letter 1')
+
+    expect(subjects(await list({ query: '"letter 12"' }))).toEqual(
+      [129, 128, 127, 126, 125, 124, 123, 122, 121, 120, 12].map((number) => `Letter ${number}`),
+    )
+    expect(await list({ filter: 'unread', mailboxId })).toMatchObject({ total: 26 })
+    expect(subjects(await list({ filter: 'attachments' }))).toEqual(['The film'])
+  })
+
+  test('a letter with a film opens without it, and gives it whole', async () => {
+    const { id } = (await list({ query: 'film' })).items[0]!
+    line.bytes = 0
+    const message = await get<MessageRecord>('api/message', { id })
+    expect(line.bytes).toBeLessThan(20_000)
+    expect(Object.values(message.bodyValues ?? {})).toMatchObject([{ value: 'Look at this!' }])
+    expect(message.attachments).toMatchObject([{ name: 'film.mp4', size: film.length }])
+
+    const partId = message.attachments![0]!.partId!
+    const { revision } = await get<{ revision: string }>('api/mail-download-check', { id, partId })
+    const download = async (headers: Record<string, string> = {}) => {
+      const query = new URLSearchParams({ accountId, id, partId, revision })
+      const cookie = Array.from(client.cookies, (pair) => pair.join('=')).join('; ')
+      const response = await fetch(`${tavro.url}api/mail-download?${query}`, { headers: { cookie, ...headers } })
+      return Buffer.from(await response.arrayBuffer())
+    }
+    expect(sha256(await download())).toBe(sha256(film))
+    expect(await download({ range: 'bytes=19999990-' })).toEqual(film.subarray(-10))
+  })
+
+  test('what other programs deliver, mark and delete shows in the open folder', async () => {
+    const mailboxId = await folder('Inbox')
+    const other = await ImapClient.connect(provider.imapPort, login, 'any')
+    const state = async () => (await get<{ state: string }>('api/mail-state')).state
+    const changed = async (work: Promise<void>) => {
+      const before = await state()
+      await work
+      await expect.poll(state, { timeout: 10_000, interval: 500 }).not.toBe(before)
+      return list({ mailboxId })
+    }
+    const { state: position } = await get<{ state: string }>('api/mail-notifications')
+    const source = Buffer.from('From: Cleo <cleo@tavro.test>\r\nSubject: Brand new\r\n\r\n')
+    expect(subjects(await changed(other.append('INBOX', [{ source }])))[0]).toBe('Brand new')
+    expect(await get('api/mail-notifications', { state: position })).toMatchObject({
+      reset: false,
+      items: [{ sender: 'Cleo', subject: 'Brand new' }],
+    })
+    const { items } = await changed(other.mark('INBOX', 'Brand new', '\\Flagged'))
+    expect(items[0]).toMatchObject({ keywords: { $flagged: true } })
+    expect(subjects(await changed(other.remove('INBOX', 'Brand new')))[0]).toBe('Letter 129')
+    await other.close()
+  }, 60_000)
+})
+
+/** Leads to a port of this machine and counts what comes back. */
+async function countingLine(target: number) {
+  const [port] = (await freePorts(1)) as [number]
+  const line = { port, bytes: 0, close: () => void server.close() }
+  const server = createServer((socket) => {
+    const upstream = connect(target, '127.0.0.1')
+    upstream.on('data', ({ length }) => {
+      line.bytes += length
+    })
+    socket.pipe(upstream).pipe(socket)
+    for (const [one, other] of [
+      [socket, upstream],
+      [upstream, socket],
+    ] as const)
+      one.on('error', () => {}).on('close', () => other.destroy())
+  })
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
+  return line
+}

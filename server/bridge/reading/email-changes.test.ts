@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { emailId, threadId } from '../ids.ts'
+import { testAccount } from '../testing.ts'
+
+const letter = 'Subject: Hello\r\n\r\nHello\r\n'
+const id = (uid: number) => emailId({ path: 'INBOX', uidValidity: 1000, uid })
+
+type Mailbox = ReturnType<typeof testAccount>['mailbox']
+
+test.each<[string, (mailbox: Mailbox) => unknown, object, object]>([
+  ['nothing', () => {}, { created: [], updated: [] }, { created: [], updated: [] }],
+  ['new mail', (mailbox) => mailbox.deliver('INBOX', letter), { created: [id(3)] }, { created: [id(3)], updated: [] }],
+  [
+    'read mail',
+    (mailbox) => mailbox.store('INBOX', [2], { add: ['\\Seen'] }),
+    { created: [], updated: [id(2)] },
+    { type: 'cannotCalculateChanges' },
+  ],
+  [
+    'deleted mail',
+    (mailbox) => mailbox.expunge('INBOX', [1]),
+    { type: 'cannotCalculateChanges' },
+    { type: 'cannotCalculateChanges' },
+  ],
+  [
+    'another folder',
+    (mailbox) => mailbox.createFolder('New'),
+    { type: 'cannotCalculateChanges' },
+    { type: 'cannotCalculateChanges' },
+  ],
+])('%s is told as far as the counters prove it', async (_, change, counted, uncounted) => {
+  for (const [hasCounters, expected] of [
+    [true, counted],
+    [false, uncounted],
+  ] as const) {
+    const { mailbox, run, wait } = testAccount({ INBOX: {} })
+    if (!hasCounters) mailbox.capabilities.delete('CONDSTORE')
+    mailbox.deliver('INBOX', letter)
+    mailbox.deliver('INBOX', letter)
+    const { state: sinceState } = await run('Email/get', { ids: [] })
+    await change(mailbox)
+    wait(5000)
+    const { state: newState } = await run('Email/get', { ids: [] })
+    // What comes in after the folders were read belongs to the next state.
+    mailbox.deliver('INBOX', letter)
+    const answer = await run('Email/changes', { sinceState }).catch((error: unknown) => error)
+    expect(answer).toMatchObject('type' in expected ? expected : { ...expected, newState, destroyed: [] })
+  }
+})
+
+test('more changes than wanted, or since a state that nobody knows, are not told', async () => {
+  const { mailbox, run, wait } = testAccount({ INBOX: {} })
+  const { state: sinceState } = await run('Email/get', { ids: [] })
+  for (const _ of [1, 2, 3]) mailbox.deliver('INBOX', letter)
+  wait(5000)
+  const expected = { type: 'cannotCalculateChanges' }
+  await expect(run('Email/changes', { sinceState, maxChanges: 2 })).rejects.toMatchObject(expected)
+  await expect(run('Email/changes', { sinceState: 'x' })).rejects.toMatchObject(expected)
+})
+
+test('a message is a conversation of its own, but for Gmail', async () => {
+  const { mailbox, run } = testAccount({ INBOX: {} })
+  for (const minutes of [2, 1]) mailbox.deliver('INBOX', `X-Thread: 7\r\n${letter}`, [], new Date(minutes * 60_000))
+  const single = [1, 2, 9].map((uid) => threadId({ path: 'INBOX', uidValidity: 1000, uid }))
+  expect(await run('Thread/get', { ids: single })).toMatchObject({
+    list: [
+      { id: single[0], emailIds: [id(1)] },
+      { id: single[1], emailIds: [id(2)] },
+    ],
+    notFound: [single[2]],
+  })
+  mailbox.capabilities.add('X-GM-EXT-1')
+  const { list } = (await run('Email/get', { ids: [id(1)], properties: ['threadId'] })) as {
+    list: [{ threadId: string }]
+  }
+  const [{ threadId: thread }] = list
+  expect(await run('Thread/get', { ids: [thread] })).toMatchObject({ list: [{ id: thread, emailIds: [id(2), id(1)] }] })
+})

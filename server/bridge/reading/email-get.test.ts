@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { emailId, mailboxId, parseBlobId, uploadBlobId } from '../ids.ts'
+import { testAccount } from '../testing.ts'
+import { keepUpload, openBlob, readBlob } from './blobs.ts'
+import { sizeFromEnd } from './part-contents.ts'
+
+const film = Buffer.from(Array.from({ length: 1_500_000 }, (_, index) => index % 251))
+
+/** A file as mail programs send it. */
+function base64(bytes: Buffer, width = 76): string {
+  return bytes.toString('base64').replace(new RegExp(`.{1,${width}}`, 'g'), '$&\r\n')
+}
+
+const LETTER = [
+  'Subject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=',
+  'From: Ada <ada@tavro.test>',
+  'Content-Type: multipart/mixed; boundary=b',
+  '',
+  '--b',
+  'Content-Type: multipart/alternative; boundary=a',
+  '',
+  '--a',
+  'Content-Type: text/plain; charset=utf-8',
+  'Content-Transfer-Encoding: quoted-printable',
+  '',
+  'h=C3=A9llo w=C3=B6rld',
+  '--a',
+  'Content-Type: text/html',
+  '',
+  `<style>${'a{}'.repeat(1000)}</style><p>Hello</p>`,
+  '--a--',
+  '--b',
+  'Content-Type: video/mp4; name="film.mp4"',
+  'Content-Disposition: attachment',
+  'Content-Transfer-Encoding: base64',
+  '',
+  base64(film),
+  '--b',
+  'Content-Type: application/xml',
+  'Content-Disposition: attachment; filename="plan.xml"',
+  'Content-Transfer-Encoding: quoted-printable',
+  '',
+  '<a b=3D"1"/>',
+  '--b--',
+  '',
+].join('\r\n')
+
+async function accountWith(...letters: string[]) {
+  const test = testAccount({ INBOX: {}, Projects: {} })
+  const ids = letters.map((source) => {
+    const uid = test.mailbox.deliver('INBOX', source, ['\\Seen', '$Label1'], new Date('2026-03-01T10:00:00Z'))
+    return emailId({ path: 'INBOX', uidValidity: 1000, uid })
+  })
+  const get = async (args: JsonObject) => (await test.run('Email/get', { ids, ...args })) as { list: JsonObject[] }
+  return { ...test, ids, get }
+}
+
+test('a letter tells what it says and how large its files are', async () => {
+  const { get, ids, newRequest } = await accountWith(LETTER)
+  const properties = ['subject', 'keywords', 'mailboxIds', 'receivedAt', 'preview', 'hasAttachment', 'attachments']
+  const args = { fetchAllBodyValues: true, maxBodyValueBytes: 9, bodyProperties: ['partId', 'blobId', 'size', 'name'] }
+  const { list } = await get({ properties: [...properties, 'bodyValues', 'textBody'], ...args })
+  expect(list).toEqual([
+    {
+      id: ids[0],
+      subject: 'Grüße',
+      keywords: { $seen: true, $label1: true },
+      mailboxIds: { [mailboxId('INBOX')]: true },
+      receivedAt: '2026-03-01T10:00:00Z',
+      preview: 'héllo wörld',
+      hasAttachment: true,
+      textBody: [{ partId: '1.1', blobId: expect.any(String), size: 13, name: null }],
+      attachments: [
+        { partId: '2', blobId: expect.any(String), size: film.length, name: 'film.mp4' },
+        { partId: '3', blobId: expect.any(String), size: 10, name: 'plan.xml' },
+      ],
+      bodyValues: {
+        '1.1': { value: 'héllo w', isTruncated: true, isEncodingProblem: false },
+        '1.2': { value: '<style>a{', isTruncated: true, isEncodingProblem: false },
+      },
+    },
+  ])
+  const [file] = list[0]!.attachments as { blobId: string }[]
+  expect(film.equals((await readBlob(newRequest(), file!.blobId, film.length))!)).toBe(true)
+  await expect(readBlob(newRequest(), file!.blobId, film.length - 1)).rejects.toMatchObject({ type: 'tooLarge' })
+})
+
+test('a list reads beginnings, once, and further only where styles come first', async () => {
+  const styled = `Content-Type: text/html\r\n\r\n<style>${'a{}'.repeat(1000)}</style>Hello`
+  const { get, mailbox } = await accountWith('\r\nOne', styled, 'Content-Type: image/png\r\n\r\nx')
+  const previews = async () => (await get({ properties: ['preview'] })).list.map(({ preview }) => preview)
+  expect(await previews()).toEqual(['One', 'Hello', ''])
+  mailbox.asked.length = 0
+  expect(await previews()).toEqual(['One', 'Hello', ''])
+  expect(mailbox.asked).toEqual(['fetch'])
+})
+
+test('ids lead to their messages also after the folder was renamed, and never to others', async () => {
+  const { run, ids, mailbox } = await accountWith('Subject: one\r\n\r\n')
+  const other = emailId({ path: 'INBOX', uidValidity: 999, uid: 1 })
+  const gone = emailId({ path: 'INBOX', uidValidity: 1000, uid: 9 })
+  expect(await run('Email/get', { ids: [ids[0], other, gone, 'x', ids[0]], properties: ['id'] })).toMatchObject({
+    list: [{ id: ids[0] }],
+    notFound: [other, gone, 'x'],
+  })
+  const uid = mailbox.deliver('Projects', 'Subject: two\r\n\r\n')
+  const moved = emailId({ path: 'Projects', uidValidity: 1001, uid })
+  await run('Mailbox/set', { update: { [mailboxId('Projects')]: { name: 'Plans' } } })
+  expect(await run('Email/get', { ids: [moved], properties: ['subject', 'mailboxIds'] })).toMatchObject({
+    list: [{ id: moved, subject: 'two', mailboxIds: { [mailboxId('Plans')]: true } }],
+  })
+  await expect(run('Email/get', { ids, properties: ['header:Subject:asFoo'] })).rejects.toMatchObject({
+    type: 'invalidArguments',
+  })
+})
+
+test('the structure that a server cannot make out is read from the message', async () => {
+  const { get, mailbox, newRequest } = await accountWith(LETTER)
+  const { fetch } = mailbox
+  mailbox.fetch = async (...args) =>
+    (await fetch.apply(mailbox, args)).map((message) => ({ ...message, bodyStructure: undefined }))
+  const { list } = await get({ properties: ['bodyValues', 'attachments'], fetchTextBodyValues: true })
+  expect(list[0]).toMatchObject({
+    bodyValues: { '1.1': { value: 'héllo wörld' } },
+    attachments: [{ size: film.length }, {}],
+  })
+  const [, plan] = list[0]!.attachments as { blobId: string }[]
+  expect(String(await readBlob(newRequest(), plan!.blobId, 100))).toBe('<a b="1"/>')
+})
+
+test('an upload is kept for two hours, and read as a message', async () => {
+  const { account, run, newRequest, wait } = await accountWith()
+  const upload = async (text: string) => {
+    const { blobId } = await keepUpload(account, new Response(text).body!, 'message/rfc822')
+    return blobId as string
+  }
+  const [letter, other, gone] = [await upload(LETTER), await upload('no message'), uploadBlobId('0'.repeat(32))]
+  const args = { blobIds: [letter, other, gone], properties: ['subject', 'size', 'preview', 'textBody'] }
+  expect(await run('Email/parse', args)).toEqual({
+    parsed: { [letter]: { subject: 'Grüße', size: Buffer.byteLength(LETTER), preview: 'héllo wörld' } },
+    notParsable: [other],
+    notFound: [gone],
+  })
+  wait(7_200_000)
+  expect(parseBlobId(letter)).toBeDefined()
+  expect(await openBlob(newRequest(), letter)).toBeUndefined()
+  await expect(upload('x'.repeat(27_262_977))).rejects.toMatchObject({ kind: 'limit' })
+})
+
+test('the end of a base64 file tells its size, or that it is not known', () => {
+  for (let size = 1700; size < 1900; size++) {
+    for (const width of [76, 60, 72]) {
+      const encoded = Buffer.from(base64(film.subarray(0, size), width))
+      const start = encoded.length - 1000
+      expect(sizeFromEnd(encoded.subarray(start), { start, maxLength: 2000 })).toBe(size)
+    }
+  }
+  const joined = Buffer.from(base64(film.subarray(0, 1000)) + base64(film.subarray(0, 1000)))
+  expect(sizeFromEnd(joined.subarray(1700), { start: 1700, maxLength: 2000 })).toBeUndefined()
+  const oneLine = Buffer.from(film.subarray(0, 3000).toString('base64'))
+  expect(sizeFromEnd(oneLine.subarray(3000), { start: 3000, maxLength: 2000 })).toBeUndefined()
+})

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { mailboxId, parseEmailId } from '../ids.ts'
+import { testAccount } from '../testing.ts'
+
+const MINUTE = 60_000
+const start = Date.UTC(2026, 2, 1, 12)
+
+interface Letter {
+  subject: string
+  folder?: string
+  minutes?: number
+  flags?: string[]
+  more?: string
+}
+
+function mailboxWith(letters: Letter[], folders: Parameters<typeof testAccount>[0] = { INBOX: {}, Projects: {} }) {
+  const { run, mailbox, ...rest } = testAccount(folders)
+  const subjects = new Map<string, string>()
+  const deliver = ({ subject, folder = 'INBOX', minutes = 0, flags, more = '\r\nHello\r\n' }: Letter) => {
+    const source = `Subject: ${subject}\r\nFrom: Ada <ada@tavro.test>\r\n${more}`
+    const uid = mailbox.deliver(folder, source, flags, new Date(start + minutes * MINUTE))
+    subjects.set(`${folder} ${uid}`, subject)
+  }
+  letters.forEach(deliver)
+  const query = (args: JsonObject = {}) => run('Email/query', { calculateTotal: true, ...args })
+  const found = async (args?: JsonObject) =>
+    ((await query(args)).ids as string[]).map((id) => {
+      const { path, uid } = parseEmailId(id)!
+      return subjects.get(`${path} ${uid}`)
+    })
+  return { ...rest, mailbox, deliver, query, found }
+}
+
+const FILE = 'Content-Type: application/pdf\r\nContent-Disposition: attachment\r\n\r\nx'
+const NOON = '2026-03-01T12:00:00Z'
+
+test.each([
+  ['nothing', null, 'read file draft old'],
+  ['a folder', { inMailbox: mailboxId('Projects') }, 'file'],
+  ['a folder that is gone', { inMailbox: mailboxId('Gone') }, ''],
+  ['two folders at once', [{ inMailbox: mailboxId('INBOX') }, { inMailbox: mailboxId('Projects') }], ''],
+  ['all but one', [{ operator: 'NOT', conditions: [{ inMailbox: mailboxId('INBOX') }] }], 'file draft'],
+  ['what is unread', { notKeyword: '$seen' }, 'file draft old'],
+  ['drafts', { hasKeyword: '$draft' }, 'draft'],
+  ['attachments', { hasAttachment: true }, 'file'],
+  ['no attachments', { hasAttachment: false }, 'read draft old'],
+  ['a phrase', { text: '"subject: ol"' }, ''],
+  ['a phrase that is there', { body: '"llo"' }, 'read draft old'],
+  ['either', { operator: 'OR', conditions: [{ subject: 'OLD' }, { subject: 'read', notKeyword: '$seen' }] }, 'old'],
+  ['neither', { operator: 'NOT', conditions: [{ subject: 'old' }, { subject: 'read' }] }, 'file draft'],
+  ['a time', { after: NOON, before: '2026-03-01T12:10:00Z' }, 'file draft'],
+  ['the time before', { before: NOON }, 'old'],
+  ['its size', { minSize: 100 }, 'file'],
+  ['a header field', { header: ['Content-Disposition'] }, 'file'],
+])('finds by %s', async (_, filter, expected) => {
+  const { found } = mailboxWith(
+    [
+      { subject: 'old', minutes: -1 },
+      { subject: 'draft', folder: 'Drafts', flags: ['\\Draft'] },
+      { subject: 'file', folder: 'Projects', minutes: 9, more: FILE },
+      { subject: 'read', minutes: 10, flags: ['\\Seen'] },
+    ],
+    { INBOX: {}, Projects: {}, Drafts: { specialUse: '\\Drafts' } },
+  )
+  const wanted = Array.isArray(filter) ? { operator: 'AND', conditions: filter } : filter
+  expect((await found({ filter: wanted })).join(' ')).toBe(expected)
+})
+
+test.each([
+  [{ filter: { hasKeyword: '$Seen' } }, 'unsupportedFilter'],
+  [{ filter: { operator: 'OR', conditions: [{ inMailbox: 'x' }] } }, 'unsupportedFilter'],
+  [{ filter: { header: ['a:b'] } }, 'unsupportedFilter'],
+  [{ filter: { someInThreadHaveKeyword: '$seen' } }, 'unsupportedFilter'],
+  [{ sort: [{ property: 'sentAt' }] }, 'unsupportedSort'],
+  [{ anchor: 'x' }, 'anchorNotFound'],
+])('refuses %o', async (args, type) => {
+  await expect(mailboxWith([{ subject: 'one' }]).query(args)).rejects.toMatchObject({ type })
+})
+
+test.each(['SORT', undefined])(
+  'great folders are merged by arrival, and only so far as somebody looks (%s)',
+  async (sorts) => {
+    // Mail that was moved in is older than its UID tells.
+    const letters = Array.from({ length: 2600 }, (_, index) => ({
+      subject: String(index),
+      folder: index % 3 ? 'INBOX' : 'Projects',
+      minutes: (index % 7 ? index : -index) * 60,
+    }))
+    const { mailbox, query, found } = mailboxWith(letters)
+    if (!sorts) mailbox.capabilities.delete('SORT')
+    const inOrder = letters.toSorted((a, b) => b.minutes - a.minutes).map(({ subject }) => subject)
+    expect(await found({ limit: 50 })).toEqual(inOrder.slice(0, 50))
+    const looks = mailbox.asked.length
+    expect(looks).toBeLessThan(20)
+    expect(await query({ position: 40, limit: 10 })).toMatchObject({ total: 2600 })
+    expect(mailbox.asked).toHaveLength(looks)
+    expect(await found({ position: 1600 })).toEqual(inOrder.slice(1600))
+    expect(await found({ position: -3 })).toEqual(inOrder.slice(-3))
+    const oldestFirst = { sort: [{ property: 'receivedAt' }], limit: 300 }
+    expect(await found(oldestFirst)).toEqual(inOrder.toReversed().slice(0, 300))
+  },
+)
+
+test('a list is another one when mail comes in, and one of unread mail also when some is read', async () => {
+  const { mailbox, query, deliver, wait } = mailboxWith([{ subject: 'one' }])
+  const states = async () => {
+    wait(5000)
+    const unread = { filter: { notKeyword: '$seen' } }
+    return [(await query()).queryState, (await query(unread)).queryState]
+  }
+  const first = await states()
+  expect(await states()).toEqual(first)
+  await mailbox.store('INBOX', [1], { add: ['\\Seen'] })
+  const second = await states()
+  expect([second[0] === first[0], second[1] === first[1]]).toEqual([true, false])
+  deliver({ subject: 'two' })
+  expect((await states())[0]).not.toBe(second[0])
+})
+
+test('at Gmail a row is a conversation, and a search also looks into Trash and Junk', async () => {
+  const inThread = (thread: number) => `X-Thread: ${thread}\r\n\r\nHello\r\n`
+  const { mailbox, query, found } = mailboxWith(
+    [
+      { subject: 'first', folder: 'All', more: inThread(7) },
+      { subject: 'other', folder: 'All', minutes: 1, more: inThread(8) },
+      { subject: 'answer', folder: 'All', minutes: 2, more: inThread(7) },
+      { subject: 'answer', folder: 'INBOX', minutes: 2, more: inThread(7) },
+      { subject: 'thrown away', folder: 'Trash', minutes: 3, more: inThread(9) },
+    ],
+    { INBOX: {}, All: { specialUse: '\\All' }, Trash: { specialUse: '\\Trash' } },
+  )
+  mailbox.capabilities.delete('SORT')
+  mailbox.capabilities.add('X-GM-EXT-1')
+  expect(await found()).toEqual(['thrown away', 'answer', 'other', 'first'])
+  const folder = { filter: { inMailbox: mailboxId('All') }, collapseThreads: true }
+  expect(await found(folder)).toEqual(['answer', 'other'])
+  expect(await query(folder)).toMatchObject({ total: 2 })
+  expect(await found({ filter: { hasAttachment: true } })).toEqual([])
+})
+
+test('a search that a server refuses is no empty list', async () => {
+  const { mailbox, query } = mailboxWith([{ subject: 'one' }])
+  mailbox.faults.push({ method: 'sort', kind: 'rejected' })
+  await expect(query()).rejects.toMatchObject({ kind: 'rejected' })
+})
