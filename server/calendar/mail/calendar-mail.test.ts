@@ -90,6 +90,18 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test('a meeting in a zone that only its file explains is at its time', async () => {
+    const uid = crypto.randomUUID()
+    const offsets = 'DTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530'
+    const zone = `BEGIN:VTIMEZONE\r\nTZID:tzone://Microsoft/Custom\r\nBEGIN:STANDARD\r\n${offsets}\r\nEND:STANDARD\r\nEND:VTIMEZONE`
+    const start = 'DTSTART;TZID="tzone://Microsoft/Custom":20320503T100000'
+    const message = receive('REQUEST', [zone, ...vevent(uid, [start, 'DURATION:PT1H'])])
+    const { items } = await preview(message)
+    expect(items).toMatchObject([{ event: { start: '2032-05-03T10:00:00', timeZone: expect.stringMatching(/^Asia/) } }])
+    await add(message)
+    expect(stored(uid)).toMatchObject([{ content: { timeZone: items[0]!.event.timeZone } }])
+  })
+
   test('an all-day series with a changed day is added only where it survives', async () => {
     const uid = crypto.randomUUID()
     const changed = vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320511'])

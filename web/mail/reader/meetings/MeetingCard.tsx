@@ -92,7 +92,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onAnswered }: Me
 
 /** The day as a leaf of a calendar, for the eye alone. */
 function CalendarLeaf({ event }: { event: EventSummary }) {
-  const { start } = eventTiming(event, event.timeZone || ownTimeZone()) ?? {}
+  const { start } = eventTiming(event, ownTimeZone()) ?? {}
   return (
     <div className="calendar-leaf" aria-hidden="true">
       {start ? (

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { CalendarItem, EventSummary } from '../../../../shared/calendar.ts'
 import type { MailCalendarPreview } from '../../../../shared/calendar-mail.ts'
 import { EventDialog } from '../../../events/EventDialog.tsx'
+import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
@@ -72,7 +73,7 @@ export function MeetingMessageCards() {
           account={account}
           event={opened}
           calendars={calendars.answer ?? []}
-          zone={opened.timeZone ?? 'UTC'}
+          zone={ownTimeZone()}
           onClose={close}
         />
       )}

@@ -4,10 +4,10 @@ import { ownTimeZone } from '../../../lib/local-date-time.ts'
 const DAY = { month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
 
-/** When a meeting is, on the clock of whoever planned it. */
-export function meetingTimeLine(event: TimedRecord): string {
+/** When a meeting is: on the reader's own clock, then on that of whoever planned it, where it shows another time. */
+export function meetingTimeLine(event: TimedRecord, ownZone = ownTimeZone()): string {
   const { timeZone, showWithoutTime } = event
-  const timing = eventTiming(event, timeZone || ownTimeZone())
+  const timing = eventTiming(event, ownZone)
   if (!timing) return 'Time unavailable'
   const { start, end } = timing
   const begins = start.toLocaleString(undefined, { weekday: 'long', ...DAY, year: 'numeric' })
@@ -18,8 +18,21 @@ export function meetingTimeLine(event: TimedRecord): string {
     const until = isLater ? ` – ${last.toLocaleString(undefined, { ...DAY, year: 'numeric' })}` : ''
     return `${begins}${until} · All day`
   }
-  const isSameDay = end.toPlainDate().equals(start.toPlainDate())
-  const endDay = isSameDay ? '' : `${end.toLocaleString(undefined, DAY)} `
-  const times = `${start.toLocaleString(undefined, TIME)} – ${endDay}${end.toLocaleString(undefined, TIME)}`
-  return `${begins} · ${times} · ${timeZone?.replaceAll('_', ' ') || 'Local time'}`
+  const own = `${begins} · ${timesText(start, end, start)}`
+  if (!timeZone) return `${own} · Local time`
+  const planned = eventTiming({ ...event }, timeZone)!
+  const isOwnTime = planned.start.equals(start) && planned.end.equals(end)
+  const other = isOwnTime ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
+  return `${own} · ${nameOf(isOwnTime ? timeZone : ownZone)}${other}`
+}
+
+const nameOf = (zone: string) => zone.replaceAll('_', ' ')
+
+/** From when to when, with the days that are not the one named already. */
+function timesText(start: Temporal.PlainDateTime, end: Temporal.PlainDateTime, named: Temporal.PlainDateTime): string {
+  const timeText = (time: Temporal.PlainDateTime, after: Temporal.PlainDateTime) => {
+    const isSameDay = time.toPlainDate().equals(after.toPlainDate())
+    return `${isSameDay ? '' : `${time.toLocaleString(undefined, DAY)} `}${time.toLocaleString(undefined, TIME)}`
+  }
+  return `${timeText(start, named)} – ${timeText(end, start)}`
 }
