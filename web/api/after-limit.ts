@@ -1,12 +1,23 @@
 import { type Clock, pause } from '../lib/clock.ts'
 import { timeText } from '../lib/local-date-time.ts'
-import { ApiError, secondsToWait } from './request.ts'
+import { ApiError } from './request.ts'
 
 /** Long work that a mail server can hold up. */
 export interface Limited {
   stop: AbortSignal
   clock: Clock
   tell(status: string): void
+}
+
+/** What a mail server says that counts requests or uploads. Other refusals for a busy moment are Tavro's own. */
+const LIMITS = ['RATE_LIMITED', 'FILE_UPLOAD_LIMIT']
+/** In seconds, where it does not say. */
+const USUAL_WAIT = 60
+
+/** When a mail server that takes no more for now goes on, in milliseconds since 1970; undefined for any other failure. */
+export function endOfLimit(error: unknown): number | undefined {
+  const isLimit = error instanceof ApiError && LIMITS.includes(error.code)
+  return isLimit ? Date.now() + (error.retryAfter ?? USUAL_WAIT) * 1000 : undefined
 }
 
 /** A mail server takes only so much in a time: what it refuses for that is asked for again once it says. */
@@ -19,11 +30,10 @@ export async function afterLimit<Answer>(
     try {
       return await request()
     } catch (error) {
-      if (!(error instanceof ApiError) || error.status !== 429) throw error
-      const seconds = secondsToWait(error)
-      const time = timeText(Date.now() + seconds * 1000)
-      tell(`The mail server takes no more for now. Tavro goes on at ${time}.`)
-      await pause(clock, seconds * 1000, stop)
+      const end = endOfLimit(error)
+      if (end === undefined) throw error
+      tell(`The mail server takes no more for now. Tavro goes on at ${timeText(end)}.`)
+      await pause(clock, end - Date.now(), stop)
       tell(status)
     }
   }

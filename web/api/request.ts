@@ -17,11 +17,6 @@ export class ApiError extends Error {
   }
 }
 
-/** How many seconds a server that takes no more for now wants to be left alone. Not all of them say. */
-export function secondsToWait({ retryAfter }: ApiError): number {
-  return retryAfter ?? 60
-}
-
 /** The sign-in behind a request has ended, or another one has taken its place. */
 export function isSignInOver(error: unknown): boolean {
   return error instanceof ApiError && (error.status === 401 || error.code === 'CONNECTION_CHANGED')

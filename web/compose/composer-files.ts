@@ -1,4 +1,4 @@
-import { ApiError, secondsToWait } from '../api/request.ts'
+import { endOfLimit } from '../api/after-limit.ts'
 import { pause } from '../lib/clock.ts'
 import { timeText } from '../lib/local-date-time.ts'
 import { uploadInTurn } from '../lib/upload-in-turn.ts'
@@ -12,8 +12,6 @@ import { placeImage } from './inline-images.ts'
 type FileKind = 'ordinary' | 'image' | 'paste'
 
 const READY_AGAIN = 5000
-/** What a mail server says that counts uploads, on its own and through the local API. */
-const TOO_MANY = ['FILE_UPLOAD_LIMIT', 'RATE_LIMITED']
 
 /** Whether the message can take files at all. */
 export function takesFiles({ state, source, options }: Composer): boolean {
@@ -56,12 +54,11 @@ export async function uploadQueue(composer: Composer): Promise<void> {
 
 /** A mail server that counts uploads takes more after a while: what waits then goes on by itself. */
 function goOnLater(composer: Composer, error: unknown): unknown {
-  if (!(error instanceof ApiError && TOO_MANY.includes(error.code))) return error
-  const wait = secondsToWait(error) * 1000
-  void uploadAfter(composer, wait)
-  const time = timeText(Date.now() + wait)
+  const end = endOfLimit(error)
+  if (end === undefined) return error
+  void uploadAfter(composer, end - Date.now())
   return new Error(
-    `The mail server takes no more files until ${time}. Your message is kept, and the upload goes on then.`,
+    `The mail server takes no more files until ${timeText(end)}. Your message is kept, and the upload goes on then.`,
   )
 }
 

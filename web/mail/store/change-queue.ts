@@ -1,4 +1,5 @@
 import type { MessageActionOutcome, MessageActionResult } from '../../../shared/organising.ts'
+import { endOfLimit } from '../../api/after-limit.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { ApiError } from '../../api/request.ts'
 import type { MailSource } from '../../api/source.ts'
@@ -170,7 +171,7 @@ async function answersTo(source: MailSource, requests: ChangeRequest[], clock: C
   let left = requests
   for (let wait = 5000; ; wait = Math.min(wait * 2, 30_000)) {
     for (const [id, answer] of await askFor(source, left)) answers.set(id, answer)
-    left = left.filter(({ action }) => isTooMany(answers.get(action.id)))
+    left = left.filter(({ action }) => endOfLimit(answers.get(action.id)) !== undefined)
     if (left.length === 0) return answers
     await pause(clock, wait, NEVER)
   }
@@ -198,10 +199,6 @@ async function sendTogether(source: MailSource, requests: ChangeRequest[]): Prom
   const answer = member === 'membership' ? source.membership?.(memberships) : source[member]?.(keywords)
   if (!answer) throw new Error(UNAVAILABLE[member])
   return answer
-}
-
-function isTooMany(answer: MessageActionResult | Error | undefined): boolean {
-  return answer instanceof ApiError && answer.status === 429
 }
 
 function finish(core: StoreCore, change: WaitingChange, outcome: Outcome): void {

@@ -1,6 +1,7 @@
 import { BACKUP_MESSAGE_LIMIT, type MailBackup } from '../../../shared/mail-backup.ts'
 import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail-transfer.ts'
-import { ApiError, isSignInOver, secondsToWait } from '../../api/request.ts'
+import { endOfLimit } from '../../api/after-limit.ts'
+import { ApiError, isSignInOver } from '../../api/request.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import type { Clock } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -21,8 +22,6 @@ import { type Destinations, restoreAction, type SelectedBackup } from './saved-f
 
 const BATCH = 100
 const MOST_FILES = 10_000
-/** The local API's own refusals for a busy moment; any other 429 comes from the mail server, which says until when. */
-const OWN_REFUSALS = ['FILE_TRANSFER_BUSY', 'IMPORT_FILE_LIMIT']
 const FAILED = 'This operation could not be completed.'
 const SHOWN_EVERY = 200
 
@@ -361,7 +360,7 @@ export class ImportStore extends Store<ImportState> {
   #reviewFailed({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
     const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
     const message = messageOf(error, FAILED)
-    const isLater = this.#waitsFor(error) !== undefined
+    const isLater = endOfLimit(error) !== undefined
     if (receipt) {
       const state = isExpired || isLater ? 'expired' : 'error'
       const told = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
@@ -379,20 +378,14 @@ export class ImportStore extends Store<ImportState> {
 
   /** Some failures would meet every further file, too; a full mail server says when the review can go on. */
   #endsReview(error: unknown): boolean {
-    const seconds = this.#waitsFor(error)
-    if (seconds !== undefined) this.set({ resumesAt: Date.now() + seconds * 1000 })
+    const resumesAt = endOfLimit(error)
+    if (resumesAt !== undefined) this.set({ resumesAt })
     return (
-      seconds !== undefined ||
       isSignInOver(error) ||
       hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
       hasCode(error, 'IMPORT_HISTORY_FULL') ||
       (error instanceof ApiError && error.status === 429)
     )
-  }
-
-  #waitsFor(error: unknown): number | undefined {
-    const isLimit = error instanceof ApiError && error.status === 429 && !OWN_REFUSALS.includes(error.code)
-    return isLimit ? secondsToWait(error) : undefined
   }
 
   /** Nothing runs meanwhile, so that what has been reviewed can be imported before its upload is gone. */
