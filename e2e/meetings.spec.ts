@@ -140,3 +140,46 @@ test('one date of a series is answered alone, and the organizer hears of that da
   await tavro.close()
   await mail.close()
 })
+
+test('what somebody else organizes leaves the calendar, and only who was promised to come is missed', async ({
+  page,
+}) => {
+  const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
+  const host = { '@type': 'Participant', calendarAddress: `mailto:${BEATRIX}`, roles: { owner: true } }
+  const ann = { '@type': 'Participant', calendarAddress: `mailto:${ANN}`, participationStatus: 'accepted' }
+  const event = (title: string, hour: number, more: object) => ({
+    ...{ '@type': 'Event', uid: title, title, start: `${tomorrow}T${hour}:00:00`, duration: 'PT1H' },
+    ...{ timeZone: 'Etc/UTC', organizerCalendarAddress: host.calendarAddress, ...more },
+  })
+  const events = [
+    event('Ticket', 10, { participants: { host } }),
+    event('Cancelled', 12, { participants: { host, ann }, status: 'cancelled' }),
+    event('Lunch', 13, { participants: { host, ann } }),
+  ]
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events }] }
+  const mail = await startMailServer({ accounts: [account], rateLimits: false })
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  const remove = async (title: string, decline = false) => {
+    await page.getByRole('button', { name: title }).first().click()
+    await dialog.getByRole('button', { name: 'Remove from my calendar' }).click()
+    await expect(dialog.getByRole('button', { name: 'Remove without replying' })).toBeEnabled()
+    await expect(dialog.getByLabel('Tell the organizer')).toHaveCount(decline ? 1 : 0)
+    if (decline) await dialog.getByLabel('Tell the organizer').check()
+    await dialog.getByRole('button', { name: decline ? 'Decline and remove' : 'Remove without replying' }).click()
+    await expect(dialog).toBeHidden()
+    await expect(page.getByRole('button', { name: title })).toHaveCount(0)
+  }
+  await remove('Ticket')
+  await remove('Cancelled')
+  expect(mail.sent()).toEqual([])
+  await remove('Lunch', true)
+  expect(mail.account(ANN).calendars.events.all()).toEqual([])
+  expect(mail.sent().map(({ source }) => String(source))).toEqual([expect.stringMatching(/METHOD:REPLY.*DECLINED/s)])
+  await tavro.close()
+  await mail.close()
+})

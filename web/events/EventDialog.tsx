@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
@@ -12,12 +12,13 @@ import { useTask } from '../ui/use-task.ts'
 import { useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
 import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
 import { CalendarExportDialog } from './CalendarExportDialog.tsx'
-import { canWriteAccount } from './calendar-rights.ts'
+import { allowsEvent, canWriteAccount } from './calendar-rights.ts'
 import { EventContents } from './EventContents.tsx'
 import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
 import { ForwardPanel } from './ForwardPanel.tsx'
 import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 import { ReminderAlertPanel } from './ReminderAlertPanel.tsx'
+import { RemovalPanel } from './RemovalPanel.tsx'
 import './event-dialog.css'
 
 export type EventDialogAction = 'edit' | 'forward' | 'download'
@@ -60,8 +61,11 @@ export function EventDialog(props: EventDialogProps) {
   const [reminding, setReminding] = useState(false)
   const [forwarding, setForwarding] = useState(false)
   const [downloading, setDownloading] = useState(false)
+  const [asksToRemove, setAsksToRemove] = useState(false)
+  const [removing, setRemoving] = useState(false)
   const forward = useForwarding(props)
-  const busy = responding || reminding || forward.busy
+  const { notices } = useWorkspace()
+  const busy = responding || reminding || removing || forward.busy
 
   const body = useRef<HTMLDivElement>(null)
   const place = JSON.stringify([account, id, uid, recurrenceId])
@@ -80,6 +84,12 @@ export function EventDialog(props: EventDialogProps) {
   }, [isRead])
 
   const shown = detail ?? event
+  const mayRemove =
+    isRead &&
+    !detail.isOrigin &&
+    canWriteAccount(source, account) &&
+    allowsEvent(shown, calendars, ({ mayWriteAll, mayWriteOwn }) => mayWriteAll || mayWriteOwn)
+  const removal = `Remove from ${account === source.primaryAccountId ? 'my' : 'this'} calendar`
   return (
     <Dialog
       className="event-dialog"
@@ -100,7 +110,13 @@ export function EventDialog(props: EventDialogProps) {
               onDownload={() => setDownloading(true)}
               onReminders={onReminders}
               onEdit={edit}
-            />
+            >
+              {mayRemove && !asksToRemove && (
+                <button type="button" disabled={busy} onClick={() => setAsksToRemove(true)}>
+                  {removal}
+                </button>
+              )}
+            </DetailButtons>
           )}
           <button type="button" className="primary" disabled={busy} onClick={onClose}>
             Done
@@ -152,6 +168,19 @@ export function EventDialog(props: EventDialogProps) {
           onForward={(scope) => forward.start(shown.title, startText(shown, zone), scope)}
         />
       )}
+      {asksToRemove && (
+        <RemovalPanel
+          {...{ source, account, zone }}
+          event={shown}
+          label={removal}
+          onBusy={setRemoving}
+          onCancel={() => setAsksToRemove(false)}
+          onRemoved={() => {
+            onClose()
+            notices.notify('Event removed.', 'nav')
+          }}
+        />
+      )}
       {error && <Alert onRetry={retry}>{error}</Alert>}
       {isRead && (
         <EventContents detail={detail}>
@@ -185,10 +214,12 @@ interface DetailButtonsProps extends Pick<EventDialogProps, 'onEdit' | 'onRemind
   disabled: boolean
   onForward(): void
   onDownload(): void
+  /** What else can be done. */
+  children: ReactNode
 }
 
 function DetailButtons(props: DetailButtonsProps) {
-  const { forwarding, mayForward, disabled, onForward, onDownload, onReminders, onEdit } = props
+  const { forwarding, mayForward, disabled, onForward, onDownload, onReminders, onEdit, children } = props
   return (
     <>
       <button
@@ -213,6 +244,7 @@ function DetailButtons(props: DetailButtonsProps) {
           Edit event
         </button>
       )}
+      {children}
     </>
   )
 }

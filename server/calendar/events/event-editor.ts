@@ -223,7 +223,7 @@ export class EventEditor {
    * takes a write of its own.
    */
   async #reaching(leaving: JsonObject[], base: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    if (!leaving.some(isSilenced)) return snapshot
+    if (base.isOrigin !== true || !leaving.some(isSilenced)) return snapshot
     const patch = reachingAll(base, await this.#actions.withExceptions(base, {}, snapshot))
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })
     const { state } = await updateObject(

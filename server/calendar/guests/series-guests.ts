@@ -53,8 +53,9 @@ export function isSilenced(guest: JsonObject): boolean {
   return guest.expectReply === false && !isHost(guest)
 }
 
-/** A change of whole members of an event, after which the mail server tells all of its guests what happens. */
+/** A change of whole members of one's own event, after which the mail server tells all of its guests what happens. */
 export function reachingAll(event: JsonObject, patch: JsonObject): JsonObject {
+  if (event.isOrigin !== true) return patch
   const after = { ...event, ...patch }
   const overrides = overridesOf(after)
   const heard = Object.entries(overrides).map(([date, exception]) => [
