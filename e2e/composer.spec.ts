@@ -325,7 +325,6 @@ test('text outlives the sign-in that ended under it', async ({ page, mail, compo
   await page.route('**/api/draft-save?*', (call) => call.fulfill(ended), { times: 1 })
   await write(page, composer)
   await signIn(page, MIRA)
-  await page.getByRole('button', { name: 'Compose new message' }).click()
   await expect(composer.getByRole('heading', { name: 'Recovered draft' })).toBeVisible()
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
@@ -341,7 +340,6 @@ test('text that could not be saved outlives the sign-out of an idle device', asy
   await composer.getByLabel('Recipient').fill('jonas@')
   await page.clock.runFor('15:01')
   await signIn(page, MIRA)
-  await page.getByRole('button', { name: 'Compose new message' }).click()
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
 })
 

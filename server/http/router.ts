@@ -8,7 +8,7 @@ import { json } from './reply.ts'
 import type { Exchange, Route } from './route.ts'
 import { setSecurityHeaders } from './security-headers.ts'
 import { mailServerOf, selected } from './selection.ts'
-import { notFound, serveStatic } from './static-files.ts'
+import { notFound, pageVersion, serveStatic } from './static-files.ts'
 
 /** The one function through which every request passes. */
 export function createHandler(app: AppContext): RequestListener {
@@ -24,6 +24,7 @@ export function createHandler(app: AppContext): RequestListener {
       if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
+      if (path.startsWith('api/')) tellPageVersion(response, app)
       const exchange: Exchange = { request, response, query: url.searchParams, path, app, body: {} }
       const open = find(publicRoutes, exchange)
       if (open) return await run(open, exchange)
@@ -34,6 +35,11 @@ export function createHandler(app: AppContext): RequestListener {
       refuse(app, response, error, connection)
     }
   }
+}
+
+function tellPageVersion(response: ServerResponse, { staticDir }: AppContext): void {
+  const version = pageVersion(staticDir)
+  if (version) response.setHeader('x-tavro-page', version)
 }
 
 function prune({ features, attempts }: AppContext): void {

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { extname, resolve, sep } from 'node:path'
 import { Failure } from '../jmap/failure.ts'
@@ -49,6 +50,17 @@ export function serveStatic({ app, request, response, path }: Exchange): void {
     ...(HASHED.test(name) && { 'cache-control': FOR_GOOD }),
   })
   response.end(request.method === 'HEAD' ? undefined : bytes)
+}
+
+const versions = new WeakMap<Buffer, string>()
+
+/** Names the page as it lies here now. One that was opened before an update hears another name than its own. */
+export function pageVersion(staticDir: string | undefined): string | undefined {
+  const page = staticDir && contentOf(resolve(staticDir, 'index.html'))
+  if (!page) return undefined
+  const version = versions.get(page) ?? hash('sha256', page).slice(0, 16)
+  versions.set(page, version)
+  return version
 }
 
 const held = new Map<string, { changed: number; content: Buffer }>()

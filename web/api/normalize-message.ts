@@ -8,6 +8,7 @@ import { bearableLine, bearableText, previewTextOf } from '../safe-html/message-
 import type { ForwardAttachment, MailMessage, MessageFile } from './message.ts'
 import { buildMessageBody, isInlineImage } from './message-body.ts'
 import { foldersOf, stateOf } from './message-state.ts'
+import { receivedTime } from './received-time.ts'
 import type { MailFolder } from './source.ts'
 
 /** A message as the local API gives it: a list row has no body, another message of its conversation not even a subject. */
@@ -15,14 +16,9 @@ type Email = ThreadMember & Partial<MessageSummary & MessageRecord>
 
 const MOST_THREAD_MEMBERS = 500
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-const calendar = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
-
 export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[]): MailMessage {
   const keywords = email.keywords ?? {}
   const [sender] = email.from ?? []
-  const received = new Date(email.receivedAt)
-  const dated = !Number.isNaN(received.getTime())
   const body = buildMessageBody(email)
   const bodyMedia = new Set(bodyMediaParts(email).map(({ partId }) => partId))
   const standsInBody = ({ partId }: MailFilePart) => bodyMedia.has(partId)
@@ -49,8 +45,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     references: email.references ?? [],
     inReplyTo: email.inReplyTo ?? [],
     editableDraft: Boolean(keywords.$draft && email['header:X-Tavro-Draft-Id:asText']),
-    time: dated ? clock.format(received) : '',
-    day: dated ? calendar.format(received) : 'Unknown date',
+    ...receivedTime(new Date(email.receivedAt)),
     ...stateOf(keywords),
     ...foldersOf(email.mailboxIds, mailboxes),
     files: files.filter((part) => standsInBody(part) || !inline.includes(part)).map(fileRecord),

@@ -1,6 +1,7 @@
 import type { Answers, Requests } from '../../shared/answers.ts'
 import type { ErrorReply } from '../../shared/session.ts'
 import { besidePage } from '../lib/page-address.ts'
+import { hearPageVersion } from '../lib/page-version.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
 
 /** A failed call of the local API. The message is for the user. */
@@ -56,6 +57,7 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
     reportConnectionHealth(path, 'unavailable')
     throw new ApiError(503, 'CONNECTION_FAILED', timeout?.aborted ? TIMED_OUT : NO_CONNECTION)
   }
+  hearPageVersion(reply.headers.get('x-tavro-page'))
   if (!reply.ok) throw await failedReply(path, reply)
   reportConnectionHealth(path, 'ready')
   return reply

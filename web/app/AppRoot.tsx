@@ -10,6 +10,7 @@ import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { shownSource, waitingSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
 import { showNotice } from './notifications/show-notice.ts'
+import { UpdateNotice } from './UpdateNotice.tsx'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
 
@@ -44,6 +45,7 @@ export function AppRoot({ sample }: { sample?: MailSource }) {
   return (
     <ConnectionNotifications connections={connections}>
       {!shown && <div className="signin-ground" aria-hidden="true" />}
+      <UpdateNotice />
       {source && (
         <Activity mode={shown ? 'visible' : 'hidden'}>
           <WorkspaceShell

@@ -169,6 +169,17 @@ export function noticed(state: ConnectionState, notice: HealthNotice, isWorkHeld
   }
 }
 
+/**
+ * The one among the sign-ins of this browser that a tab without any goes on with: of the mailbox that it asks for, or the
+ * first when it asks for none and leaves the user no choice.
+ */
+export function signInToJoin(state: ConnectionState, items: PublicSession[]): PublicSession | undefined {
+  const live = items.filter((item) => !isExpired(state, item))
+  const wanted = state.waiting?.session ?? state.form
+  if (wanted.username) return live.find((item) => sameMailboxIdentity(wanted, item))
+  return state.sessions.every((session) => isExpired(state, session)) ? live[0] : undefined
+}
+
 export function signedOut(state: ConnectionState, session: PublicSession): ConnectionState {
   const sessions = state.sessions.filter(({ connectionId }) => connectionId !== session.connectionId)
   return { ...withSessions(state, sessions), active: null, accountId: '', allInboxes: false, form: EMPTY_FORM }

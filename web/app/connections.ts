@@ -24,6 +24,7 @@ import {
   opened,
   type SignInPreset,
   signedOut,
+  signInToJoin,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
 import type { ClickedNotice } from './notifications/connection-alerts.ts'
@@ -89,6 +90,8 @@ export class Connections {
     window.addEventListener('tavro-session-expired', notice, { signal })
     window.addEventListener('online', () => this.finishSignOuts(), { signal })
     window.addEventListener('online', () => this.#state.configFailed && this.loadConfig(), { signal })
+    window.addEventListener('focus', this.#join, { signal })
+    document.addEventListener('visibilitychange', () => document.hidden || this.#join(), { signal })
     this.#startSession(signal)
     return () => {
       end.abort()
@@ -376,8 +379,25 @@ export class Connections {
     if (!notice.status && idle && this.#state.sessions.length) return void this.signOutAll()
     const ended = notice.status ? [] : everySession(this.#state).filter((session) => concerns(notice, session))
     for (const { serverId, username } of ended) forgetNavigationMemory(serverId, username)
+    const { active } = this.#state
     const state = noticed(this.#state, notice, isWorkHeld())
     if (state !== this.#state) this.#set(state)
+    if (active && !state.active) this.#join()
+  }
+
+  /** Another tab may have signed in again: this one goes on with that, and with the work that waits here. */
+  #join = async (): Promise<void> => {
+    const isFree = () => {
+      const { active, busy, starting, pendingSignOuts } = this.#state
+      return !active && !busy && !starting && pendingSignOuts.length === 0
+    }
+    if (!isFree()) return
+    const items = await readConnections().catch(() => [])
+    if (!isFree()) return
+    const session = signInToJoin(this.#state, items)
+    if (!session) return
+    this.#activateSession(session)
+    this.#set({ ...listed(this.#state, items), dialogOpen: false })
   }
 
   async #postSignIn<Route extends 'login' | 'oauth/start'>(
@@ -387,7 +407,9 @@ export class Connections {
   ): Promise<Answers[Route]> {
     if (!(await this.finishSignOuts())) throw new Error(NOT_SIGNED_OUT)
     const { active, sessions } = this.#state
-    const beside = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.#state, session))
+    const known = [...(active ? [active] : []), ...sessions].find((session) => !isExpired(this.#state, session))
+    // Without one to add it to, the new sign-in would end those of other tabs.
+    const [beside] = known ? [known] : await readConnections().catch(() => [])
     if (!beside) return apiPostJson<Route>(route, choice, undefined, undefined, timeoutMs)
     const { connectionId, connectionVersion, csrf } = beside
     const body = { ...choice, addConnection: true }

@@ -30,6 +30,8 @@ export interface CalendarPlace {
   /** Its clock is the one that all times are told on. */
   zone: string
   date: string
+  /** What day it was when it was shown last. */
+  today: string
   view: CalendarView
   /** Empty for all that are visible. */
   calendarId: string
@@ -66,6 +68,7 @@ interface CalendarState {
 }
 
 const WEEK_WIDTH = 600
+const MINUTE = 60_000
 const FEEDS_INTERVAL = 60_000
 const UNKNOWN_COLOR = '#9cccf1'
 
@@ -75,6 +78,7 @@ export class Calendar extends Store<CalendarState> {
   readonly scope: string
   readonly #filter = remembered(itemFilter)
   readonly birthdays: ContactBirthdays
+  #deviceZone = ownTimeZone()
   readonly #withAdded = remembered((source: CalendarSource) => {
     const withFeeds = withSubscribedFeeds(source, {
       clock: this.workspace.surroundings.clock,
@@ -121,6 +125,13 @@ export class Calendar extends Store<CalendarState> {
     this.effect(
       () => [],
       () => this.birthdays.start(),
+    )
+    this.effect(
+      () => [this.state.place.zone],
+      () => {
+        this.#keepDay()
+        return nowAndThen(workspace.surroundings, MINUTE, this.#keepDay)
+      },
     )
     let connected = this.source
     this.effect(
@@ -205,6 +216,19 @@ export class Calendar extends Store<CalendarState> {
     const wide = width >= WEEK_WIDTH
     if (wide !== this.state.wide) this.set({ wide })
     if (!wide && this.state.place.view === 'week') this.show({ view: 'three-day' })
+  }
+
+  /**
+   * Whoever looks at today still does so when the day has turned, and on the clock of the device also after a journey.
+   * Who chose another day or zone stays there.
+   */
+  #keepDay = (): void => {
+    const before = this.#deviceZone
+    this.#deviceZone = ownTimeZone()
+    if (this.#deviceZone !== before && this.state.place.zone === before) this.show({ zone: this.#deviceZone })
+    const { today } = this
+    const { place } = this.state
+    if (place.today !== today) this.show({ today, ...(place.date === place.today && { date: today }) })
   }
 
   /** In another account there are other calendars. */
@@ -377,10 +401,12 @@ export class Calendar extends Store<CalendarState> {
 function placeOf(saved: CalendarPlace | undefined, source: CalendarSource | undefined): CalendarPlace {
   if (saved && source?.accounts.some(({ id }) => id === saved.accountId)) return saved
   const zone = ownTimeZone()
+  const today = todayInZone(zone)
   return {
     accountId: accountToShow(source)?.id ?? '',
     zone,
-    date: todayInZone(zone),
+    date: today,
+    today,
     view: 'today',
     calendarId: '',
     query: '',

@@ -59,6 +59,15 @@ export class Writing extends Store<WritingState> {
         return undefined
       },
     )
+    // What was being written when a sign-in ended is there again with the next one.
+    this.effect(
+      () => [this.#shown?.draftScope, this.options?.draftsEnabled],
+      () => {
+        const isLeft = IN_TAB_DRAFTS.has(this.source?.draftScope ?? '')
+        if (isLeft && this.options?.draftsEnabled && !this.state.opening) this.set({ opening: {} })
+        return undefined
+      },
+    )
     // While a message is written, the senders of the other mailboxes are offered too.
     this.effect(
       () => [this.#shown, this.state.opening !== null, this.source?.draftScope],

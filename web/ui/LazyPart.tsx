@@ -1,4 +1,6 @@
 import { type ComponentType, createElement, useEffect, useState } from 'react'
+import { apiGetJson } from '../api/request.ts'
+import { isPageOutdated } from '../lib/page-version.ts'
 import { Alert } from './Alert.tsx'
 import { StatusLine } from './StatusLine.tsx'
 import './lazy-part.css'
@@ -43,7 +45,11 @@ export function lazyPart<Props extends object>(
       let shown = true
       fetchPart().then(
         (part) => shown && setPart(() => part),
-        () => shown && setFailed(true),
+        async () => {
+          // The answer tells whether the part is gone for good, because Tavro was updated.
+          await apiGetJson('config').catch(() => {})
+          if (shown) setFailed(true)
+        },
       )
       return () => {
         shown = false
@@ -52,6 +58,13 @@ export function lazyPart<Props extends object>(
 
     if (Part) return createElement(Part, props)
     if (!failed) return <StatusLine busy>{waiting}</StatusLine>
+    if (isPageOutdated()) {
+      return (
+        <Alert onRetry={() => location.reload()} retryLabel="Reload">
+          Tavro was updated. Reload the page to open this.
+        </Alert>
+      )
+    }
     return <Alert onRetry={() => setFailed(false)}>This part of Tavro could not be loaded.</Alert>
   }
 }

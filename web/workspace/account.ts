@@ -1,7 +1,9 @@
 import type { WritingOptions } from '../../shared/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
+import { hasTravelled } from '../api/received-time.ts'
 import type { LiveSource, MailSource } from '../api/source.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
+import { nowAndThen } from '../lib/now-and-then.ts'
 import { Store } from '../lib/store.ts'
 import type { Surroundings } from '../lib/surroundings.ts'
 
@@ -13,9 +15,11 @@ interface AccountState {
   reloads: number
 }
 
+const MINUTE = 60_000
+
 /** The chosen account, all inboxes together, or the sample mailbox. */
 export class Account extends Store<AccountState> {
-  constructor(source: MailSource, { clock }: Surroundings) {
+  constructor(source: MailSource, surroundings: Surroundings) {
     super({ source, reloads: 0 })
     this.effect(
       () => [this.state.source, this.state.reloads],
@@ -23,11 +27,16 @@ export class Account extends Store<AccountState> {
         const read = this.state.source.writingOptions
         if (!read) return undefined
         return this.ask(
-          (signal) => retryUntilAborted(read, signal, clock),
+          (signal) => retryUntilAborted(read, signal, surroundings.clock),
           (writingOptions) => this.set({ writingOptions }),
           () => {},
         )
       },
+    )
+    // All that is shown tells its times on the clock of where it was read.
+    this.effect(
+      () => [],
+      () => nowAndThen(surroundings, MINUTE, () => hasTravelled() && this.reload()),
     )
   }
 

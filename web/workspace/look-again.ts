@@ -6,20 +6,26 @@ interface Watched {
   state(signal: AbortSignal): Promise<string>
   /** Brings it up to date. False when that has to be done again. */
   look(signal: AbortSignal): Promise<boolean>
+  /** Told when the server has not answered for a while, with the moment since when, and null when it does again. */
+  lost?(since: number | null): void
 }
 
 const VISIBLE_INTERVAL = 10_000
 const HIDDEN_INTERVAL = 60_000
+/** One lost answer is no outage. */
+const LOST_AFTER = 3
 
 /**
  * Asks now and then, and when the user or the network comes back, whether something changed on the server, and only then
  * for what is shown. `check` asks at once.
  */
-export function lookAgain({ surroundings, state, look }: Watched): { check(): void; end(): void } {
+export function lookAgain({ surroundings, state, look, lost }: Watched): { check(): void; end(): void } {
   const ended = new AbortController()
   let known: string | undefined
   let last: string | undefined
   let checking = false
+  let failures = 0
+  let failingSince = 0
   let cancelNext = () => {}
 
   const check = async () => {
@@ -28,6 +34,8 @@ export function lookAgain({ surroundings, state, look }: Watched): { check(): vo
     cancelNext()
     try {
       const now = await state(ended.signal)
+      if (failures >= LOST_AFTER) lost?.(null)
+      failures = 0
       // Some servers tell of something new a moment before their lists have it, so each change is looked at twice.
       const isSecond = last === now
       last = now
@@ -35,6 +43,9 @@ export function lookAgain({ surroundings, state, look }: Watched): { check(): vo
       if (known !== now) known = (await look(ended.signal)) && isSecond ? now : undefined
     } catch {
       // The next check asks again.
+      if (failures === 0) failingSince = Date.now()
+      failures++
+      if (failures === LOST_AFTER && !ended.signal.aborted) lost?.(failingSince)
     }
     checking = false
     if (ended.signal.aborted) return

@@ -1,3 +1,4 @@
+import { momentText, timeText } from '../../lib/local-date-time.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import type { Organize } from '../actions.ts'
@@ -11,6 +12,8 @@ interface ListFooterProps {
   onExport(): void
   onCleared(): void
 }
+
+const HALF_A_DAY = 12 * 60 * 60 * 1000
 
 export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps) {
   const place = useMail(placeText)
@@ -37,8 +40,13 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   )
 }
 
-function placeText({ searching, searchLocation, live, organizationEnabled }: MailController): string {
+function placeText({ searching, searchLocation, live, organizationEnabled, lostSince }: MailController): string {
+  if (lostSince !== null) return `No connection since ${sinceText(lostSince)}`
   if (searching) return searchLocation
   if (!live) return 'Personal mailbox'
   return organizationEnabled ? 'Connected mail' : 'Read only'
+}
+
+function sinceText(moment: number): string {
+  return Date.now() - moment < HALF_A_DAY ? timeText(moment) : momentText(moment)
 }

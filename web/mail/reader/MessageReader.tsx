@@ -1,4 +1,5 @@
 import { type RefObject, useRef, useState } from 'react'
+import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
 import { offerActions } from '../../ui/context-menu.ts'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -35,6 +36,7 @@ const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: n
 /** The right-hand pane of the mail workspace. */
 export function MessageReader() {
   const message = useMail((mail) => mail.message)
+  const gone = useMail((mail) => mail.messageGone)
   const account = useMail((mail) => `${mail.mailAccountId}:${mail.imageScope}`)
   const scroller = useMail((mail) => mail.readerScroll)
   const bulk = useMail((mail) => mail.checkedRows.length > 0)
@@ -75,6 +77,7 @@ export function MessageReader() {
       />
       <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
         <ConversationPanel />
+        {gone && <Alert>This message was deleted on another device.</Alert>}
         {message ? (
           <OpenMessage
             key={message.id}

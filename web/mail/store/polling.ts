@@ -9,9 +9,17 @@ export function pollMailState(core: StoreCore): void {
     () => {
       const state = core.source.mailState
       if (!state || !holdsFolder(core.state)) return undefined
-      const { check, end } = lookAgain({ surroundings: core.page, state, look: (signal) => refreshList(core, signal) })
+      const { check, end } = lookAgain({
+        surroundings: core.page,
+        state,
+        look: (signal) => refreshList(core, signal),
+        lost: (lostSince) => core.set({ lostSince }),
+      })
       core.checkMail = check
-      return end
+      return () => {
+        end()
+        core.set({ lostSince: null })
+      }
     },
   )
 }

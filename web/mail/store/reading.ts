@@ -1,4 +1,5 @@
 import type { MailMessage } from '../../api/message.ts'
+import { ApiError } from '../../api/request.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { MailState, StoreCore } from './core.ts'
@@ -11,7 +12,8 @@ export function keepOpened(core: StoreCore): void {
     () => {
       const { selected } = core.state
       const isSelected = selected !== null
-      core.set({ opened: undefined, detailLoading: isSelected, detailError: '', bodyLoading: false, bodyError: '' })
+      const nothing = { opened: undefined, messageGone: false, detailError: '', bodyLoading: false, bodyError: '' }
+      core.set({ ...nothing, detailLoading: isSelected })
       if (!isSelected) return undefined
       const end = loadMessage(core, selected)
       return () => {
@@ -57,10 +59,22 @@ function followRow(core: StoreCore): void {
     () => {
       const row = rowOfOpened()
       const { opened } = core.state
+      const hasLeft = !row && last !== undefined && last.id === opened?.id
       if (row && opened && last?.id === row.id) core.set({ opened: withStateOf(opened, row) })
       last = row
-      return undefined
+      return hasLeft ? lookForOpened(core, opened) : undefined
     },
+  )
+}
+
+/** It was moved or deleted on another device. */
+function lookForOpened(core: StoreCore, opened: MailMessage): (() => void) | undefined {
+  if (core.source.mode !== 'live') return undefined
+  const isOpen = () => core.state.opened?.id === opened.id
+  return core.ask(
+    (signal) => core.source.message(opened.id, signal),
+    (message) => isOpen() && core.set({ opened: withStateOf(core.state.opened!, message) }),
+    (error) => isOpen() && error instanceof ApiError && error.status === 404 && core.set({ messageGone: true }),
   )
 }
 

@@ -39,6 +39,8 @@ interface AccountFields {
   /** In the combined inbox: how each account fares. */
   folderAccounts: FolderAccount[]
   sourceErrors: SourceError[]
+  /** Since when the mail server does not answer, in milliseconds since the epoch; null while it does. */
+  lostSince: number | null
 }
 
 interface ViewFields {
@@ -86,6 +88,8 @@ interface ReadingFields {
   /** Whether the user opened the selected message: a new list selects its first row without opening it. */
   mailOpen: boolean
   message?: MailMessage
+  /** The open message has been deleted elsewhere. */
+  messageGone: boolean
   detailLoading: boolean
   detailError: string
   /** The longer body of a shortened message is loading. */

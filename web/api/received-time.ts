@@ -1,0 +1,26 @@
+import { ownTimeZone } from '../lib/local-date-time.ts'
+
+/** Of the zone that the device was in when it was last looked at: to ask for each message would take too long. */
+let zone = ownTimeZone()
+let formats = formatsHere()
+
+function formatsHere() {
+  return {
+    clock: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
+    calendar: new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' }),
+  }
+}
+
+/** True when the device has come to another time zone since the last look. From then on times are told on its clock. */
+export function hasTravelled(): boolean {
+  const before = zone
+  zone = ownTimeZone()
+  if (zone === before) return false
+  formats = formatsHere()
+  return true
+}
+
+export function receivedTime(received: Date): { time: string; day: string } {
+  if (Number.isNaN(received.getTime())) return { time: '', day: 'Unknown date' }
+  return { time: formats.clock.format(received), day: formats.calendar.format(received) }
+}

@@ -1,0 +1,20 @@
+import { useState } from 'react'
+import { useIsOutdated } from '../lib/page-version.ts'
+import { IconButton } from '../ui/IconButton.tsx'
+import './update-notice.css'
+
+/** Offers the new page when the server was updated under the open one. Who is busy with something reloads later. */
+export function UpdateNotice() {
+  const outdated = useIsOutdated()
+  const [dismissed, setDismissed] = useState(false)
+  if (!outdated || dismissed) return null
+  return (
+    <div role="status" className="update-notice">
+      <span>Tavro was updated.</span>
+      <button type="button" onClick={() => location.reload()}>
+        Reload
+      </button>
+      <IconButton name="x" label="Reload later" onClick={() => setDismissed(true)} />
+    </div>
+  )
+}

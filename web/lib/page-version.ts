@@ -1,0 +1,27 @@
+import { useSyncExternalStore } from 'react'
+
+const followers = new Set<() => void>()
+let own: string | null = null
+let updated = false
+
+/** Each answer of the server names its page. The first one that this page heard is its own. */
+export function hearPageVersion(version: string | null): void {
+  own ??= version
+  if (updated || !version || version === own) return
+  updated = true
+  for (const tell of followers) tell()
+}
+
+/** The server has been updated since this page was opened: what the page has not fetched yet is gone. */
+export function useIsOutdated(): boolean {
+  return useSyncExternalStore(follow, isPageOutdated)
+}
+
+export function isPageOutdated(): boolean {
+  return updated
+}
+
+function follow(tell: () => void): () => void {
+  followers.add(tell)
+  return () => followers.delete(tell)
+}
