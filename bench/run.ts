@@ -2,6 +2,7 @@ import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
 import { folderPage } from './folder-page.ts'
+import { imapPage } from './imap-page.ts'
 import { inbox } from './inbox.ts'
 import { mailRequests } from './mail-requests.ts'
 import { shownAtOnce } from './shown-at-once.ts'
@@ -14,6 +15,7 @@ export interface Measurement {
 
 const measurements: (() => Promise<Measurement[]>)[] = [
   folderPage,
+  imapPage,
   mailRequests,
   contacts,
   calendarWeek,

@@ -284,12 +284,21 @@ export class ImapSession {
     return this.#numbers('SEARCH', isNamed ? [atom('CHARSET'), atom(charset), ...keys] : keys)
   }
 
+  /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */
   async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
     const found: number[][] = []
-    const collect = async ({ numbers, attributes = [] }: ImapResponse) => {
-      found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
+    const untagged = {
+      [command]: async ({ numbers, attributes = [] }: ImapResponse) => {
+        found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
+      },
+      ESEARCH: async ({ attributes = [] }: ImapResponse) => {
+        const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
+        if (all >= 0) found.push(expandRange(String(attributes[all + 1]?.value)))
+      },
     }
-    await this.#command(`UID ${command}`, attributes, { [command]: collect })
+    const sendsRanges = this.#client.capabilities.has(`E${command}`)
+    const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
+    await this.#command(`UID ${command}`, [...wanted, ...attributes], untagged)
     return found.flat()
   }
 

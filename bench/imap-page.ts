@@ -1,0 +1,72 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { startDovecot, testsDovecot } from '../e2e/dovecot.ts'
+import { ImapClient } from '../e2e/imap.ts'
+import { Client, startTavro } from '../e2e/tavro.ts'
+import { bulkMessages } from '../mailserver/bulk.ts'
+import type { SeedMessage } from '../mailserver/seed.ts'
+import { mailboxId } from '../server/bridge/ids.ts'
+import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
+import type { MessagePage } from '../shared/mail.ts'
+import { user } from './mail-server.ts'
+import { median, ratio } from './ratio.ts'
+import type { Measurement } from './run.ts'
+
+const MESSAGES = 100_000
+const AT_ONCE = 5000
+const LONGEST_TASK = 50
+
+/** The first page of a great Inbox at an IMAP provider, where one is installed. */
+export async function imapPage(): Promise<Measurement[]> {
+  if (!testsDovecot) return []
+  const provider = await startDovecot()
+  await provider.addAccount(user)
+  await fill(provider.imapPort)
+  const imap = { host: '127.0.0.1', port: provider.imapPort, security: 'none' } as const
+  const tavro = await startTavro([{ id: 'mail', kind: 'imap', password: true, allowLoopbackHttp: true, imap }])
+  const client = new Client(tavro.url, { keepAlive: true })
+  const { primaryAccountId } = await client.signIn(user.login, user.password)
+  const direct = ImapMailbox.at(imap, { user: user.login, pass: user.password })
+
+  let lists = 0
+  const page = async () => {
+    // Another question each time, so that no list is there already.
+    const query = { mailboxId: mailboxId('INBOX'), excludeMailboxId: mailboxId(`No folder ${lists++}`) }
+    const { body } = await client.get<MessagePage>('api/messages', { accountId: primaryAccountId!, ...query })
+    if (body.items.length !== 50 || body.total !== MESSAGES) throw new Error(`A page of ${body.items.length} messages`)
+  }
+  const sortAndFetch = async () => {
+    const uids = await direct.sort('INBOX', { and: [] })
+    const rows = { flags: true, internalDate: true, bodyStructure: true, headers: ['From', 'To', 'Subject'] }
+    await direct.fetch('INBOX', uids.slice(0, 50), { ...rows, parts: [{ key: '1', maxLength: 2048 }] })
+  }
+  await page()
+  await sortAndFetch()
+  const time = await ratio(9, page, sortAndFetch)
+  const tasks: number[] = []
+  for (let run = 0; run < 5; run++) {
+    const delay = monitorEventLoopDelay({ resolution: 1 })
+    delay.enable()
+    await page()
+    delay.disable()
+    tasks.push(delay.max / 1e6)
+  }
+
+  direct.close()
+  await tavro.close()
+  await provider.close()
+  return [
+    { name: 'the first page of 100,000 messages at an IMAP server, over SORT and FETCH alone', ratio: time, most: 2 },
+    { name: `its longest task, over ${LONGEST_TASK} ms`, ratio: median(tasks) / LONGEST_TASK, most: 1 },
+  ]
+}
+
+async function fill(port: number): Promise<void> {
+  const owner = await ImapClient.connect(port, user.login, user.password)
+  const messages = bulkMessages({ count: MESSAGES, until: new Date() })
+  for (let count = 0; count < MESSAGES; count += AT_ONCE)
+    await owner.append(
+      'INBOX',
+      Array.from({ length: AT_ONCE }, () => messages.next().value as SeedMessage),
+    )
+  await owner.close()
+}
