@@ -10,6 +10,7 @@ import type { WriteWords, Written } from '../../jmap/object-write.ts'
 import { type ReadArea, readCall } from '../../jmap/read-call.ts'
 import { same } from '../events/event-changes.ts'
 import { address, participantAddress } from '../guests/guest-address.ts'
+import { movedExceptions } from '../recurrence/moved-exceptions.ts'
 import { exceptionsAfter, onClockOf } from '../recurrence/series-exceptions.ts'
 import { noReminders } from '../reminders/calendar-alerts.ts'
 import { participantsOf } from './calendar-records.ts'
@@ -153,13 +154,14 @@ export class CalendarActions {
   }
 
   /**
-   * A change of a series, with what it means for its exceptions: the guests are the same on every date, and where
-   * exceptions stand alone, what they have in common with the series stays in common.
+   * A change of a series, with what it means for its exceptions: they go along with their dates, the guests are the same
+   * on every date, and where exceptions stand alone, what they have in common with the series stays in common.
    */
   async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
     const { legacy } = this.calendars
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
-    const recurrenceOverrides = exceptionsAfter(await this.onOneClock(series, state), patch, legacy)
+    const kept = exceptionsAfter(await this.onOneClock(series, state), patch, legacy)
+    const recurrenceOverrides = movedExceptions(series, { ...series, ...patch }, kept)
     return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
 

@@ -200,13 +200,28 @@ describe.each(servers)('$name', (family) => {
     await save(edited(view, { title: 'Once' }))
     const series = await open(first!, 'series').catch(() => undefined)
     const current = series ?? (await open((await dates('2032-11-01', 1))[0]!, 'series'))
-    const moved = edited(current, { start: '2032-11-01T11:00:00', end: '2032-11-01T12:00:00' })
-    await expect(save(moved)).rejects.toMatchObject({ code: 'EVENT_EXCEPTIONS' })
-    await save({ ...moved, clearOverrides: true })
+    const repeat = { mode: 'weekly', interval: 2, count: 3 }
+    await expect(save(edited(current, { repeat }))).rejects.toMatchObject({ code: 'EVENT_EXCEPTIONS' })
+    await save(edited(current, { repeat, clearOverrides: true }))
     expect((await dates('2032-11-01', 21)).map(({ start, title }) => [start.slice(5, 13), title])).toEqual([
-      ['11-01T11', 'Weekly'],
-      ['11-08T11', 'Weekly'],
-      ['11-15T11', 'Weekly'],
+      ['11-01T10', 'Weekly'],
+      ['11-15T10', 'Weekly'],
+    ])
+  })
+
+  test('a series that moves by an hour and a day takes along what was deleted, renamed and moved', async () => {
+    await put({ title: 'Choir', start: '2034-11-06T10:00:00', recurrenceRule: { frequency: 'weekly', count: 4 } })
+    const all = () => dates('2034-11-06', 28)
+    await save({ ...edited(await open((await all())[1]!), {}), kind: 'delete' })
+    await save(edited(await open((await all())[1]!), { title: 'Concert' }))
+    const own = { start: '2034-11-28T19:00:00', end: '2034-11-28T20:00:00' }
+    await save(edited(await open((await all())[2]!), own))
+    const series = await open((await all())[0]!, 'series')
+    await save(edited(series, { start: '2034-11-07T11:00:00', end: '2034-11-07T12:00:00' }))
+    expect((await all()).map(({ start, title }) => `${start.slice(5, 13)} ${title}`)).toEqual([
+      '11-07T11 Choir',
+      '11-21T11 Concert',
+      '11-28T19 Choir',
     ])
   })
 

@@ -208,9 +208,15 @@ function ruleMembers({ repeat, scope, start }: JsonObject, stored: JsonObject): 
   return { recurrenceRule: { frequency: mode, interval, ...(count !== null && { count }) } }
 }
 
-/** Exceptions belong to dates that a new time or another pattern no longer has. */
+/** Exceptions go along to another time or weekday, but another pattern or zone has other dates. */
 function clearedOverrides(action: JsonObject, stored: JsonObject, desired: JsonObject): JsonObject {
   if (Object.keys(overridesOf(stored)).length === 0) return {}
+  const isSameKind =
+    object(action.repeat) &&
+    action.repeat.mode === 'keep' &&
+    desired.timeZone === (stored.timeZone ?? null) &&
+    desired.showWithoutTime === (stored.showWithoutTime ?? false)
+  if (isSameKind && action.clearOverrides !== true) return {}
   const hasNewRule = 'recurrenceRule' in desired && !same(desired.recurrenceRule, stored.recurrenceRule)
   const hasNewTime =
     desired.start !== stored.start ||

@@ -7,7 +7,13 @@ const day = (name: string, nthOfPeriod?: number) => ({ day: name, ...(nthOfPerio
 
 test.each([
   ['its weekday', { frequency: 'weekly', byDay: [day('tu')] }, wednesday, { byDay: [day('we')] }],
-  ['several weekdays', { frequency: 'weekly', byDay: [day('tu'), day('fr')] }, wednesday, {}],
+  [
+    'several weekdays',
+    { frequency: 'weekly', byDay: [day('tu'), day('su')] },
+    wednesday,
+    { byDay: [day('we'), day('mo')] },
+  ],
+  ['workdays', { frequency: 'weekly', byDay: [day('tu'), day('we')] }, wednesday, {}],
   ['another weekday', { frequency: 'weekly', byDay: [day('fr')] }, wednesday, {}],
   ['its day of the month', { frequency: 'monthly', byMonthDay: [7] }, wednesday, { byMonthDay: [8] }],
   ['the first Tuesday', { frequency: 'monthly', byDay: [day('tu', 1)] }, wednesday, { byDay: [day('we', 2)] }],

@@ -4,8 +4,9 @@ import { isLocalTime, stamp } from '../local-time.ts'
 const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su']
 
 /**
- * The rule of a series that now starts at another time. One that names just the day of the old start takes the new one:
- * else the series would begin on a Wednesday and go on every Tuesday. Rules that name several days are kept.
+ * The rule of a series that now starts at another time. One that names the day of the old start takes the new one: else
+ * the series would begin on a Wednesday and go on every Tuesday. Several weekdays move together, unless the new start is
+ * one of them.
  */
 export function movedRule(rule: JsonObject, from: string, to: string): JsonObject {
   const [before, after] = [Temporal.PlainDateTime.from(from), Temporal.PlainDateTime.from(to)]
@@ -23,6 +24,8 @@ function movedDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Temp
   if (!filled(byDay)) return Number(only(byMonthDay)) === before.day ? { ...month, byMonthDay: [after.day] } : {}
   if (filled(byMonthDay)) return {}
 
+  const weekdays = Array.isArray(byDay) && byDay.every((each) => object(each) && !each.nthOfPeriod) ? byDay : []
+  if (weekdays.length > 1) return { ...month, ...movedWeekdays(weekdays, before, after) }
   const named = Array.isArray(byDay) && byDay.length === 1 ? byDay[0] : undefined
   if (!object(named) || named.day !== WEEKDAYS[before.dayOfWeek - 1]) return {}
   const day = { ...named, day: WEEKDAYS[after.dayOfWeek - 1] }
@@ -34,6 +37,13 @@ function movedDays(rule: JsonObject, before: Temporal.PlainDateTime, after: Temp
   // Not every month has a fifth one.
   const counted = Number(nthOfPeriod) > 0 ? (first < 5 ? first : last) : last > -5 ? last : first
   return { ...month, byDay: [{ ...day, nthOfPeriod: counted }] }
+}
+
+function movedWeekdays(byDay: JsonObject[], before: Temporal.PlainDateTime, after: Temporal.PlainDateTime): JsonObject {
+  const has = (time: Temporal.PlainDateTime) => byDay.some(({ day }) => day === WEEKDAYS[time.dayOfWeek - 1])
+  if (!has(before) || has(after)) return {}
+  const days = after.dayOfWeek - before.dayOfWeek + 7
+  return { byDay: byDay.map((each) => ({ ...each, day: WEEKDAYS[(WEEKDAYS.indexOf(String(each.day)) + days) % 7] })) }
 }
 
 /** The end moves along: on later days, or later in the day, the last date of the series would lie beyond it. */

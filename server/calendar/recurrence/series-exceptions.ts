@@ -64,7 +64,11 @@ export function onClockOf({ timeZone }: JsonObject, date: JsonObject): JsonObjec
  * The exceptions of a series after a change of the series. Where they stand alone, each takes over what it had in common
  * with the series before; else a date that was once moved would keep the old title for good.
  */
-export function exceptionsAfter(series: JsonObject, patch: JsonObject, standsAlone: boolean): JsonObject {
+export function exceptionsAfter(
+  series: JsonObject,
+  patch: JsonObject,
+  standsAlone: boolean,
+): Record<string, OverridePatch> {
   const shared = Object.entries(patch).filter(([name]) => !isOfSeries(name) && name !== 'start')
   const overrides = Object.entries(overridesOf(series)).map(([date, exception]) => {
     if (exception.excluded === true || Object.keys(exception).length === 0) return [date, exception]

@@ -78,7 +78,7 @@ describe('what the editor sends', () => {
     ['a series without a date', sent({ start: null, due: null }), series, 'TASK_REPEAT_START'],
     ['an interval of 1,000', sent({ repeat: { ...daily, interval: 1000 } }), starting, 'INVALID_TASK_REPEAT'],
     ['an unknown part of a repeat', sent({ repeat: { ...daily, until: '' } }), starting, 'INVALID_TASK_REPEAT'],
-    ['another time for exceptions', sent({ start: '2031-03-10T08:00:00' }), changed, 'TASK_EXCEPTIONS'],
+    ['another rule for exceptions', sent({ repeat: { ...daily, interval: 2 } }), changed, 'TASK_EXCEPTIONS'],
     ['a series as done', sent({ done: true }), series, 'TASK_SERIES_STATUS'],
     ['a description of 50,001 bytes', sent({ description: 'x'.repeat(50_001) }), {}, 'INVALID_TASK'],
     ['a label of 256 bytes', sent({ labels: ['x'.repeat(256)] }), {}, 'INVALID_TASK'],

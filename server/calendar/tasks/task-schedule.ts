@@ -6,6 +6,7 @@ import { repeats } from '../calendars/calendar-records.ts'
 import { same } from '../events/event-changes.ts'
 import { FREQUENCIES } from '../events/event-fields.ts'
 import { isZone, localTime, placed } from '../local-time.ts'
+import { movedRule } from '../recurrence/moved-rule.ts'
 
 export interface TaskTimes {
   start?: string | null
@@ -73,12 +74,15 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
   if (!isKnown || (clearOverrides !== undefined && typeof clearOverrides !== 'boolean'))
     throw invalid('Choose a valid repeat schedule.')
 
-  const rule = repeat.mode === 'keep' ? {} : ruleMembers(repeat, stored, { ...stored, ...times })
+  const rule = repeat.mode === 'keep' ? keptRule(stored, times) : ruleMembers(repeat, stored, { ...stored, ...times })
   const task: JsonObject = { ...stored, ...times, ...rule }
   const hasNewRule =
     repeat.mode !== 'keep' &&
     (hasOldRules(stored) || !same(plainRule(task.recurrenceRule), plainRule(stored.recurrenceRule)))
-  const isReset = Object.keys(overridesOf(stored)).length > 0 && (hasNewRule || !same(clockOf(task), clockOf(stored)))
+  const hasNewClock = !same(clockOf(task), clockOf(stored))
+  // Exceptions go along to another time or weekday, unless their changes are to go.
+  const isOther = hasNewRule || !same(kindOf(task), kindOf(stored)) || (hasNewClock && clearOverrides === true)
+  const isReset = Object.keys(overridesOf(stored)).length > 0 && isOther
   if (isReset && clearOverrides !== true)
     throw new Failure(
       400,
@@ -89,6 +93,15 @@ export function taskRepeat(action: JsonObject, stored: JsonObject, times: TaskTi
   if (repeats({ ...task, ...fields }) && !task.start && !task.due)
     throw noAnchor('A repeating task needs a start or due date.')
   return fields
+}
+
+/** The same rule, about the days on which the series now is. */
+function keptRule(stored: JsonObject, times: TaskTimes): JsonObject {
+  const [from, to] = [stored, { ...stored, ...times }].map(({ start, due }) => start ?? due)
+  const { recurrenceRule: rule } = stored
+  if (!object(rule) || !from || !to || from === to) return {}
+  const moved = movedRule(rule, String(from), String(to))
+  return same(moved, rule) ? {} : { recurrenceRule: moved }
 }
 
 function ruleMembers(repeat: JsonObject, stored: JsonObject, { start }: JsonObject): JsonObject {
@@ -110,6 +123,13 @@ const hasOldRules = ({ recurrenceRules }: JsonObject) => recurrenceRules !== und
 /** What the dates of a series are counted from. */
 const clockOf = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
   start ?? due ?? null,
+  timeZone ?? null,
+  showWithoutTime === true,
+]
+
+/** What makes dates of a series others than before: another zone, or that they are counted from another end. */
+const kindOf = ({ start, due, timeZone, showWithoutTime }: JsonObject) => [
+  start ? 'start' : due ? 'due' : null,
   timeZone ?? null,
   showWithoutTime === true,
 ]

@@ -144,6 +144,14 @@ describe.each(servers)('$name', (family) => {
     ])
     expect((await openDate(5)).fields.reminderCount).toBe(0)
     expect((await openDate(4)).fields.reminderCount).toBe(1)
+
+    await editor.saveTask(edited(await open(id), { start: '2032-05-03T12:00:00', due: '2032-05-03T14:00:00' }))
+    expect((await week('2032-05-03')).map(({ due, title, progress }) => [due, title, progress])).toEqual([
+      ['2032-05-03T14:00:00', 'Water', 'needs-action'],
+      ['2032-05-04T14:00:00', 'Water', 'completed'],
+      ['2032-05-05T18:00:00', 'Water more', 'needs-action'],
+      ['2032-05-07T14:00:00', 'Water', 'needs-action'],
+    ])
   })
 
   test('a date of a series that is only due is moved', async () => {

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { movedExceptions } from './moved-exceptions.ts'
+import { movedRule } from './moved-rule.ts'
+
+const excluded = { excluded: true }
+const weekdays = (...days: string[]) => days.map((day) => ({ day }))
+
+test.each<[string, JsonObject, string, string, JsonObject, JsonObject]>([
+  [
+    'an hour later',
+    { frequency: 'weekly' },
+    '2031-03-03T09:00:00',
+    '2031-03-03T10:00:00',
+    {
+      '2031-03-10T09:00:00': excluded,
+      '2031-03-17T09:00:00': { start: '2031-03-18T15:00:00' },
+      '2031-03-24T09:00:00': { start: '2031-03-24T09:00:00', title: 'Long' },
+      '2031-03-27T12:00:00': {},
+    },
+    {
+      '2031-03-10T10:00:00': excluded,
+      '2031-03-17T10:00:00': { start: '2031-03-18T15:00:00' },
+      '2031-03-24T10:00:00': { start: '2031-03-24T10:00:00', title: 'Long' },
+      '2031-03-27T12:00:00': {},
+    },
+  ],
+  [
+    'from Monday to Friday',
+    { frequency: 'weekly', byDay: weekdays('mo') },
+    '2031-03-03T09:00:00',
+    '2031-03-07T09:00:00',
+    { '2031-03-10T09:00:00': excluded },
+    { '2031-03-14T09:00:00': excluded },
+  ],
+  [
+    'three days by one',
+    { frequency: 'weekly', byDay: weekdays('mo', 'we', 'fr') },
+    '2031-03-03T09:00:00',
+    '2031-03-04T09:00:00',
+    { '2031-03-12T09:00:00': excluded },
+    { '2031-03-13T09:00:00': excluded },
+  ],
+  [
+    'to begin two weeks later',
+    { frequency: 'weekly' },
+    '2031-03-03T09:00:00',
+    '2031-03-17T09:00:00',
+    { '2031-03-10T09:00:00': excluded, '2031-03-24T09:00:00': excluded },
+    { '2031-03-24T09:00:00': excluded },
+  ],
+  [
+    'each day, late in the evening',
+    { frequency: 'daily' },
+    '2031-03-03T09:00:00',
+    '2031-03-04T22:00:00',
+    { '2031-03-10T09:00:00': excluded },
+    { '2031-03-10T22:00:00': excluded },
+  ],
+  [
+    'from the first Monday to the second Tuesday',
+    { frequency: 'monthly', byDay: [{ day: 'mo', nthOfPeriod: 1 }] },
+    '2031-03-03T09:00:00',
+    '2031-03-11T09:00:00',
+    { '2031-04-07T09:00:00': excluded, '2031-09-01T09:00:00': excluded },
+    { '2031-04-08T09:00:00': excluded, '2031-09-09T09:00:00': excluded },
+  ],
+])('exceptions go along with a series that moves %s', (_, recurrenceRule, start, to, recurrenceOverrides, expected) => {
+  const before = { start, recurrenceRule, recurrenceOverrides }
+  const after = { ...before, start: to, recurrenceRule: movedRule(recurrenceRule, start, to) }
+  expect(movedExceptions(before, after)).toEqual(expected)
+})
