@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { isChosen, type ReviewedRow, type RunTelling } from '../api/write-in-turn.ts'
 import type { Clock } from '../lib/clock.ts'
+import { latestOf } from '../lib/latest-of.ts'
+import type { Progress } from '../lib/task.ts'
 import { type TaskInPage, useTask } from './use-task.ts'
 
 type Work<Row> = (telling: RunTelling<Row>) => Promise<unknown>
@@ -50,9 +52,17 @@ export function useReviewedRun<Row extends ReviewedRow>(clock: Clock, cancelled 
       if (!worked) tell((now) => (now === cancelled ? now : ''))
       return worked
     },
-    write(...given) {
+    write(write, otherwise) {
       setBegun(true)
-      return work(...given)
+      return work(async (telling) => {
+        const [rows, status] = [latestOf(telling.show, clock), latestOf(telling.tell, clock)]
+        const progress = latestOf((now: Progress) => telling.advance?.(now), clock)
+        try {
+          return await write({ ...telling, show: rows.set, tell: status.set, advance: progress.set })
+        } finally {
+          for (const each of [rows, status, progress]) each.flush()
+        }
+      }, otherwise)
     },
     stop() {
       if (begun) return pause()
