@@ -8,6 +8,8 @@ import { letter, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const COUNT = Number(process.env.MESSAGES ?? 130)
+/** For each of the two imports. */
+const PATIENCE = 60_000 + COUNT * 1000
 const FOLDERS = ['Inbox', 'Projects/Boat house', 'Projects/Boat house/Oars', 'Taxes', 'Archive']
 const user = (name: string): SeedAccount => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name })
 
@@ -63,8 +65,14 @@ function held(login: string) {
     .sort((a, b) => (a.source < b.source ? -1 : 1))
 }
 
+/** What another program does meanwhile: a letter comes and goes. */
+function changeElsewhere(login: string): void {
+  const message = mail.deliver(login, letter(1, 'Passing by'))
+  setTimeout(() => mail.account(login).messages.remove(message), 50)
+}
+
 test('an account goes out as a backup and comes into an empty one as it was', async ({ page, browser }) => {
-  test.setTimeout(600_000)
+  test.setTimeout(120_000 + 3 * PATIENCE)
   const exporting = await openTransfer(page, 'old@tavro.test', 'Export mail')
   await exporting.getByRole('button', { name: 'Prepare export' }).click()
   await expect(exporting.getByText(`${COUNT.toLocaleString('en-US')} messages ready`)).toBeVisible({ timeout: 60_000 })
@@ -86,13 +94,16 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await expect(importing.getByText('Already created folders are kept.')).toBeVisible()
   await prepare.click()
   await expect(importing.getByText(/folder destinations ready/)).toBeVisible()
-  for (let done = 0; done < COUNT; done += 100) {
-    const size = Math.min(100, COUNT - done)
-    await importing.getByRole('button', { name: 'Review files' }).click()
-    await importing.getByRole('button', { name: `Import ${size} reviewed` }).click({ timeout: 120_000 })
-    await expect(importing.getByText('Imported', { exact: true })).toHaveCount(size, { timeout: 120_000 })
-    if (done + size < COUNT) await importing.getByRole('button', { name: /^Review next/ }).click()
-  }
+  const disturb = setInterval(() => changeElsewhere('new@tavro.test'), 200)
+  await importing.getByRole('button', { name: 'Review files' }).click()
+  await importing
+    .getByRole('button', { name: `Import all ${COUNT.toLocaleString('en-US')}` })
+    .click({ timeout: 60_000 })
+  // A stray key does not end it.
+  await other.keyboard.press('Escape')
+  await importing.getByRole('button', { name: 'Go on importing' }).click()
+  await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} imported.`)).toBeVisible({ timeout: PATIENCE })
+  clearInterval(disturb)
   expect(held('new@tavro.test')).toEqual(held('old@tavro.test'))
 
   // Once more: all of it is there, and nothing doubles.
@@ -103,9 +114,9 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await importing.getByLabel('Choose message files', { exact: true }).setInputFiles(archive)
   await importing.getByRole('button', { name: 'Use selected destinations' }).click()
   await importing.getByRole('button', { name: 'Review files' }).click()
-  await importing.getByRole('button', { name: /^Import \d+ reviewed/ }).click({ timeout: 120_000 })
-  await expect(importing.getByText('Already present', { exact: true })).toHaveCount(Math.min(100, COUNT), {
-    timeout: 120_000,
+  await importing.getByRole('button', { name: 'Import all' }).click({ timeout: 60_000 })
+  await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} already present.`)).toBeVisible({
+    timeout: PATIENCE,
   })
   expect(held('new@tavro.test')).toHaveLength(COUNT)
 })

@@ -8,6 +8,9 @@ import type { MessageFile, TransferMail } from './transfer-mail.ts'
 const LIFETIME = 30 * 60_000
 const MOST_CHECKSUMS = 16_384
 const MOST_SEARCHES = 2
+/** How often a search begins anew because other mail has changed. */
+const MOST_LOOKS = 8
+const MAIL_CHANGED = 'IMPORT_CHECK_CHANGED'
 const MOST_CANDIDATES = 100_000
 /** Bytes that one search may download before it asks to be continued. */
 const BYTE_BUDGET = 268_435_456
@@ -34,6 +37,23 @@ type Wanted = Pick<ImportPlan, 'size' | 'fingerprint'>
  * account stayed the same; where that takes long downloads, the next call goes on where this one stopped.
  */
 export async function findImportDuplicate(
+  mail: TransferMail,
+  wanted: Wanted,
+  now: () => number,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  for (let look = 1; ; look++) {
+    try {
+      return await search(mail, wanted, now, signal)
+    } catch (error) {
+      // The checksums are remembered, so that looking again takes a moment only.
+      if (!(error instanceof Failure && error.code === MAIL_CHANGED) || look === MOST_LOOKS) throw error
+      signal?.throwIfAborted()
+    }
+  }
+}
+
+async function search(
   mail: TransferMail,
   { size, fingerprint }: Wanted,
   now: () => number,
@@ -138,7 +158,7 @@ function incomplete(): Failure {
 }
 
 function mailChanged(): Failure {
-  return new Failure(409, 'IMPORT_CHECK_CHANGED', 'Mail changed while checking duplicates. Review this file again.')
+  return new Failure(409, MAIL_CHANGED, 'Mail changed while checking duplicates. Review this file again.')
 }
 
 function unfinished(checked: number, total: number): Failure {

@@ -95,11 +95,12 @@ export class ImportJournal {
         (phase === 'pending' || (phase === 'prepared' && isSameWork(other, plan))),
     )
     if (known) return { existing: true, item: known }
-    if (items.length >= MOST_ATTEMPTS)
+    const kept = items.length < MOST_ATTEMPTS ? items : withRoom(items)
+    if (kept.length >= MOST_ATTEMPTS)
       throw new Failure(
         409,
         'IMPORT_HISTORY_FULL',
-        'Clear completed import history before preparing more files. Uncertain imports must be checked first.',
+        'Finish or discard earlier reviews before preparing more files. Uncertain imports must be checked first.',
       )
     const now = this.#now()
     const item: ImportAttempt = {
@@ -110,7 +111,7 @@ export class ImportJournal {
       createdAt: now,
       updatedAt: now,
     }
-    this.#files.write(scope, { version: 1, items: [...items, item] })
+    this.#files.write(scope, { version: 1, items: [...kept, item] })
     return { existing: false, item }
   }
 
@@ -224,6 +225,13 @@ function find(items: ImportAttempt[], id: unknown): ImportAttempt {
   const item = items.find((each) => each.id === id)
   if (item) return item
   throw new Failure(404, 'IMPORT_NOT_FOUND', 'This import is no longer in the history. Review the source file again.')
+}
+
+/** Without the older half of what is over: nobody has to clear a history to go on. */
+function withRoom(items: ImportAttempt[]): ImportAttempt[] {
+  const over = items.filter(isOver)
+  const dropped = new Set(over.slice(0, Math.ceil(over.length / 2)))
+  return items.filter((item) => !dropped.has(item))
 }
 
 function isSameWork(a: ImportPlan, b: ImportPlan): boolean {

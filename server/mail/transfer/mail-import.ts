@@ -21,7 +21,7 @@ import { type UploadedMessage, uploadLimit, uploadsOf } from './import-uploads.t
 import type { TransferMail } from './transfer-mail.ts'
 
 /** How often an import goes out that the mail server refused because other mail had changed. */
-const MOST_TRIES = 5
+const MOST_TRIES = 8
 
 /** Puts message files into an account, each exactly once. */
 export class MailImport {

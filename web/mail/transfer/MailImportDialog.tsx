@@ -4,6 +4,7 @@ import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
@@ -17,7 +18,7 @@ import { BackupFolderMapping } from './BackupFolderMapping.tsx'
 import { ImportHistory } from './ImportHistory.tsx'
 import { ImportQueue } from './ImportQueue.tsx'
 import { ImportRecoveryDialog } from './ImportRecoveryDialog.tsx'
-import { formatImportSize, isImportable, isTerminal, needsUpload } from './import-row.ts'
+import { formatImportSize, isImportable, needsUpload } from './import-row.ts'
 import { type ImportState, ImportStore } from './import-store.ts'
 import { MBOX_FORMATS, type MboxFormat } from './mbox-messages.ts'
 import { ARCHIVE_MESSAGE_LIMIT } from './message-files.ts'
@@ -55,6 +56,11 @@ function ImportScreen({ store, sources, onSource, onClose }: ImportScreenProps) 
   const [recovering, setRecovering] = useState<ImportReceipt>()
   const { options, rows, waiting, unread, backups, restoring, preparing, notice, resumesAt } = state
   const { busy, error } = task
+  const [leaving, setLeaving] = useState(false)
+  const isUnderWay = (busy && task.target !== 'options') || resumesAt !== undefined
+  const isUnfinished = isUnderWay || waiting.length > 0 || store.reviewed().length > 0
+  if (leaving && !isUnfinished) setLeaving(false)
+  const close = () => (isUnfinished ? setLeaving(true) : onClose())
   const holdsFiles = rows.length > 0 || waiting.length > 0 || unread !== undefined
   const isReviewed = rows.some(({ receipt }) => receipt)
 
@@ -63,9 +69,23 @@ function ImportScreen({ store, sources, onSource, onClose }: ImportScreenProps) 
       title="Import mail"
       closeLabel="Close import"
       className="transfer-dialog"
-      holdsWork={busy}
-      onClose={onClose}
-      footer={<ImportFooter store={store} state={state} onClose={onClose} />}
+      holdsWork={isUnfinished}
+      onClose={close}
+      footer={
+        <>
+          {leaving && (
+            <Confirmation label="Unfinished import" question={leavingQuestion(isUnderWay)}>
+              <button type="button" onClick={() => setLeaving(false)}>
+                {isUnderWay ? 'Go on importing' : 'Keep the files'}
+              </button>
+              <button type="button" className="danger" onClick={onClose}>
+                Stop and close
+              </button>
+            </Confirmation>
+          )}
+          <ImportFooter store={store} state={state} onClose={close} />
+        </>
+      }
     >
       <p>Bring your original messages and attachments into Tavro.</p>
       <Field label="Mailbox">
@@ -132,11 +152,16 @@ function ImportScreen({ store, sources, onSource, onClose }: ImportScreenProps) 
         </section>
       )}
       <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
-      {waiting.length > 0 && <NextBatch store={store} state={state} busy={busy} />}
+      {waiting.length > 0 && !state.importsAll && (
+        <p className="note">
+          {waiting.length.toLocaleString()} more {waiting.length === 1 ? 'message waits' : 'messages wait'}. Review the
+          first ones, then import all: each of the others is reviewed just before it comes in.
+        </p>
+      )}
       {resumesAt !== undefined && (
         <p role="status" className="transfer-wait">
-          The mail server takes no more uploads until {timeOf(resumesAt)}. The review goes on by itself then, as long as
-          this window stays open. Import what is ready meanwhile.
+          The mail server takes no more for now. Tavro goes on by itself at {timeOf(resumesAt)}, as long as this window
+          stays open.{!state.importsAll && ' Import what is ready meanwhile.'}
         </p>
       )}
       {error && <Alert>{error}</Alert>}
@@ -221,7 +246,7 @@ function FilePicker({ store, state, disabled }: PartProps & { disabled: boolean 
         <strong>Choose message files</strong>
         <small>
           .eml messages, ZIP backups, or MBOX mailboxes. Up to {formatImportSize(uploadBytes)} per message{inArchives}.
-          Review 100 at a time.
+          The first 100 are shown for review.
         </small>
       </span>
       <FileButton
@@ -271,26 +296,6 @@ function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
   )
 }
 
-function NextBatch({ store, state, busy }: PartProps & { busy: boolean }) {
-  const count = state.waiting.length
-  const next = Math.min(count, 100)
-  return (
-    <section className="transfer-part">
-      <p>
-        {count.toLocaleString()} {count === 1 ? 'message' : 'messages'} waiting. Finish or remove the current batch
-        before reviewing the next one. Unconfirmed imports remain in history.
-      </p>
-      <button
-        type="button"
-        disabled={busy || !state.rows.every(({ receipt }) => isTerminal(receipt?.phase))}
-        onClick={store.nextBatch}
-      >
-        Review next {next} {next === 1 ? 'message' : 'messages'}
-      </button>
-    </section>
-  )
-}
-
 function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }) {
   const { busy, target, pausing, progress } = useStore(store.task, (now) => now)
   const { options, rows, waiting, unread, backups, restoring, destinations, preparing } = state
@@ -327,6 +332,8 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
   const hasExpired = importable.some((row) => needsUpload(row, now))
   const isBlocked = preparing || (backups.length > 0 && restoring && !destinations)
   const ready = store.reviewed().length
+  const hasReviewed = rows.some(({ receipt }) => receipt)
+  const all = state.importsAll || (waiting.length > 0 && hasReviewed) ? store.remaining() : 0
   return (
     <>
       <span role="status" className="aside">
@@ -344,20 +351,31 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
       {importable.some(({ receipt }) => !receipt) && (
         <button
           type="button"
-          className={ready ? undefined : 'primary'}
+          className={ready || all ? undefined : 'primary'}
           disabled={isBlocked}
           onClick={() => void store.review()}
         >
           Review files
         </button>
       )}
-      {ready > 0 && (
+      {all > 0 && (
+        <button type="button" className="primary" disabled={isBlocked} onClick={() => void store.importAll()}>
+          Import all {all.toLocaleString()}
+        </button>
+      )}
+      {ready > 0 && all === 0 && (
         <button type="button" className="primary" disabled={preparing} onClick={() => void store.importReviewed()}>
           Import {ready} reviewed
         </button>
       )}
     </>
   )
+}
+
+function leavingQuestion(isUnderWay: boolean): string {
+  return isUnderWay
+    ? 'The import is not finished and goes on only while this window is open. Close it all the same?'
+    : 'Some of the chosen messages are not imported yet. Close all the same?'
 }
 
 function jobStatus(job: string, progress?: { done: number; total: number }): string {

@@ -20,7 +20,7 @@ const receipt: ImportReceipt = {
 const folder = { id: 'a', name: 'Inbox', role: 'inbox', parentId: null, maySetSeen: true, maySetKeywords: true }
 
 /** A store with three files, at a server that answers every upload after the first as the test says. */
-async function withFiles(answers: (ApiError | undefined)[]) {
+async function withFiles(answers: (ApiError | undefined)[], count = 3) {
   const uploaded: string[] = []
   const api = {
     options: async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [{ ...receipt, id: 'one' }] }),
@@ -39,7 +39,7 @@ async function withFiles(answers: (ApiError | undefined)[]) {
   const store = new ImportStore({ mailImport: api } as LiveSource & { mailImport: MailImportMembers }, () => {}, clock)
   onTestFinished(store.start())
   await settled()
-  await store.add(['1.eml', '2.eml', '3.eml'].map((name) => new File(['x'], name)))
+  await store.add(Array.from({ length: count }, (_, index) => new File(['x'], `${index + 1}.eml`)))
   return { store, clock, uploaded, api }
 }
 
@@ -54,6 +54,36 @@ test('a mail server that takes no more uploads is waited for, and what was revie
   await clock.pass(200_000)
   await expect.poll(() => store.reviewed().length).toBe(3)
   expect(uploaded).toEqual(['1.eml', '2.eml', '3.eml'])
+})
+
+test('one confirmation brings in all that was chosen, whatever holds it up on the way', async () => {
+  const busy = new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.')
+  const bad = new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.')
+  const lost = new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
+  const first = Array.from({ length: 120 }, () => undefined)
+  const { store, clock, uploaded, api } = await withFiles([...first, busy, bad, lost], 250)
+  const finished = async () => {
+    await clock.pass(20_000)
+    return store.state.notice
+  }
+  const phases = new Map<string, ImportReceipt>()
+  const sent: string[] = []
+  api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [...phases.values()] })
+  api.execute = async ({ id }) => {
+    sent.push(id)
+    // The answer to one is lost, and another one takes its time.
+    const phase = id === '7.eml' ? 'pending' : 'imported'
+    phases.set(id, { ...receipt, id, phase })
+    if (id === '205.eml' && sent.filter((each) => each === id).length === 1) throw lost
+    return phases.get(id)!
+  }
+  api.check = async (id) => ({ ...receipt, id, phase: 'present' })
+  await store.review()
+  expect([uploaded.length, store.remaining()]).toEqual([100, 250])
+  void store.importAll()
+  await expect.poll(finished).toContain('imported')
+  expect(store.state.notice).toBe('248 imported, 1 already present, 1 not imported, see above.')
+  expect([new Set(sent).size, store.state.waiting.length, store.remaining()]).toEqual([249, 0, 1])
 })
 
 test('one fresh upload serves all rows that hold the same bytes', async () => {

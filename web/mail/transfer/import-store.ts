@@ -22,6 +22,11 @@ import { type Destinations, restoreAction, type SelectedBackup } from './saved-f
 
 const BATCH = 100
 const MOST_FILES = 10_000
+/** What holds a long import up for a moment, while nobody watches it. */
+const PASSING = ['FILE_TRANSFER_BUSY', 'CONNECTION_FAILED', 'IMPORT_CHECK_CONTINUE']
+const PASSING_PAUSE = 10_000
+/** When to look, in milliseconds, whether an import has arrived whose answer was lost. */
+const LOOKS = [500, 3000, 15_000]
 const FAILED = 'This operation could not be completed.'
 const SHOWN_EVERY = 200
 
@@ -42,8 +47,12 @@ export interface ImportState {
   /** Folders are being made. */
   preparing: boolean
   notice: string
-  /** When the mail server takes uploads again, in milliseconds; the review goes on then. */
+  /** When the mail server takes uploads again, in milliseconds; the review or the import goes on then. */
   resumesAt?: number
+  /** The user has confirmed the import of all that was chosen. */
+  importsAll: boolean
+  /** What has come in since then, and has left the batch. */
+  finished: Record<'imported' | 'present', number>
 }
 
 type ImportJob = 'scan' | 'review' | 'import' | 'check' | 'remove' | 'history'
@@ -58,6 +67,8 @@ function opening(): ImportState {
     restoring: true,
     preparing: false,
     notice: '',
+    importsAll: false,
+    finished: { imported: 0, present: 0 },
   }
 }
 
@@ -68,6 +79,8 @@ export class ImportStore extends Store<ImportState> {
   readonly #api: MailImportMembers
   readonly #onChanged: () => void
   readonly #clock: Clock
+  /** The rows of the import of all that are done with, well or not. */
+  readonly #tried = new Set<string>()
 
   constructor(source: LiveSource & { mailImport: MailImportMembers }, onChanged: () => void, clock: Clock) {
     super(opening())
@@ -150,10 +163,9 @@ export class ImportStore extends Store<ImportState> {
 
   /** Has files uploaded and reviewed: those without a review, and those whose upload is gone. */
   review = (wanted: 'all' | 'expired' = 'all'): Promise<boolean> => {
-    const { rows, destinations, preparing, restoring } = this.state
-    const isBlocked = preparing || (restoring && !destinations && rows.some(({ file }) => file.backup))
-    this.set({ resumesAt: undefined })
-    if (isBlocked) return Promise.resolve(false)
+    const { rows } = this.state
+    this.set({ resumesAt: undefined, importsAll: false })
+    if (this.#isBlocked()) return Promise.resolve(false)
     return this.#run('review', async (stop, show) => {
       const uploadBytes = this.state.options?.uploadBytes ?? 0
       const now = Date.now()
@@ -187,6 +199,39 @@ export class ImportStore extends Store<ImportState> {
         this.#onChanged()
       }
     })
+
+  /** Reviews and imports all that was chosen, message by message. What needs attention stays in the batch. */
+  importAll = (): Promise<boolean> => {
+    this.#tried.clear()
+    this.set({ finished: { imported: 0, present: 0 } })
+    return this.#importAll()
+  }
+
+  #importAll(): Promise<boolean> {
+    this.set({ resumesAt: undefined, importsAll: true })
+    if (this.#isBlocked()) return Promise.resolve(false)
+    return this.#run('import', async (stop, show) => {
+      const left = () => this.state.rows.filter((row) => this.#isOpen(row) && !this.#tried.has(row.key))
+      const total = this.#finished() + left().length + this.state.waiting.length
+      try {
+        for (let [row] = left(); row || (await this.#refill()); [row] = left()) {
+          if (stop.aborted) return
+          if (!row) continue
+          if (!(await this.#bringIn(row, stop))) return
+          this.#tried.add(row.key)
+          show({ done: total - left().length - this.state.waiting.length, total })
+        }
+        this.set({ importsAll: false, notice: this.#summary() })
+      } finally {
+        this.#onChanged()
+      }
+    })
+  }
+
+  /** How many messages one confirmation would bring in, those included that are still to be reviewed. */
+  remaining(): number {
+    return this.state.rows.filter((row) => this.#isOpen(row)).length + this.state.waiting.length
+  }
 
   /** The imports that can start. */
   reviewed(): ImportReceipt[] {
@@ -230,11 +275,55 @@ export class ImportStore extends Store<ImportState> {
       await this.#history()
     })
 
-  /** Goes on with the messages that waited for the batch before. */
-  nextBatch = (): void => {
-    const { options, waiting } = this.state
-    const rows = waiting.slice(0, BATCH).map((file) => importRow(file, options?.uploadBytes ?? 0))
-    this.set({ rows, waiting: waiting.slice(BATCH), notice: '' })
+  /** Goes on with the messages that waited for the batch before. False when there are none, or no room for them. */
+  async #refill(): Promise<boolean> {
+    const { options, waiting, rows } = this.state
+    const kept = rows.filter(({ state }) => !isIn(state))
+    const room = BATCH - kept.length
+    if (waiting.length === 0 || room <= 0) return false
+    const next = waiting.slice(0, room).map((file) => importRow(file, options?.uploadBytes ?? 0))
+    const finished = { imported: this.#count('imported'), present: this.#count('present') }
+    this.set({ rows: [...kept, ...next], waiting: waiting.slice(room), finished })
+    await this.#history().catch(() => {})
+    return true
+  }
+
+  #isBlocked(): boolean {
+    const { rows, destinations, preparing, restoring } = this.state
+    return preparing || (restoring && !destinations && rows.some(({ file }) => file.backup))
+  }
+
+  /** Whether a message can still be imported. One that was sent can only be looked for. */
+  #isOpen({ file, receipt }: ImportRow): boolean {
+    const { phase = 'prepared' } = receipt ?? {}
+    return isImportable(file, this.state.options?.uploadBytes ?? 0) && phase === 'prepared'
+  }
+
+  #count(phase: 'imported' | 'present'): number {
+    return this.state.finished[phase] + this.state.rows.filter(({ state }) => state === phase).length
+  }
+
+  #finished(): number {
+    return this.#count('imported') + this.#count('present')
+  }
+
+  #summary(): string {
+    const { rows, waiting } = this.state
+    const attention = rows.filter(({ state }) => !isIn(state)).length
+    const parts = [`${this.#count('imported').toLocaleString()} imported`]
+    if (this.#count('present')) parts.push(`${this.#count('present').toLocaleString()} already present`)
+    if (attention) parts.push(`${attention} not imported, see above`)
+    if (waiting.length) parts.push(`${waiting.length.toLocaleString()} waiting until those are removed from the queue`)
+    return `${parts.join(', ')}.`
+  }
+
+  /** Reviews a message where that is still to be done, and imports it. Tells whether the next one can follow. */
+  async #bringIn(row: ImportRow, stop: AbortSignal): Promise<boolean> {
+    const isReviewed = row.receipt && !needsUpload(row, Date.now())
+    if (!isReviewed && !(await this.#review(row, stop))) return false
+    const receipt = this.#row(row.key)?.receipt
+    const isReady = receipt && !isTerminal(receipt.phase) && !this.#row(row.key)?.needsReview
+    return !isReady || (!stop.aborted && this.#import(receipt))
   }
 
   async #run(job: ImportJob, work: Parameters<Task['run']>[0]): Promise<boolean> {
@@ -360,7 +449,7 @@ export class ImportStore extends Store<ImportState> {
   #reviewFailed({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
     const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
     const message = messageOf(error, FAILED)
-    const isLater = endOfLimit(error) !== undefined
+    const isLater = this.#endOf(error) !== undefined
     if (receipt) {
       const state = isExpired || isLater ? 'expired' : 'error'
       const told = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
@@ -378,9 +467,10 @@ export class ImportStore extends Store<ImportState> {
 
   /** Some failures would meet every further file, too; a full mail server says when the review can go on. */
   #endsReview(error: unknown): boolean {
-    const resumesAt = endOfLimit(error)
+    const resumesAt = this.#endOf(error)
     if (resumesAt !== undefined) this.set({ resumesAt })
     return (
+      resumesAt !== undefined ||
       isSignInOver(error) ||
       hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
       hasCode(error, 'IMPORT_HISTORY_FULL') ||
@@ -388,13 +478,30 @@ export class ImportStore extends Store<ImportState> {
     )
   }
 
+  /** When to go on after a failure that passes; undefined for any other. */
+  #endOf(error: unknown): number | undefined {
+    const passes = this.state.importsAll && error instanceof ApiError && PASSING.includes(error.code)
+    return endOfLimit(error) ?? (passes ? Date.now() + PASSING_PAUSE : undefined)
+  }
+
   /** Nothing runs meanwhile, so that what has been reviewed can be imported before its upload is gone. */
   #waitUntil(moment: number | undefined): (() => void) | undefined {
     if (moment === undefined) return undefined
     return this.#clock.after(Math.max(0, moment - Date.now()), () => {
       if (this.task.state.busy || this.state.preparing) this.set({ resumesAt: Date.now() + 1000 })
-      else void this.review()
+      else void (this.state.importsAll ? this.#importAll() : this.review())
     })
+  }
+
+  /** Looks for a message whose import has an open outcome. */
+  async #settled(receipt: ImportReceipt): Promise<ImportReceipt> {
+    let now = receipt
+    for (const wait of LOOKS) {
+      if (now.phase !== 'pending' || !this.running) break
+      await new Promise<void>((resolve) => this.#clock.after(wait, resolve))
+      now = await this.#api.check(receipt.id).catch(() => now)
+    }
+    return now
   }
 
   async #import(receipt: ImportReceipt): Promise<boolean> {
@@ -402,7 +509,7 @@ export class ImportStore extends Store<ImportState> {
     const show = (state: RowState, changes: Partial<ImportRow> = {}) => this.#update(isMeant, { state, ...changes })
     show('importing')
     try {
-      const done = await this.#api.execute(receipt)
+      const done = await this.#settled(await this.#api.execute(receipt))
       const uploads = this.state.rows.filter(isMeant).flatMap(({ upload }) => upload ?? [])
       // An earlier import of the same bytes can stand in the way, and is told in its place.
       this.#update(isMeant, { receipt: done })
@@ -412,9 +519,16 @@ export class ImportStore extends Store<ImportState> {
       this.set({ notice: 'An import is unconfirmed. Check its status before continuing.' })
       return false
     } catch (error) {
-      await this.#history().catch(() => {})
-      const now = this.state.options?.items.find(({ id }) => id === receipt.id)
+      const isRead = await this.#history().then(
+        () => true,
+        () => false,
+      )
+      const known = this.state.options?.items.find(({ id }) => id === receipt.id)
+      const now = known && isRead ? await this.#settled(known) : known
       if (now) this.take(now)
+      if (isTerminal(now?.phase)) return true
+      // Asked for again, an import that was sent only tells how it stands.
+      if (this.state.importsAll && now?.phase !== 'pending') this.set({ resumesAt: this.#endOf(error) })
       if (now?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
         const told = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
         show('expired', { needsReview: true, error: told })
@@ -422,6 +536,11 @@ export class ImportStore extends Store<ImportState> {
       return false
     }
   }
+}
+
+/** The message is in the account. */
+function isIn(state: RowState): boolean {
+  return state === 'imported' || state === 'present'
 }
 
 type Scan = ImportScan & { name: string; backup?: MailBackup }
