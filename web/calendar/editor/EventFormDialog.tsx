@@ -81,7 +81,7 @@ export function EventFormDialog(props: EventFormDialogProps) {
         confirmRemoval: notice.ofEnd ? 'Delete and notify guests' : undefined,
         reloadQuestion: 'Discard your edits and reload the current event?',
       }}
-      choice={notice.hasGuests && <GuestNotice notice={notice} />}
+      choice={notice.isOpen && <GuestNotice notice={notice} />}
       waiting={attaching}
       holdsWork={form.changed || files.length > 0}
       done={savedId !== undefined}

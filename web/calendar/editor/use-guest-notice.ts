@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import type { EventEditorView, GuestEntry } from '../../../shared/calendar.ts'
+import type { EventEditorView } from '../../../shared/calendar.ts'
+import { ownTimeZone } from '../../lib/local-date-time.ts'
 import { changedFields, type FormState } from '../../ui/use-form.ts'
 import type { EventForm } from './event-form.ts'
 
@@ -8,7 +9,8 @@ export interface GuestNoticeChoice {
   available: boolean
   tells: boolean
   choose(tells: boolean): void
-  hasGuests: boolean
+  /** There are guests whom it concerns. */
+  isOpen: boolean
   /** Whether mail goes out when the event is saved as it stands in the form, and when it is deleted. */
   ofChange: boolean
   ofEnd: boolean
@@ -17,7 +19,14 @@ export interface GuestNoticeChoice {
 /** What guests do not see of an event. */
 const OWN_FIELDS: (keyof EventForm)[] = ['calendarIds', 'freeBusyStatus', 'reminder', 'clearOverrides']
 
-const isInvited = (guests: GuestEntry[] = []) => guests.some(({ organizer }) => !organizer)
+function hasGuests({ attendees }: Pick<EventForm, 'attendees'>): boolean {
+  return attendees.some(({ organizer }) => !organizer)
+}
+
+/** Of what is over nobody is told. */
+function isAhead({ end, timeZone }: Pick<EventForm, 'end' | 'timeZone'>): boolean {
+  return Temporal.PlainDateTime.from(end).toZonedDateTime(timeZone || ownTimeZone()).epochMilliseconds > Date.now()
+}
 
 /** Guests hear of what becomes of an event wherever mail can be sent, unless the user decides otherwise. */
 export function useGuestNotice(
@@ -27,8 +36,17 @@ export function useGuestNotice(
 ): GuestNoticeChoice {
   const [wanted, choose] = useState(true)
   const tells = wanted && available
-  const hadGuests = isInvited(view?.fields.attendees)
-  const hasGuests = hadGuests || isInvited(values.attendees)
+  const isSeries = (view?.scope === 'series' && view.recurring) || 'interval' in values.repeat
+  const concerns = (form: EventForm) => isSeries || isAhead(form)
+  const ofEnd = view !== undefined && hasGuests(shown) && concerns(shown)
+  const ofChange = (hasGuests(shown) || hasGuests(values)) && concerns(values)
   const isSeen = !view || changedFields(shown, values).some((field) => !OWN_FIELDS.includes(field))
-  return { available, tells, choose, hasGuests, ofChange: tells && hasGuests && isSeen, ofEnd: tells && hadGuests }
+  return {
+    available,
+    tells,
+    choose,
+    isOpen: ofChange || ofEnd,
+    ofChange: tells && ofChange && isSeen,
+    ofEnd: tells && ofEnd,
+  }
 }
