@@ -135,11 +135,14 @@ test('the guests of a series see what the organizer sees, to its end, and get no
   await host.change({ title: 'Concert' }, (await host.dates())[2])
   await step([ben, cleo], [ben, cleo], ['05-03T10', '05-10T15', '05-24T10'])
 
-  await answerElsewhere(cleo, 'accepted')
+  await host.change({ start: '2032-05-04T11:00:00', end: '2032-05-04T12:00:00' })
+  await step([ben, cleo], [ben, cleo], ['05-04T11', '05-10T15', '05-25T11'])
+
+  await answerElsewhere(cleo, 'accepted', '2032-05-25T11:00:00')
   const isStaying = ({ email }: GuestEntry) => email.toLowerCase() !== cleo.login
   await host.change(({ attendees }) => ({ attendees: [...attendees.filter(isStaying), guest(dora)] }))
-  await step([host, ben, cleo, dora], [ben, dora], ['05-03T10', '05-10T15', '05-24T10'])
-  await answerElsewhere(ben, 'tentative')
+  await step([host, ben, cleo, dora], [ben, dora], ['05-04T11', '05-10T15', '05-25T11'])
+  await answerElsewhere(ben, 'tentative', '2032-05-25T11:00:00')
   await host.change({ kind: 'delete' })
   expect(told()).toEqual([ben, dora, host, host].map(({ login }) => login))
   for (const one of [ben, cleo, dora])
