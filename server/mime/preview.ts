@@ -17,8 +17,7 @@ export function htmlToText(html: string): string {
 /** The beginning of a text as a list shows it. */
 export function previewText(text: string, type: string): string {
   const words = (type === 'text/html' ? htmlToText(text) : text)
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go
-    .replace(/[\0-\x1f\x7f\u200b-\u200f\ufeff\s]+/g, ' ')
+    .replace(/[[\p{Cc}--[\u0080-\u009f]]\u200b-\u200f\ufeff\s]+/gv, ' ')
     .trim()
   return Array.from(words.slice(0, 2 * LONGEST_PREVIEW))
     .slice(0, LONGEST_PREVIEW)

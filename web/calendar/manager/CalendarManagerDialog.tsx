@@ -20,8 +20,10 @@ interface CalendarManagerDialogProps {
 const WORDS: ManagerWords = {
   label: 'Calendar',
   short: 'calendar',
+  create: 'Create a new calendar',
   choose: 'Choose a calendar',
   save: 'Save calendar',
+  saving: 'Saving...',
   discard: 'Discard changes',
   discardQuestion: 'Discard unsaved calendar changes?',
   reload: 'Reload calendars',
@@ -32,6 +34,7 @@ const WORDS: ManagerWords = {
     make: 'Make default calendar',
   },
   onlyEmpty: 'Only empty calendars can be deleted. Events and tasks must be moved first.',
+  delete: { question: (name) => `Delete the empty calendar "${name}"?`, confirm: 'Confirm delete calendar' },
 }
 
 /** Makes, names, colours, hides and deletes the calendars of an account. */

@@ -10,8 +10,10 @@ import { BOOK_SHARING } from './book-sharing.ts'
 const WORDS: ManagerWords = {
   label: 'Address book',
   short: 'book',
+  create: 'Create a new address book',
   choose: 'Choose an address book',
   save: 'Save name',
+  saving: 'Saving...',
   discard: 'Discard name edits',
   discardQuestion: 'Discard unsaved name edits?',
   reload: 'Discard edits & reload books',
@@ -23,6 +25,7 @@ const WORDS: ManagerWords = {
     make: 'Make default',
   },
   onlyEmpty: 'Only empty books can be deleted. Move contacts to another book first.',
+  delete: { question: (name) => `Delete the empty address book "${name}"?`, confirm: 'Confirm delete book' },
 }
 
 /** Makes, names, shares and deletes address books. */

@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import type { FolderAccount, FolderAction, MailFolder } from '../../api/source.ts'
 import { Alert } from '../../ui/Alert.tsx'
-import { Confirmation } from '../../ui/Confirmation.tsx'
-import { Dialog } from '../../ui/Dialog.tsx'
 import { Field } from '../../ui/Field.tsx'
-import { Form } from '../../ui/Form.tsx'
+import { ManagerDialog } from '../../ui/manager/ManagerDialog.tsx'
+import type { Manager, ManagerWords } from '../../ui/manager/use-manager.ts'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -23,9 +22,21 @@ import {
   savingAction,
 } from './folder-form.ts'
 import { FOLDER_SHARING } from './folder-sharing.ts'
-import './folder-dialog.css'
 
-const SAVE_FAILED = 'The folder could not be saved.'
+const WORDS: ManagerWords = {
+  label: 'Folder',
+  short: 'folder',
+  create: 'Create new folder or label',
+  choose: 'Create new folder or label',
+  save: 'Save changes',
+  saving: 'Saving…',
+  unsaved: 'Save or discard these changes before choosing another folder or account.',
+  discard: 'Discard changes',
+  reload: 'Refresh folders',
+  notSaved: 'The folder could not be saved.',
+  onlyEmpty: 'Only empty folders without nested folders can be deleted. System folders are protected.',
+  delete: { question: (name) => `Delete “${name}”? This removes the empty folder.`, confirm: 'Delete folder' },
+}
 
 interface FolderDialogProps {
   initialFolder?: string
@@ -41,7 +52,6 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
   const { mailboxSharing } = useSource()
   const form = useForm<FolderForm>(() => openingForm(mail, initialFolder, intent))
   const { values, shown, changed } = form
-  const [deleting, setDeleting] = useState(intent === 'delete')
   const [sharing, setSharing] = useState(false)
   const { busy, error, run, setError } = useTask()
 
@@ -51,98 +61,76 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
   const canManage = !account || account.canManage
   const canEdit = canManage && (!folder || folder.myRights.mayRename)
   const canDelete = canManage && folder !== undefined && isDeletable(folder, folders)
-  const named = values.name.trim() !== ''
 
-  const startAnew = () => {
-    setDeleting(false)
-    setError('')
-  }
   const show = (next: FolderForm) => {
     form.show(next)
-    startAnew()
+    setError('')
   }
-  const manage = async (allowed: boolean, action: FolderAction) => {
-    if (!allowed || mail.actionBusy || !(await run(() => mail.manageMailbox(action), SAVE_FAILED))) return
+  const manage = async (action: FolderAction) => {
+    if (!(await run(() => mail.manageMailbox(action), WORDS.notSaved))) return
     if (intent) onClose()
     else show(newFolderForm(values.account))
   }
-  const save = () => manage(canEdit && named && !deleting, savingAction(values, shown))
-  const remove = () => folder && manage(canDelete, deletingAction(folder.id, shown))
-  const refresh = () => {
-    mail.retry()
-    show(newFolderForm(values.account))
+  const manager: Manager<MailFolder, FolderForm> = {
+    words: WORDS,
+    list: { state: '', mayCreate: canManage, items: folders },
+    item: folder,
+    form,
+    isNamed: true,
+    busy,
+    saving: busy,
+    error,
+    done: '',
+    choose: (id) => {
+      const chosen = folders.find((one) => one.id === id)
+      show(chosen ? folderForm(chosen, values.account) : newFolderForm(values.account))
+    },
+    save: () => manage(savingAction(values, shown)),
+    send: () => manage(deletingAction(folder!.id, shown)),
+    refresh: mail.retry,
   }
-
-  const fixed = busy || changed
-  const submitText = values.folderId ? 'Save changes' : 'Create folder'
   return (
-    <Dialog
-      title="Folders & labels"
-      closeLabel="Close folder settings"
-      busy={busy}
-      holdsWork={changed}
-      onClose={onClose}
-      footer={
-        <>
-          {folder && !deleting && (
-            <button
-              type="button"
-              className="danger aside"
-              disabled={busy || !canDelete}
-              onClick={() => setDeleting(true)}
-            >
-              Delete empty folder
-            </button>
-          )}
-          <button type="button" disabled={busy} onClick={onClose}>
-            Done
-          </button>
-          <button
-            type="submit"
-            form="folder-form"
-            className="primary"
-            aria-busy={busy}
-            disabled={busy || mail.actionBusy || !canEdit || !named || deleting}
-          >
-            {busy ? 'Saving…' : submitText}
-          </button>
-        </>
-      }
-    >
-      <p>Create a folder, then use Move to file mail or Labels to keep it in multiple places.</p>
-      {account && (
-        <AccountChoice
-          accounts={mail.folderAccounts}
-          value={account.key}
-          disabled={fixed}
-          onChange={(key) => show(newFolderForm(key))}
-        />
-      )}
-      {account && !canManage && (
-        <Alert retryLabel="Refresh folders" onRetry={refresh}>
-          {account.error || 'Folder changes are unavailable for this account. Choose another account or refresh.'}
-        </Alert>
-      )}
-      <Field label="Folder">
-        <select
-          aria-label="Folder to manage"
-          value={folder?.id ?? ''}
-          disabled={fixed || !canManage}
-          onChange={({ target: { value } }) => {
-            const chosen = folders.find(({ id }) => id === value)
-            show(chosen ? folderForm(chosen, values.account) : newFolderForm(values.account))
-          }}
-        >
-          <option value="">Create new folder or label</option>
-          {folderOptions(folders)}
-        </select>
-      </Field>
-      {canManage && folder?.myRights.mayShare && mailboxSharing && (
-        <button type="button" disabled={fixed} onClick={() => setSharing(true)}>
-          Manage folder sharing
-        </button>
-      )}
-      <Form id="folder-form" onSubmit={save} onChange={startAnew}>
+    <>
+      <ManagerDialog
+        manager={manager}
+        title="Folders & labels"
+        closeLabel="Close folder settings"
+        intro={
+          <>
+            <p>Create a folder, then use Move to file mail or Labels to keep it in multiple places.</p>
+            {account && (
+              <AccountChoice
+                accounts={mail.folderAccounts}
+                value={account.key}
+                disabled={busy || changed}
+                onChange={(key) => show(newFolderForm(key))}
+              />
+            )}
+            {account && !canManage && (
+              <Alert retryLabel="Refresh folders" onRetry={mail.retry}>
+                {account.error || 'Folder changes are unavailable for this account. Choose another account or refresh.'}
+              </Alert>
+            )}
+          </>
+        }
+        options={folderOptions(folders)}
+        maySave={canEdit && !mail.actionBusy}
+        mayDelete={canDelete && !mail.actionBusy}
+        deletes={intent === 'delete'}
+        note={folderNote(canEdit, canDelete)}
+        settings={
+          canManage &&
+          folder?.myRights.mayShare &&
+          mailboxSharing && (
+            <div className="manager-setting">
+              <button type="button" disabled={changed} onClick={() => setSharing(true)}>
+                Manage folder sharing
+              </button>
+            </div>
+          )
+        }
+        onClose={onClose}
+      >
         <Field label="Name">
           <input
             type="text"
@@ -150,49 +138,18 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
             required
             maxLength={255}
             data-autofocus={intent === 'rename' || intent === 'create' || undefined}
-            disabled={busy || !canEdit}
+            disabled={!canEdit}
             onFocus={(event) => event.target.select()}
             {...form.text('name')}
           />
         </Field>
         <Field label="Inside">
-          <select aria-label="Parent folder" disabled={busy || !canEdit} {...form.text('parentId')}>
+          <select aria-label="Parent folder" disabled={!canEdit} {...form.text('parentId')}>
             <option value="">Top level</option>
             {folderOptions(folders, parentsOf(folders, folder))}
           </select>
         </Field>
-      </Form>
-      {folder && <p className="note">{folderNote(canEdit, canDelete)}</p>}
-      <p role="status" className="note unsaved-note">
-        {changed && (
-          <>
-            Save or discard these changes before choosing another folder or account.{' '}
-            <button
-              type="button"
-              className="link"
-              disabled={busy}
-              onClick={() => show(folder ? folderForm(folder, values.account) : shown)}
-            >
-              Discard changes
-            </button>
-          </>
-        )}
-      </p>
-      {error && (
-        <Alert retryLabel="Refresh folders" onRetry={refresh}>
-          {error}
-        </Alert>
-      )}
-      {folder && deleting && (
-        <Confirmation label="Confirm delete" question={`Delete “${folder.name}”? This removes the empty folder.`}>
-          <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
-            Keep folder
-          </button>
-          <button type="button" className="danger" disabled={busy || !canDelete} onClick={remove}>
-            Delete folder
-          </button>
-        </Confirmation>
-      )}
+      </ManagerDialog>
       {folder && sharing && mailboxSharing && (
         <SharingDialog
           kind={FOLDER_SHARING}
@@ -206,7 +163,7 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
           }}
         />
       )}
-    </Dialog>
+    </>
   )
 }
 
@@ -249,7 +206,5 @@ function parentsOf(folders: MailFolder[], folder?: MailFolder): (parent: MailFol
 
 function folderNote(canEdit: boolean, canDelete: boolean): string {
   if (!canEdit) return 'The server protects this folder from renaming.'
-  return canDelete
-    ? 'This folder is empty and can be deleted.'
-    : 'Only empty folders without nested folders can be deleted. System folders are protected.'
+  return canDelete ? 'This folder is empty and can be deleted.' : WORDS.onlyEmpty
 }

@@ -6,7 +6,7 @@ import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
 import { LeaveQuestion } from '../LeaveQuestion.tsx'
 import { StatusLine } from '../StatusLine.tsx'
-import type { Managed, Manager } from './use-manager.ts'
+import type { Managed, Manager, ManagerWords } from './use-manager.ts'
 import './manager.css'
 
 interface ManagerDialogProps<Item extends Managed> {
@@ -19,8 +19,17 @@ interface ManagerDialogProps<Item extends Managed> {
   intro?: ReactNode
   /** What is special about some of the list, behind their names. */
   noteOf?(item: Item): string
+  /** The choices, where they are more than a list. */
+  options?: ReactNode
+  maySave?: boolean
   /** The chosen one can become the default. */
-  mayBeDefault: boolean
+  mayBeDefault?: boolean
+  /** The chosen one can be deleted. */
+  mayDelete?: boolean
+  /** It was opened to delete. */
+  deletes?: boolean
+  /** What is said of the chosen one. */
+  note?: string
   /** What else is set for the chosen one. */
   settings?: ReactNode
   onClose(): void
@@ -28,22 +37,26 @@ interface ManagerDialogProps<Item extends Managed> {
   children: ReactNode
 }
 
-/** Makes, names and deletes calendars or address books. Questions stand in place of its buttons. */
+/** Makes, names and deletes calendars, address books or folders. Questions stand in place of its buttons. */
 export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<Item>) {
   const { manager, area, title, closeLabel, className, intro, settings, onClose, children } = props
   const { words, list, item, form, isNamed, busy, saving, error, done, choose, refresh } = manager
-  const { changed, values, leave } = form
-  const [deleting, setDeleting] = useState(false)
+  const { maySave = true, mayDelete = item?.myRights.mayDelete === true && !item.isDefault } = props
+  const { changed, values } = form
+  const [deleting, setDeleting] = useState(props.deletes === true)
   const formId = useId()
   const name = words.label.toLowerCase()
 
-  const close = () => leave(onClose, { question: words.discardQuestion, discard: 'Discard and close' })
+  const leave = (go: () => void, discard: string, isHeld = changed) =>
+    words.discardQuestion ? form.leave(go, { question: words.discardQuestion, discard }, isHeld) : go()
+  const close = () => leave(onClose, 'Discard and close')
   const reload = () => {
     choose('')
     refresh()
   }
-  const askToReload = () =>
-    leave(reload, { question: words.discardQuestion, discard: 'Discard and reload' }, changed && !words.reloadsAtOnce)
+  const askToReload = () => leave(reload, 'Discard and reload', changed && !words.reloadsAtOnce)
+  const note =
+    props.note ?? (item?.isDefault ? `Choose another default before deleting this ${words.short}.` : words.onlyEmpty)
   const remove = async () => {
     await manager.send('delete')
     setDeleting(false)
@@ -51,12 +64,12 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
   const footer = () => {
     if (deleting && item)
       return (
-        <Confirmation label={`Delete ${name}`} question={`Delete the empty ${name} "${item.name}"?`}>
+        <Confirmation label={`Delete ${name}`} question={words.delete.question(item.name)}>
           <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
             Keep {words.short}
           </button>
-          <button type="button" className="danger" disabled={busy} onClick={remove}>
-            Confirm delete {words.short}
+          <button type="button" className="danger" disabled={busy || !mayDelete} onClick={remove}>
+            {words.delete.confirm}
           </button>
         </Confirmation>
       )
@@ -67,7 +80,7 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
           <button
             type="button"
             className="danger aside"
-            disabled={busy || changed || item.isDefault || !item.myRights.mayDelete}
+            disabled={busy || changed || !mayDelete}
             onClick={() => setDeleting(true)}
           >
             Delete empty {words.short}
@@ -82,9 +95,9 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
             form={formId}
             className="primary"
             aria-busy={saving}
-            disabled={busy || !changed || !values.name.trim()}
+            disabled={busy || !changed || !maySave || !values.name.trim()}
           >
-            {saving ? 'Saving...' : item ? words.save : `Create ${words.short}`}
+            {saving ? words.saving : item ? words.save : `Create ${words.short}`}
           </button>
         )}
       </>
@@ -95,22 +108,25 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
       {intro}
       {!list && busy && <StatusLine busy>Loading {name}s...</StatusLine>}
       {list && (
-        <Form id={formId} onSubmit={manager.save}>
+        <Form id={formId} onSubmit={() => changed && maySave && manager.save()} onChange={() => setDeleting(false)}>
           <fieldset className="form" disabled={busy}>
             <Choice {...props} />
             {isNamed && children}
-            {changed && (
-              <button type="button" className="link" onClick={() => choose(item?.id ?? '')}>
-                {words.discard}
-              </button>
-            )}
-            {item && <DefaultSetting {...props} item={item} />}
-            {item && settings}
-            {item && (
-              <p className="note">
-                {item.isDefault ? `Choose another default before deleting this ${words.short}.` : words.onlyEmpty}
+            {(changed || words.unsaved) && (
+              <p role="status" className="note manager-unsaved">
+                {changed && (
+                  <>
+                    {words.unsaved}{' '}
+                    <button type="button" className="link" onClick={() => choose(item?.id ?? '')}>
+                      {words.discard}
+                    </button>
+                  </>
+                )}
               </p>
             )}
+            {item && words.default && <DefaultSetting {...props} item={item} words={words.default} />}
+            {item && settings}
+            {item && <p className="note">{note}</p>}
           </fieldset>
         </Form>
       )}
@@ -124,7 +140,7 @@ export function ManagerDialog<Item extends Managed>(props: ManagerDialogProps<It
   )
 }
 
-function Choice<Item extends Managed>({ manager, noteOf }: ManagerDialogProps<Item>) {
+function Choice<Item extends Managed>({ manager, noteOf, options }: ManagerDialogProps<Item>) {
   const { words, list, item, form, choose } = manager
   return (
     <Field label={words.label}>
@@ -134,22 +150,28 @@ function Choice<Item extends Managed>({ manager, noteOf }: ManagerDialogProps<It
         disabled={form.changed}
         onChange={({ target }) => choose(target.value)}
       >
-        <option value="">{list!.mayCreate ? `Create a new ${words.label.toLowerCase()}` : words.choose}</option>
-        {list!.items.map((one) => (
-          <option key={one.id} value={one.id}>
-            {one.name}
-            {one.isDefault && ' (Default)'}
-            {noteOf?.(one)}
-          </option>
-        ))}
+        <option value="">{list!.mayCreate ? words.create : words.choose}</option>
+        {options ??
+          list!.items.map((one) => (
+            <option key={one.id} value={one.id}>
+              {one.name}
+              {one.isDefault && ' (Default)'}
+              {noteOf?.(one)}
+            </option>
+          ))}
       </select>
     </Field>
   )
 }
 
-function DefaultSetting<Item extends Managed>(props: ManagerDialogProps<Item> & { item: Item }) {
+interface DefaultSettingProps<Item extends Managed> extends ManagerDialogProps<Item> {
+  item: Item
+  words: NonNullable<ManagerWords['default']>
+}
+
+function DefaultSetting<Item extends Managed>(props: DefaultSettingProps<Item>) {
   const { manager, mayBeDefault, item } = props
-  const { make, is, other } = manager.words.default
+  const { make, is, other } = props.words
   return (
     <div className="manager-setting">
       <p>{item.isDefault ? is : other}</p>

@@ -3,11 +3,11 @@ import { type FormState, useForm } from '../use-form.ts'
 import { useLatestRequest } from '../use-latest-request.ts'
 import { useTask } from '../use-task.ts'
 
-/** Something that users make, name and delete themselves: a calendar, an address book. */
+/** Something that users make, name and delete themselves: a calendar, an address book, a folder. */
 export interface Managed {
   id: string
   name: string
-  isDefault: boolean
+  isDefault?: boolean
   myRights: { mayDelete: boolean }
 }
 
@@ -29,16 +29,24 @@ export interface ManagerWords {
   label: string
   /** On buttons: "book". */
   short: string
+  /** The first choice: to make another one, or where that is not allowed, to choose one. */
+  create: string
   choose: string
   save: string
+  saving: string
+  /** Why nothing else can be chosen while something is changed. */
+  unsaved?: string
   discard: string
-  discardQuestion: string
+  /** Absent where so little is typed that closing may drop it. */
+  discardQuestion?: string
   reload: string
   /** The button says already what it costs. */
   reloadsAtOnce?: true
   notSaved: string
-  default: { is: string; other: string; make: string }
+  /** Absent where none is the default. */
+  default?: { is: string; other: string; make: string }
   onlyEmpty: string
+  delete: { question(name: string): string; confirm: string }
 }
 
 interface ManagerOptions<Item, Fields> {
