@@ -1,13 +1,14 @@
 import { afterAll, expect, test } from 'vitest'
 import { TestClient } from '../../../mailserver/client.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
-import type { EventEditorFields, EventSummary, GuestEntry } from '../../../shared/calendar.ts'
+import type { EventEditorFields, EventScope, EventSummary, GuestEntry } from '../../../shared/calendar.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../calendars/calendars.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarInvitations } from '../mail/calendar-invitations.ts'
+import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { zone } from '../testing.ts'
 
 const people = ['host', 'ben', 'cleo', 'dora'].map((name) => ({
@@ -26,6 +27,7 @@ async function calendarOf({ login, password }: { login: string; password: string
   const { id: accountId, calendars } = mail.account(login)
   const editor = new EventEditor(connection, accountId)
   const invitations = new CalendarInvitations(connection, accountId)
+  const reminders = new CalendarReminders(connection, accountId)
   const range = { after: '2032-05-01T00:00:00', before: '2032-06-20T00:00:00', timeZone: zone }
   const reader = new CalendarsJmap(connection, accountId)
   const dates = async () => (await listEvents(reader, range)).items
@@ -56,6 +58,12 @@ async function calendarOf({ login, password }: { login: string; password: string
       const { fields, ...event } = await editor.editor(id, wanted)
       const changed = typeof more === 'function' ? more(fields) : more
       await editor.save({ ...event, kind: 'save', notifyParticipants: true, ...fields, ...changed })
+    },
+    /** Takes out of the own calendar what somebody else organizes: one date, or all of them. */
+    async remove({ id: selectionId, uid, recurrenceId }: EventSummary, scope: EventScope, notifyParticipants = false) {
+      const { id, revision } = await reminders.reminders(selectionId, { uid, recurrenceId, scope })
+      const date = scope === 'occurrence' && { selectionId, recurrenceId }
+      await editor.save({ kind: 'delete', id, uid, revision, scope, ...date, notifyParticipants })
     },
     async answer(status: string) {
       const { id, uid, recurrenceId } = await first()
@@ -98,7 +106,8 @@ async function answerElsewhere({ login }: Person, answer: string, date = '2032-0
       ]),
     )
   const own = { title, duration, status, organizerCalendarAddress, sequence, start: date }
-  const overrides = { ...(recurrenceOverrides as JsonObject), [date]: { ...own, participants: said('declined') } }
+  const known = recurrenceOverrides as Record<string, JsonObject>
+  const overrides = { ...known, [date]: { ...own, ...known[date], participants: said('declined') } }
   const update = { [String(id)]: { participants: said(answer), recurrenceOverrides: overrides } }
   await client.call('CalendarEvent/set', { update, sendSchedulingMessages: true })
 }
@@ -143,8 +152,20 @@ test('the guests of a series see what the organizer sees, to its end, and get no
   await host.change(({ attendees }) => ({ attendees: [...attendees.filter(isStaying), guest(dora)] }))
   await step([host, ben, cleo, dora], [ben, dora], ['05-04T11', '05-10T15', '05-25T11'])
   await answerElsewhere(ben, 'tentative', '2032-05-25T11:00:00')
+  await step([host, host], [ben, dora], ['05-04T11', '05-10T15', '05-25T11'])
+
+  await ben.remove((await ben.dates())[1]!, 'occurrence')
+  expect((await ben.dates()).map(({ start, isOrigin }) => [start.slice(5, 13), isOrigin])).toEqual([
+    ['05-04T11', false],
+    ['05-25T11', false],
+  ])
+  expect(told()).toEqual([])
+  await dora.remove((await dora.dates())[0]!, 'series', true)
+  expect(await dora.dates()).toEqual([])
+  expect(told()).toEqual([host.login])
+
   await host.change({ kind: 'delete' })
-  expect(told()).toEqual([ben, dora, host, host].map(({ login }) => login))
-  for (const one of [ben, cleo, dora])
+  expect(told()).toEqual([ben.login])
+  for (const one of [ben, cleo])
     expect((await one.dates()).map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'cancelled'])
 })
