@@ -1,4 +1,5 @@
 import type { JsonObject } from '../shared/json.ts'
+import type { Switches } from './faults.ts'
 import { type DataType, type Method, metadataExtension } from './protocol/context.ts'
 import { limits } from './protocol/limits.ts'
 import { sieveExtensions } from './sieve/extensions.ts'
@@ -13,6 +14,7 @@ import { core } from './types/core.ts'
 import { email } from './types/email.ts'
 import { emailSubmission } from './types/email-submission.ts'
 import { eventNotification } from './types/event-notification.ts'
+import { fileNode, fileNodeCapability } from './types/file-node.ts'
 import { identity } from './types/identity.ts'
 import { mailbox } from './types/mailbox.ts'
 import { participantIdentity } from './types/participant-identity.ts'
@@ -31,7 +33,7 @@ interface Capability {
   /** What the session says of it; some capabilities are only said of accounts. */
   session?: JsonObject
   /** What the session says of it for one account, to one user. */
-  account?: (account: Account, user: Account) => JsonObject
+  account?: (account: Account, user: Account, switches: Switches) => JsonObject
 }
 
 const urn = (name: string) => `urn:ietf:params:jmap:${name}`
@@ -122,6 +124,11 @@ const capabilities: Record<string, Capability> = {
     session: {},
     account: () => ({ maxAvailabilityDuration: 'P52W1D' }),
   },
+  [urn('filenode')]: {
+    types: [fileNode],
+    session: {},
+    account: (account, user, { newerFiles }) => fileNodeCapability(account === user, newerFiles),
+  },
   [urn('mail:share')]: { types: [], account: () => ({}) },
   [urn('blob')]: {
     types: [blob],
@@ -143,7 +150,10 @@ const capabilities: Record<string, Capability> = {
 export class Offer {
   readonly #capabilities: [string, Capability][]
 
-  constructor(withMetadata: boolean) {
+  readonly #switches: Switches
+
+  constructor(withMetadata: boolean, switches: Switches) {
+    this.#switches = switches
     this.#capabilities = Object.entries(capabilities).filter(([name]) => withMetadata || name !== metadataExtension)
   }
 
@@ -158,7 +168,7 @@ export class Offer {
   account(account: Account, user: Account): JsonObject {
     return Object.fromEntries(
       this.#capabilities.flatMap(([name, capability]) =>
-        capability.account ? [[name, capability.account(account, user)]] : [],
+        capability.account ? [[name, capability.account(account, user, this.#switches)]] : [],
       ),
     )
   }

@@ -44,6 +44,8 @@ export interface Switches {
   indexLag: number
   /** Keeps files of events (RFC 8607). */
   keepsEventFiles: boolean
+  /** Speaks the newer form of the file standard, where a share of a folder holds for all below it. */
+  newerFiles: boolean
 }
 
 export const usual: Switches = {
@@ -57,6 +59,7 @@ export const usual: Switches = {
   hidesTaskRules: false,
   indexLag: 40,
   keepsEventFiles: false,
+  newerFiles: false,
 }
 
 /** What goes wrong, as a test wants it. */

@@ -1,5 +1,7 @@
 import type { JsonObject } from '../shared/json.ts'
+import type { Origin } from './store/blobs.ts'
 import type { CalendarRight, CalendarView } from './store/calendars.ts'
+import type { FileRight } from './store/files.ts'
 import type { Rights } from './store/sharing.ts'
 
 /** What an account of the development mail server holds when it starts. */
@@ -17,6 +19,18 @@ export interface SeedAccount {
   addressBooks?: SeedAddressBook[]
   /** The first is the one that every account has. */
   calendars?: SeedCalendar[]
+  files?: Iterable<SeedFile>
+}
+
+export interface SeedFile {
+  /** Names from the top, joined by "/"; folders on the way are made. */
+  path: string
+  /** Absent for a folder. */
+  content?: string | Origin
+  type?: string
+  modified?: Date
+  /** By address. */
+  shareWith?: Record<string, Rights<FileRight>>
 }
 
 export interface SeedAddressBook {

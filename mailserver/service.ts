@@ -45,7 +45,7 @@ export class Service {
   constructor(store: Store, faults: Faults, options: { metadata?: boolean; rateLimits?: boolean }) {
     this.#store = store
     this.#faults = faults
-    this.#offer = new Offer(options.metadata === true)
+    this.#offer = new Offer(options.metadata === true, faults.switches)
     this.#oauth = new OAuth(store, faults)
     this.#calDav = new CalDav(store, () => faults.switches.keepsEventFiles)
     if (options.rateLimits === false) return

@@ -5,6 +5,7 @@ import { addressBooks } from './contacts/address-books.ts'
 import { drafts } from './drafts.ts'
 import { earlier } from './earlier.ts'
 import { family } from './family.ts'
+import { sampleFiles } from './files.ts'
 import { home } from './home.ts'
 import { junk } from './junk.ts'
 import { languages } from './languages.ts'
@@ -47,6 +48,7 @@ export function sampleAccounts(now: Date): SeedAccount[] {
       messages,
       addressBooks: addressBooks(person, now),
       calendars: sampleCalendars(person, now),
+      files: sampleFiles(person, now),
     }
   })
 }

@@ -3,6 +3,7 @@ import type { Blobs } from './blobs.ts'
 import { Calendars } from './calendars.ts'
 import { Collection } from './collection.ts'
 import { Contacts } from './contacts.ts'
+import { Files } from './files.ts'
 import { Journal } from './journal.ts'
 import { Messages } from './messages.ts'
 import type { ShareNotice } from './share-notices.ts'
@@ -110,6 +111,7 @@ export class Account {
   readonly messages: Messages
   readonly contacts: Contacts
   readonly calendars: Calendars
+  readonly files: Files
   readonly #blobs: Blobs
   /** Octets that the account may hold; null for no limit. */
   quota: number | null
@@ -124,6 +126,7 @@ export class Account {
     this.messages = new Messages(this.journal, blobs, id)
     this.contacts = new Contacts(this.journal, this, seed.addressBooks ?? [])
     this.calendars = new Calendars(this.journal, this, seed.calendars ?? [])
+    this.files = new Files(this.journal, blobs, id, seed.files ?? [])
     for (const [name, role] of firstMailboxes) this.addMailbox(name, null, role)
     for (const { path, role } of seed.mailboxes ?? []) this.mailboxAt(path, role)
     for (const message of seed.messages ?? []) {
@@ -151,7 +154,7 @@ export class Account {
   isSharedWith(user: Account): boolean {
     const shareable = [this.mailboxes, this.contacts.books]
     if (shareable.some((items) => items.all().some(({ shareWith }) => shareWith.has(user.id)))) return true
-    return this.calendars.calendarsFor(user).length > 0
+    return this.calendars.calendarsFor(user).length > 0 || this.files.isSharedWith(user)
   }
 
   addMailbox(name: string, parentId: string | null, role: string | null = null): Mailbox {

@@ -12,6 +12,8 @@ export interface Blob {
   origin: Origin
   /** Set for the blob of a message: who may read the message may read the blob. */
   messageId?: string
+  /** Set for the blob of a file in the file storage: who may see the file may read the blob. */
+  nodeId?: string
   /** Set for uploads, which only the uploader reads, and only for a time. */
   upload?: { userId: string; expiresAt: number }
 }

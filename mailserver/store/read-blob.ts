@@ -13,6 +13,11 @@ export function readBlob(store: Store, account: Account, user: Account, blobId: 
     const isOpen = userId === user.id && expiresAt > store.clock.now()
     return isOpen ? partAt(blob.origin.source, undefined, path) : undefined
   }
+  if (blob.nodeId !== undefined) {
+    const node = account.files.nodes.get(blob.nodeId)
+    const isOpen = node && account.files.maySee(node, user, store.switches.newerFiles)
+    return isOpen && path.length === 0 ? blob.origin.source : undefined
+  }
   if (blob.messageId === undefined) return account === user && path.length === 0 ? blob.origin.source : undefined
   const message = account.messages.get(blob.messageId)
   const isOpen = message && mayReadMessage(account, message, user)

@@ -24,8 +24,12 @@ export class Store {
     this.uploads = new UploadLimits(clock, hasLimits)
     this.outbox = new Outbox(this, hasLimits)
     for (const seed of seeds) this.add(seed)
-    for (const { login, calendars = [] } of seeds) {
+    for (const { login, calendars = [], files = [] } of seeds) {
       const account = this.user(login)
+      for (const { path, shareWith = {} } of files) {
+        const shares = Object.entries(shareWith).map(([sharee, rights]) => [this.user(sharee).id, rights] as const)
+        if (shares.length > 0) account.files.find(path)!.shareWith = new Map(shares)
+      }
       for (const [index, calendar] of account.calendars.calendars.all().entries()) {
         const shares = Object.entries(calendars[index]?.shareWith ?? {})
         calendar.shareWith = new Map(shares.map(([sharee, rights]) => [this.user(sharee).id, rights]))

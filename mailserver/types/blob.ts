@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { invalidProperties, MethodError, SetError } from '../../server/jmap-host/errors.ts'
 import { type JsonObject, object } from '../../shared/json.ts'
-import { accountOf, type Context, type DataType } from '../protocol/context.ts'
+import { accountOf, type Context, type DataType, ownAccountOf } from '../protocol/context.ts'
 import { knownId, withKnownIds } from '../protocol/creation-ids.ts'
 import { filled, outcomes } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
@@ -17,7 +17,7 @@ export const blob: DataType = {
   name: 'Blob',
   methods: {
     get(args, context) {
-      const account = accountOf(args, context)
+      const account = ownAccountOf(args, context)
       const list: JsonObject[] = []
       const notFound: string[] = []
       for (const given of wantedIds(args.ids)) {
@@ -66,7 +66,8 @@ export const blob: DataType = {
   },
 }
 
-const lookedUp: unknown[] = ['Email', 'Thread', 'SieveScript']
+/** Files are known here, but never found. */
+const lookedUp: unknown[] = ['Email', 'Thread', 'SieveScript', 'FileNode']
 
 function wantedIds(ids: unknown): string[] {
   if (!Array.isArray(ids)) throw new MethodError('invalidArguments', 'Missing ids.')

@@ -9,7 +9,7 @@ function quotaOf(account: Account) {
   return {
     id: 'a',
     resourceType: 'octets',
-    used: account.messages.octets(),
+    used: account.messages.octets() + account.files.octets(),
     hardLimit: account.quota,
     scope: 'account',
     name: account.login,
