@@ -93,7 +93,7 @@ export function AddMeetingToCalendar({ item, isPlain, onOpen, onAdded }: AddMeet
       <div className="button-row">
         <button
           type="button"
-          className="primary"
+          className={isPlain ? 'button' : 'primary'}
           aria-busy={adding.busy}
           disabled={loading || adding.busy || !calendarId}
           onClick={add}

@@ -104,7 +104,13 @@ export function MeetingCancellationPanel({ item, isPlain, version, onRemoved }: 
           <button type="button" disabled={removing.busy} onClick={() => setAsking(false)}>
             Keep in calendar
           </button>
-          <button type="button" className="danger" aria-busy={removing.busy} disabled={removing.busy} onClick={remove}>
+          <button
+            type="button"
+            className={isPlain ? 'button' : 'danger'}
+            aria-busy={removing.busy}
+            disabled={removing.busy}
+            onClick={remove}
+          >
             {removing.busy ? 'Removing...' : error ? 'Retry removal' : WORDS[preview.scope].confirm}
           </button>
         </Confirmation>

@@ -97,7 +97,13 @@ export function MeetingUpdateReview({ item, isPlain, version, onUpdated }: Meeti
       {error && <Alert>{error}</Alert>}
       <div className="button-row">
         {preview && !preview.unchanged && (
-          <button type="button" className="primary" aria-busy={updating.busy} disabled={updating.busy} onClick={update}>
+          <button
+            type="button"
+            className={isPlain ? 'button' : 'primary'}
+            aria-busy={updating.busy}
+            disabled={updating.busy}
+            onClick={update}
+          >
             {updating.busy ? 'Updating...' : error ? 'Retry update' : 'Update without replying'}
           </button>
         )}
