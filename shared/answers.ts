@@ -4,6 +4,7 @@ import type { CalendarFeedAnswers, CalendarFeedRequests } from './calendar-feeds
 import type { CalendarFileAnswers, CalendarFileRequests } from './calendar-files.ts'
 import type { CalendarMailAnswers, CalendarMailRequests } from './calendar-mail-answers.ts'
 import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
+import type { FileAnswers, FileRequests } from './file-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
 import type { PushAnswers, PushRequests } from './push.ts'
 
@@ -18,6 +19,7 @@ export interface Answers
     CalendarFileAnswers,
     CalendarMailAnswers,
     ContactAnswers,
+    FileAnswers,
     MailAnswers,
     PushAnswers {}
 
@@ -29,5 +31,6 @@ export interface Requests
     CalendarFileRequests,
     CalendarMailRequests,
     ContactRequests,
+    FileRequests,
     MailRequests,
     PushRequests {}

@@ -1,0 +1,32 @@
+import type {
+  FileAction,
+  FileActionOutcome,
+  FileActionResult,
+  FileCollection,
+  FileItem,
+  FilePage,
+  FileShareDetail,
+  UploadReceipt,
+} from './files.ts'
+import type { ShareAction, SharePeople, ShareResult } from './sharing.ts'
+
+export interface FileAnswers {
+  files: FilePage
+  'file-inspect': { node: FileItem }
+  'file-collection': FileCollection
+  'file-download-check': { name: string; size: number }
+  'file-download': undefined
+  'file-upload': UploadReceipt
+  'file-action': FileActionResult
+  'file-actions': { outcomes: FileActionOutcome[] }
+  'file-sharing': FileShareDetail
+  'file-people': SharePeople
+  'file-share': ShareResult
+}
+
+export interface FileRequests {
+  'file-collection': { accountId: string; ids: string[] }
+  'file-action': { accountId: string; action: FileAction }
+  'file-actions': { accountId: string; actions: FileAction[] }
+  'file-share': { accountId: string; action: ShareAction }
+}
