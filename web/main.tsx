@@ -1,26 +1,50 @@
+import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
-import type { MailSource } from './api/source.ts'
 import { AppRoot } from './app/AppRoot.tsx'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
-import { isSecurePage } from './lib/page-address.ts'
+import { addressParameter, isSecurePage } from './lib/page-address.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
+import { lazyPart } from './ui/LazyPart.tsx'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
+
+/** What the address can ask for in place of the mail: the page in other looks, over samples. The first one counts. */
+const REVIEWS = {
+  concept: lazyPart(
+    () => import('./studies/ConceptStudy.tsx').then((part) => part.default),
+    'Opening new directions...',
+    {
+      seldom: true,
+    },
+  ),
+  'theme-lab': lazyPart(() => import('./studies/ThemeLab.tsx').then((part) => part.default), 'Opening theme studies…', {
+    seldom: true,
+  }),
+  'brand-study': lazyPart(
+    () => import('./studies/BrandStudy.tsx').then((part) => part.default),
+    'Opening brand study…',
+    {
+      seldom: true,
+    },
+  ),
+}
 
 enableBackdropClose()
 enablePressFocus()
 takeSectionFromUrl()
+const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))
+if (Review) show(<Review />)
 // Nobody can sign in over an open network; there is mail to look at all the same.
-if (isSecurePage()) show()
-else import('./mail/sample/sample-source.ts').then(({ createSampleSource }) => show(createSampleSource()))
+else if (isSecurePage()) show(<AppRoot />)
+else {
+  import('./mail/sample/sample-source.ts').then(({ createSampleSource }) =>
+    show(<AppRoot sample={createSampleSource()} />),
+  )
+}
 // It also has the page that is shown while Tavro cannot be reached. Nothing on this page waits for it.
 window.addEventListener('load', () => ensureNotificationWorker().catch(() => {}))
 
-function show(sample?: MailSource): void {
-  createRoot(document.getElementById('root')!).render(
-    <ViewErrorBoundary>
-      <AppRoot sample={sample} />
-    </ViewErrorBoundary>,
-  )
+function show(page: ReactNode): void {
+  createRoot(document.getElementById('root')!).render(<ViewErrorBoundary>{page}</ViewErrorBoundary>)
 }

@@ -23,6 +23,7 @@ export function isEmptyDraft({ to, subject, body }: SampleDraft): boolean {
 }
 
 let texts: SampleTexts | undefined
+let isStored = true
 const listeners = new Set<() => void>()
 
 export function readSampleTexts(): SampleTexts {
@@ -30,9 +31,15 @@ export function readSampleTexts(): SampleTexts {
   return texts
 }
 
+/** From now on they begin empty and end with the page. */
+export function keepSampleTextsHere(): void {
+  isStored = false
+  texts = { compose: emptySampleCompose, replies: {}, storageFailed: false }
+}
+
 export function writeSampleTexts(changes: Partial<Pick<SampleTexts, 'compose' | 'replies'>>): void {
   const { compose, replies } = { ...readSampleTexts(), ...changes }
-  texts = { compose, replies, storageFailed: !writeSampleMailboxState({ compose, replies }) }
+  texts = { compose, replies, storageFailed: !isStored || !writeSampleMailboxState({ compose, replies }) }
   for (const listener of listeners) listener()
 }
 

@@ -1,0 +1,48 @@
+/** A local date as "2026-11-02". */
+export function conceptDateKey(date: Date): string {
+  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
+    .map((part) => String(part).padStart(2, '0'))
+    .join('-')
+}
+
+/** "Monday, November 2" */
+export function conceptLongDate(date: string): string {
+  return noonOf(date).toLocaleDateString('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
+}
+
+/** "9:30 AM" */
+export function conceptTime(time: string): string {
+  return `${Number(time.slice(0, 2)) % 12 || 12}:${time.slice(3)} ${halfOfDay(Number(time.slice(0, 2)))}`
+}
+
+export function halfOfDay(hour: number): string {
+  return hour < 12 ? 'AM' : 'PM'
+}
+
+/** No change of the clocks moves it to another day. */
+export function noonOf(date: string): Date {
+  return new Date(`${date}T12:00:00`)
+}
+
+export function addDays(date: string, days: number): string {
+  const day = noonOf(date)
+  day.setDate(day.getDate() + days)
+  return conceptDateKey(day)
+}
+
+/** The Sunday on or before it. */
+export function weekOf(date: string): string {
+  return addDays(date, -noonOf(date).getDay())
+}
+
+export function daysFrom(date: string, count: number): string[] {
+  return Array.from({ length: count }, (_, index) => addDays(date, index))
+}
+
+export function newSampleId(): string {
+  return `sample-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+}
+
+export function withoutEnding(name: string): string {
+  return name.replace(/\.[^.]*$/, '')
+}
