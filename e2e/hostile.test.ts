@@ -8,6 +8,10 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
+const others = Array.from({ length: 30 }, (_, index) => ({
+  ...user,
+  login: `user${index}@tavro.test`,
+}))
 let mail: MailServer
 let tavro: Tavro
 let client: Client
@@ -20,7 +24,7 @@ function raw(): Socket {
 }
 
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [user] })
+  mail = await startMailServer({ accounts: [user, ...others] })
   writeFileSync(join(staticDir, 'large.js'), Buffer.alloc(1_000_000))
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { staticDir })
   client = new Client(tavro.url)
@@ -37,6 +41,13 @@ test.each([
   ['a foreign page', 'api/logout', { method: 'POST', headers: { origin: 'https://evil.test' } }, 403, 'INVALID_ORIGIN'],
   ['a wrong secret', 'api/logout', { method: 'POST', headers: { 'x-tavro-csrf': 'x' } }, 403, 'INVALID_CSRF'],
   ['one byte too many', 'api/login', { method: 'POST', body: `${' '.repeat(16_383)}{}` }, 413, 'BODY_TOO_LARGE'],
+  [
+    'objects within objects',
+    'api/login',
+    { method: 'POST', body: `${'{"a":'.repeat(999)}1${'}'.repeat(999)}` },
+    400,
+    'INVALID_BODY',
+  ],
   ['a list for an object', 'api/login', { method: 'POST', body: '[]' }, 400, 'INVALID_BODY'],
   ['a way out of the folder', '..%2f..%2f..%2fetc%2fpasswd', {}, 404, 'NOT_FOUND'],
   ['half an escape', 'a%', {}, 404, 'NOT_FOUND'],
@@ -89,12 +100,12 @@ test('a file that its reader leaves lying keeps its place, and so the next one w
 })
 
 test('thirty people attach and open files at the same time', async () => {
-  const people = Array.from({ length: 30 }, () => new Client(tavro.url))
-  const accountId = mail.account(user.login).id
-  const { id } = mail.deliver(user.login, Buffer.alloc(3_000_000, 'subject: large\r\n'))
   const statuses = await Promise.all(
-    people.map(async (person) => {
-      await person.signIn(user.login, user.password)
+    others.map(async ({ login, password }) => {
+      const person = new Client(tavro.url)
+      const accountId = mail.account(login).id
+      const { id } = mail.deliver(login, Buffer.alloc(3_000_000, 'subject: large\r\n'))
+      await person.signIn(login, password)
       const upload = `api/draft-upload?accountId=${accountId}&name=a.bin&type=image/png`
       const up = await person.request(upload, { method: 'POST', body: new Uint8Array(1_000_000) })
       return [up.status, (await person.request(`api/message-original?accountId=${accountId}&id=${id}`)).status]
@@ -114,4 +125,27 @@ test('a file that nobody waits for any more makes way for the next one', async (
   leaving.abort()
   await expect(left).rejects.toThrow()
   await expect.poll(async () => (await client.request(path)).status, { timeout: 2_000 }).toBe(200)
+})
+
+test('whoever begins large uploads and stops half-way takes no place from others', async () => {
+  const devices = Array.from({ length: 12 }, () => new Client(tavro.url))
+  const sockets: Socket[] = []
+  for (const device of devices) {
+    await device.signIn(user.login, user.password)
+    const socket = raw()
+    const cookie = Array.from(device.cookies, (pair) => pair.join('=')).join('; ')
+    const { origin } = new URL(tavro.url)
+    const headers = `host: x\r\norigin: ${origin}\r\nx-tavro-csrf: ${device.session!.csrf}\r\ncookie: ${cookie}\r\n`
+    socket.write(`POST /api/calendar-import-file HTTP/1.1\r\n${headers}content-length: 20000000\r\n\r\n`)
+    sockets.push(socket.on('error', () => {}))
+  }
+  const other = new Client(tavro.url)
+  const [{ login, password }] = others as [typeof user]
+  await other.signIn(login, password)
+  const began = Date.now()
+  const text = 'x'.repeat(2_000_000)
+  const reply = await other.post('api/calendar-import-file', { accountId: mail.account(login).id, format: 'ics', text })
+  expect(reply).toMatchObject({ status: 422, body: { code: 'CALENDAR_IMPORT_FILE' } })
+  expect(Date.now() - began).toBeLessThan(5_000)
+  for (const socket of sockets) socket.destroy()
 })

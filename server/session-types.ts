@@ -16,8 +16,6 @@ export interface SignInSession {
   connectionId: string
   /** Open reminder streams and feed refreshes. This member and those below live only in memory. */
   calendarStreams?: Set<AbortController>
-  uploading?: boolean
-  downloading?: boolean
   /** The token refresh in flight, shared by all who wait for it. */
   refreshing?: Promise<void>
 }

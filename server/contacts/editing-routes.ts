@@ -1,4 +1,4 @@
-import { body, csrf, originCheck } from '../http/guards.ts'
+import { body, csrf, largeBody, originCheck } from '../http/guards.ts'
 import { type Route, read, write } from '../http/route.ts'
 import { AddressBookActions } from './books/address-book-actions.ts'
 import { addressBookSharing } from './books/address-book-sharing.ts'
@@ -14,7 +14,7 @@ export const contactEditingRoutes: Route[] = [
   read('api/contact-editor', [], ({ mailServer, query }) =>
     new ContactActions(mailServer, query.get('accountId')).editor(query.get('id') ?? ''),
   ),
-  write('api/contact-action', [originCheck, connected, body(CONTACT_LIMIT)], ({ mailServer, body }) =>
+  write('api/contact-action', [originCheck, connected, ...largeBody(CONTACT_LIMIT)], ({ mailServer, body }) =>
     new ContactActions(mailServer, body.accountId).save(body.action),
   ),
   read('api/address-book-manager', [], ({ mailServer, query }) =>

@@ -2,9 +2,11 @@ import type { IncomingMessage } from 'node:http'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
+import { parseJson } from '../lib/bounded-json.ts'
 
 const BODY_LIMIT = 16_384
 const BODY_TIMEOUT = 30_000
+const MOST_VALUES = 200_000
 
 /** Reads a request body that must be a JSON object. */
 export async function readBody(
@@ -15,7 +17,7 @@ export async function readBody(
   const tooLarge = () => new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')
   const bytes = await readBytes(request, { limit, timeout, tooLarge })
   try {
-    const value: unknown = JSON.parse(bytes.toString('utf8'))
+    const value = parseJson(bytes.toString('utf8'), MOST_VALUES)
     if (object(value)) return value
   } catch {
     // Told below, as for any other value that is no object.

@@ -27,6 +27,18 @@ export function body(limit?: number): Guard {
   }
 }
 
+/** Bodies up to this size may come from as many people at once as like to send them. */
+const SMALL_BODY = 1_048_576
+
+/** A body that can be as large as a file: one that is takes the place of one. */
+export function largeBody(limit: number): Guard<SignedInExchange>[] {
+  const place: Guard<SignedInExchange> = ({ request, app, session }) => {
+    const { 'content-length': length = limit } = request.headers
+    return Number(length) > SMALL_BODY ? app.transfers.begin('upload', session, 'UPLOAD_BUSY') : undefined
+  }
+  return [place, body(limit)]
+}
+
 /** A feature whose store needs the encrypted directory. */
 export function vault(code: string, message: string): Guard {
   return ({ app }) => {

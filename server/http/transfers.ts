@@ -1,49 +1,49 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Failure } from '../jmap/failure.ts'
+import type { SignInSession } from '../session-types.ts'
 
-/** The transfer flags of one sign-in. */
-interface TransferFlags {
-  uploading?: boolean
-  downloading?: boolean
-}
+/** What admission asks of a sign-in: who it belongs to. */
+type Transferring = { server: Pick<SignInSession['server'], 'id'>; jmap: Pick<SignInSession['jmap'], 'username'> }
 
 /** Milliseconds that a transfer waits for its place. */
 const PATIENCE = 10_000
 const BUSY = 'Another file is transferring. Try again shortly.'
+/** Each holds a whole file in memory: this bounds what all of them take. */
+const MOST = 10
+/** Whoever has many sign-ins leaves places for others. */
+const MOST_OF_USER = 3
 
-/** Each holds a whole file in memory: `most` bounds what all of them take. */
-const KINDS = {
-  upload: { running: 'uploads', flag: 'uploading', most: 10 },
-  download: { running: 'downloads', flag: 'downloading', most: 10 },
-} as const
-
-/** Admits file transfers: one upload and one download of each sign-in, and only so many of all people together. */
+/** Admits file transfers: one upload and one download of each sign-in, and only so many of a user and of all people. */
 export class Transfers {
-  uploads = 0
-  downloads = 0
+  readonly #running = { upload: new Set<Transferring>(), download: new Set<Transferring>() }
   #ended = Promise.withResolvers<void>()
 
   /** Counts a transfer, as soon as there is room for it. The caller runs the given function when it ends. */
-  async begin(kind: keyof typeof KINDS, flags: TransferFlags, code: string, message = BUSY): Promise<() => void> {
-    const { running, flag, most } = KINDS[kind]
-    const isFull = () => flags[flag] || this[running] >= most
+  async begin(kind: 'upload' | 'download', session: Transferring, code: string, message = BUSY): Promise<() => void> {
+    const running = this.#running[kind]
+    const isFull = () =>
+      running.has(session) ||
+      running.size >= MOST ||
+      Array.from(running).filter((other) => isSameUser(other, session)).length >= MOST_OF_USER
     if (isFull()) {
       const waiting = new AbortController()
       const late = sleep(PATIENCE, true, { signal: waiting.signal, ref: false }).catch(() => true)
       while (isFull()) if (await Promise.race([this.#ended.promise, late])) throw new Failure(429, code, message)
       waiting.abort()
     }
-    this[running]++
-    flags[flag] = true
+    running.add(session)
     let released = false
     return () => {
       if (released) return
       released = true
-      this[running]--
-      flags[flag] = false
+      running.delete(session)
       const ended = this.#ended
       this.#ended = Promise.withResolvers()
       ended.resolve()
     }
   }
+}
+
+function isSameUser(one: Transferring, other: Transferring): boolean {
+  return one.server.id === other.server.id && one.jmap.username === other.jmap.username
 }

@@ -1,4 +1,4 @@
-import { body, csrf, noIdleLimit, originCheck } from '../../http/guards.ts'
+import { body, csrf, largeBody, noIdleLimit, originCheck } from '../../http/guards.ts'
 import { type Route, write } from '../../http/route.ts'
 import { CalendarExport } from './calendar-export.ts'
 import { CalendarImport } from './calendar-import.ts'
@@ -6,7 +6,7 @@ import { CalendarImport } from './calendar-import.ts'
 const EXPORT_LIMIT = 8192
 /** A file of 16 MiB as JSON text, in which many characters are written longer. */
 const FILE_LIMIT = 33_554_432
-const importing = [originCheck, csrf('Reconnect before importing a calendar.'), body(FILE_LIMIT)]
+const importing = [originCheck, csrf('Reconnect before importing a calendar.'), ...largeBody(FILE_LIMIT)]
 
 export const calendarTransferRoutes: Route[] = [
   // Thousands of entries take many calls in a row before the first byte of the reply.

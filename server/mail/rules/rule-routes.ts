@@ -1,4 +1,4 @@
-import { body, csrf, originCheck } from '../../http/guards.ts'
+import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
@@ -8,7 +8,7 @@ import { RuleSets } from './rule-sets.ts'
 const RULES_LIMIT = 2_097_152
 const REPLY_LIMIT = 32_768
 
-const changing = [originCheck, csrf('Reconnect before changing mail rules.'), body(RULES_LIMIT)]
+const changing = [originCheck, csrf('Reconnect before changing mail rules.'), ...largeBody(RULES_LIMIT)]
 
 export const ruleRoutes: Route[] = [
   read('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),

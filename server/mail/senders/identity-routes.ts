@@ -1,4 +1,4 @@
-import { body, csrf, originCheck } from '../../http/guards.ts'
+import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
 import { type Route, write } from '../../http/route.ts'
 import { IdentityActions } from './identities.ts'
 
@@ -10,7 +10,7 @@ export const identityRoutes: Route[] = [
   write('api/identity-create', [originCheck, connected, body()], ({ mailServer, body }) =>
     new IdentityActions(mailServer, body.accountId).create(body.action),
   ),
-  write('api/identity-save', [originCheck, connected, body(SIGNATURE_LIMIT)], ({ mailServer, body }) =>
+  write('api/identity-save', [originCheck, connected, ...largeBody(SIGNATURE_LIMIT)], ({ mailServer, body }) =>
     new IdentityActions(mailServer, body.accountId).save(body.action),
   ),
 ]

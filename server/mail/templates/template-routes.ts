@@ -1,4 +1,4 @@
-import { body, csrf, originCheck, vault } from '../../http/guards.ts'
+import { csrf, largeBody, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
@@ -18,7 +18,7 @@ export function templateRoutes(templates: MailTemplateStore | undefined): Route[
     ),
     write(
       'api/mail-templates',
-      [storage, originCheck, csrf('Reconnect before changing templates.'), body(LIBRARY_LIMIT)],
+      [storage, originCheck, csrf('Reconnect before changing templates.'), ...largeBody(LIBRARY_LIMIT)],
       async (exchange) => {
         const accountId = exchange.body.accountId ?? exchange.query.get('accountId')
         return templates!.act(await templateScope(exchange, accountId), exchange.body.action)
