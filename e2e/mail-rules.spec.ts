@@ -1,3 +1,6 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
@@ -15,8 +18,9 @@ let mail: MailServer
 let tavro: Tavro
 
 test.beforeAll(async () => {
-  mail = await startMailServer({ accounts: ['anna', 'ben', 'cleo'].map(user), rateLimits: false })
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  mail = await startMailServer({ accounts: ['anna', 'ben', 'cleo', 'dora'].map(user), rateLimits: false })
+  const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { sessionDirectory })
 })
 test.afterAll(async () => {
   await tavro?.close()
@@ -133,4 +137,23 @@ test('who writes twice gets one automatic reply, until its text is changed', asy
   await save('Back on Tuesday')
   write()
   expect(answers()).toBe(2)
+})
+
+test('after a holiday the page tells that the rules are still off, and activates them again', async ({ page }) => {
+  const dora = mail.account('dora@tavro.test')
+  const rules = dora.saveScript({ name: 'Mine', source: Buffer.from('keep;') })
+  dora.activateScript(rules.id)
+  const dialog = await openDialog(page, 'dora@tavro.test', 'Set up', 'Automatic replies')
+  await dialog.getByLabel('Enable automatic replies').check()
+  await dialog.getByLabel('Automatic reply message').fill('Back soon')
+  await dialog.getByLabel('Automatic reply end').fill('2026-01-02T08:00')
+  await dialog.getByLabel('Pause these rules while enabling replies').check()
+  await dialog.getByRole('button', { name: 'Save changes' }).click()
+  await expect(dialog.getByText('Automatic reply settings saved.')).toBeVisible()
+  await page.reload()
+  await expect(page.getByText('Your mail rules “Mine” are still off since your automatic reply.')).toBeVisible()
+  await page.screenshot({ path: '/tmp/h5-advice.png' })
+  await page.getByRole('button', { name: 'Activate them again' }).click()
+  await expect(page.getByText('Your mail rules are active again.')).toBeVisible()
+  expect(dora.sieveScripts.all().find(({ isActive }) => isActive)?.name).toBe('Mine')
 })

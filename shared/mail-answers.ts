@@ -29,6 +29,7 @@ import type {
   RuleSetDetail,
   RuleSetList,
   RuleSetResult,
+  RuleTrouble,
 } from './mail-rules.ts'
 import type {
   ExportScope,
@@ -114,6 +115,7 @@ export interface MailAnswers {
   rule: RuleSetDetail
   'rule-validate': CheckedProgram
   'rule-action': RuleSetResult
+  'rule-trouble': RuleTrouble | null
   'automatic-replies': AutomaticReplySettings
   'automatic-replies-save': AutomaticReplyResult
 

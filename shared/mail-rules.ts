@@ -85,3 +85,10 @@ export type RuleSetAction = {
   | ({ kind: 'update'; id: string; name: string } & RuleProgram)
   | { kind: 'activate' | 'deactivate' | 'delete'; id: string }
 )
+
+/** Mail is filtered otherwise than its user believes. */
+export type RuleTrouble =
+  /** The active rules compare senders and recipients by name and address together, until they are saved anew. */
+  | { kind: 'outdated'; id: string; name: string }
+  /** Automatic replies have ended, and the rules are still off. Without an id nobody knows which they were. */
+  | { kind: 'paused'; since: number; id?: string; name?: string }

@@ -4,6 +4,7 @@ import { keepsPrivateDocuments } from './organising/inbox-document.ts'
 import { organisingRoutes } from './organising/organising-routes.ts'
 import { downloadRoutes } from './reading/download-routes.ts'
 import { readingRoutes } from './reading/reading-routes.ts'
+import { PausedRules } from './rules/paused-rules.ts'
 import { ruleRoutes } from './rules/rule-routes.ts'
 import { identityRoutes } from './senders/identity-routes.ts'
 import { shareNotificationRoutes } from './sharing-updates/share-notification-routes.ts'
@@ -15,6 +16,7 @@ import { exportRoutes, importRoutes } from './transfer/transfer-routes.ts'
 export function mail({ vault, now }: AppContext): Feature {
   const imports = vault?.store('mail-imports', (directory, key) => new ImportJournal(directory, key, now))
   const templates = vault?.store('templates', (directory, key) => mailTemplateStore(directory, key, now))
+  const paused = vault?.store('paused-rules', (directory, key) => new PausedRules(directory, key, now))
   return {
     routes: [
       ...readingRoutes,
@@ -22,7 +24,7 @@ export function mail({ vault, now }: AppContext): Feature {
       ...organisingRoutes,
       ...draftRoutes(),
       ...identityRoutes,
-      ...ruleRoutes,
+      ...ruleRoutes(paused, now),
       ...shareNotificationRoutes,
       ...templateRoutes(templates),
       ...exportRoutes(now),

@@ -13,6 +13,7 @@ const ENCRYPTED = [
   'sessions',
   'templates',
   'mail-imports',
+  'paused-rules',
   'contact-merges',
   'calendar-feeds',
   'file-staging',

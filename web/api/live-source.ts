@@ -194,6 +194,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
         load: (signal) => get('rules', {}, signal, RULES_TIMEOUT),
         read: (id, signal) => get('rule', { id }, signal, RULES_TIMEOUT),
         validate: (program) => post('rule-validate', { accountId, program }, RULES_TIMEOUT),
+        trouble: (signal) => get('rule-trouble', {}, signal, RULES_TIMEOUT),
         save: (wanted) => post('rule-action', { accountId, action: wanted }, RULES_TIMEOUT),
       },
       ...(offers('vacationresponse') && {

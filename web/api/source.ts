@@ -43,6 +43,7 @@ import type {
   RuleSetDetail,
   RuleSetList,
   RuleSetResult,
+  RuleTrouble,
 } from '../../shared/mail-rules.ts'
 import type {
   ExportScope,
@@ -161,6 +162,8 @@ export interface RuleMembers {
   /** Changes nothing. */
   validate(program: RuleProgram): Promise<CheckedProgram>
   save(action: RuleSetAction): Promise<RuleSetResult>
+  /** Null when mail is filtered as the user believes. */
+  trouble(signal?: AbortSignal): Promise<RuleTrouble | null>
 }
 
 export interface AutomaticReplyMembers {

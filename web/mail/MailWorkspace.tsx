@@ -9,6 +9,7 @@ import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { TagCatalogDialog } from './dialogs.ts'
 import { MessageList } from './list/MessageList.tsx'
 import { MessageReader } from './reader/MessageReader.tsx'
+import { useRuleTrouble } from './rules/use-rule-trouble.ts'
 import type { MailController } from './store/record.ts'
 import { useMail } from './use-mail.ts'
 import { followMessage, placeBeside, placeInList } from './workspace-focus.ts'
@@ -30,6 +31,7 @@ export function MailWorkspace() {
   useKeptFocus(element, busy, placeBeside)
   useFirstFocus(hidden || loading)
   usePageTitle()
+  useRuleTrouble()
   useBackCloses(
     open && !hidden,
     useMail((mail) => mail.closeReader),

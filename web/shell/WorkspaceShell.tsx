@@ -114,13 +114,17 @@ function StandingNotice() {
     dismiss()
     shown.run()
   }
+  const refuse = () => {
+    dismiss()
+    if (!failure) waiting?.refuse?.()
+  }
   return (
     <div role={failure ? 'alert' : 'status'} className={failure ? 'standing-notice failed' : 'standing-notice'}>
       <span>{shown.text}</span>
       <button type="button" disabled={busy} onClick={act}>
         {shown.label}
       </button>
-      <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={dismiss} />
+      <IconButton name="x" label={failure ? 'Dismiss action error' : 'Dismiss notice'} onClick={refuse} />
     </div>
   )
 }

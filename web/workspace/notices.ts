@@ -32,6 +32,8 @@ export class Remediable extends Error {
 /** Something that goes on wrongly until somebody sees to it. */
 export interface Advice extends Remedy {
   text: string
+  /** The user wants it as it is. */
+  refuse?(): void
 }
 
 interface NoticesState {

@@ -1,11 +1,17 @@
-import { randomUUID } from 'node:crypto'
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { randomBytes, randomUUID } from 'node:crypto'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { AutomaticReply } from '../../../shared/automatic-replies.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { serviceFor } from '../../jmap/testing.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
+import { PausedRules } from './paused-rules.ts'
+import { compileRules } from './rule-model.ts'
+import { ruleTrouble } from './rule-trouble.ts'
 
 const accounts = Array.from({ length: 30 }, (_, number) => ({
   login: `anna${number}@tavro.test`,
@@ -39,10 +45,10 @@ async function save(value: JsonObject, more: JsonObject = {}) {
   return replies().save({ revision, bodyMode: 'plain', value: { ...away, ...value }, ...more })
 }
 /** Puts a rule set in use, and gives its name. */
-async function useRules(): Promise<string> {
+async function useRules(source = 'keep;'): Promise<string> {
   const rules = new MailRules(service, accountId)
   const { revision } = await rules.sets.inspect()
-  const create = { operationId: randomUUID(), revision, kind: 'create', name: 'Mine', source: 'keep;' }
+  const create = { operationId: randomUUID(), revision, kind: 'create', name: 'Mine', source }
   const { items, revision: next } = await rules.save(create)
   const activate = { operationId: randomUUID(), revision: next, kind: 'activate', id: items[0]!.id, confirm: true }
   await rules.save(activate)
@@ -106,4 +112,54 @@ test.each([
 ])('%j is refused', async (value) => {
   await expect(save(value)).rejects.toMatchObject({ status: 400, code: 'INVALID_AUTOMATIC_REPLY' })
   expect(mail.seen.filter(({ at, login }) => at === 'VacationResponse/set' && login === anna.login)).toEqual([])
+})
+
+describe('it is told', () => {
+  const paused = new PausedRules(join(mkdtempSync(join(tmpdir(), 'tavro-')), 'paused'), randomBytes(32), Date.now)
+  const trouble = (memory?: PausedRules, at = Date.now()) => ruleTrouble(service, accountId, memory, at)
+  const leave = async (value: JsonObject) => {
+    const replies = new AutomaticReplies(service, accountId, paused)
+    const { revision } = await replies.inspect()
+    await replies.save({ revision, bodyMode: 'plain', value: { ...away, ...value }, pauseFiltersConfirmed: true })
+  }
+
+  test('when the rules are still off after a holiday, and which they were', async () => {
+    await useRules()
+    const end = Date.parse('2031-03-10T08:00:00Z')
+    await leave({ toDate: '2031-03-10T08:00:00Z' })
+    expect([await trouble(paused, end - 1), await trouble(paused, end + 1), await trouble(undefined, end + 1)]).toEqual(
+      [null, { kind: 'paused', since: end, id: expect.any(String), name: 'Mine' }, { kind: 'paused', since: end }],
+    )
+    await leave({ isEnabled: false })
+    expect([await trouble(paused), await trouble()]).toMatchObject([{ name: 'Mine' }, null])
+  })
+
+  test('when active rules throw away the mail of somebody whom they are to spare', async () => {
+    const condition = { field: 'from', operator: 'is', not: true, value: 'boss@firm.test' }
+    const rule = { name: 'Others', enabled: true, match: 'all', conditions: [condition], stop: false }
+    const model = { version: 1, rules: [{ ...rule, actions: [{ type: 'discard' }] }] }
+    const { source } = compileRules(model)
+    const deliver = (from: string) => mail.deliver(anna.login, `From: ${from}\r\nSubject: Hello\r\n\r\nHello\r\n`)
+    const discarded = 'keep no copy'
+    await useRules(source.replace('not address', 'not header'))
+    expect(() => deliver('The Boss <boss@firm.test>')).toThrow(discarded)
+    const told = await trouble()
+    expect(told).toEqual({ kind: 'outdated', id: expect.any(String), name: 'Mine' })
+
+    const rules = new MailRules(service, accountId)
+    const { revision } = await rules.sets.inspect()
+    const anew = {
+      operationId: randomUUID(),
+      revision,
+      kind: 'update',
+      id: told?.id,
+      name: 'Mine',
+      model,
+      confirm: true,
+    }
+    await rules.save(anew)
+    deliver('The Boss <boss@firm.test>')
+    expect(() => deliver('Boss <other@firm.test>')).toThrow(discarded)
+    expect(await trouble()).toBeNull()
+  })
 })

@@ -11,6 +11,7 @@ import { updateObject } from '../../jmap/object-write.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { isRevision, revisionOf } from '../../jmap/revision.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import type { PausedRules } from './paused-rules.ts'
 import { isRuleSetItems, sendsFreely } from './rule-sets.ts'
 
 /** There is one vacation response in each account. */
@@ -64,8 +65,10 @@ const isReplyChange = record<ReplyChange>({
 export class AutomaticReplies {
   readonly #mail: ReadOnlyJmap
   readonly #call: ReadCall
+  readonly #paused: PausedRules | undefined
 
-  constructor(connection: JmapConnection, accountId: unknown) {
+  constructor(connection: JmapConnection, accountId: unknown, paused?: PausedRules) {
+    this.#paused = paused
     this.#mail = new ReadOnlyJmap(connection, accountId)
     if (!this.#mail.offers(VACATION) || !this.#mail.offers(SIEVE))
       throw new Failure(
@@ -130,6 +133,7 @@ export class AutomaticReplies {
         'Turning on automatic replies will pause the active mail rules. Review that change first.',
       )
 
+    if (isEnabled && before.active && !repliesActive) this.#paused?.note(this.#mail, before.active.id)
     await this.#write(before.state, wanted)
     const after = await this.inspect().catch(() => {
       throw uncertain('Saved reply settings could not be verified. Retry the same change.')

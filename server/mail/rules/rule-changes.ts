@@ -34,6 +34,10 @@ export function writesProgram(change: RuleChange): change is RuleChange & { kind
   return change.kind === 'create' || change.kind === 'update'
 }
 
+export function decidesWhatFilters(change: unknown): boolean {
+  return isRuleChange(change) && (change.kind === 'activate' || change.kind === 'deactivate')
+}
+
 /** Refuses a change that does not fit the rule sets as they are. */
 export function checkRuleChange(change: RuleChange, list: RuleSetList): void {
   if (list.revision !== change.revision) throw rulesChanged()

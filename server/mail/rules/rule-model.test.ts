@@ -20,7 +20,10 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
     {
       name: 'The "pond" \\ 5 €',
       match: 'any',
-      conditions: [condition, { field: 'from', operator: 'is', not: true, value: 'a"b\\c', extra: 1 }],
+      conditions: [
+        { field: 'subject', operator: 'is', not: false, value: 'a"b\\c', extra: 1 },
+        { field: 'from', operator: 'is', not: true, value: 'Ann <ann@example.org>' },
+      ],
       actions: [
         { type: 'move', mailboxId: 'p"1', extra: 1 },
         { type: 'star' },
@@ -37,7 +40,7 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
   expect(lines).toEqual([
     'require ["copy", "fileinto", "imap4flags", "mailbox", "mailboxid"];',
     '# The "pond" \\ 5 €',
-    'if anyof (header :contains "subject" "pond", not header :is "from" "a\\"b\\\\c") {',
+    'if anyof (header :is "subject" "a\\"b\\\\c", not address :is "from" "ann@example.org") {',
     '  addflag "\\\\Flagged";',
     '  addflag "\\\\Seen";',
     '  if mailboxidexists "p\\"1" {',
@@ -71,6 +74,16 @@ test('rules become Sieve that files, marks and stops, and are known again', () =
   expect(changed.map(managedRules)).toEqual(changed.map(() => null))
 })
 
+test('rules that compared names along with addresses are still known, and told from those of today', () => {
+  const given = model({ conditions: [{ field: 'to', operator: 'is', not: false, value: 'ann@example.org' }] })
+  const today = compileRules(given)
+  const source = today.source.replace('if address :is', 'if header :is')
+  expect([managedRules(today.source)?.isOutdated, managedRules(source)]).toMatchObject([
+    false,
+    { isOutdated: true, model: today.model },
+  ])
+})
+
 test('without an enabled rule only the model is written', () => {
   const { source, extensions } = compileRules(model({ enabled: false, actions: [{ type: 'read' }] }))
   expect([source.split('\r\n').slice(1), extensions]).toEqual([['', ''], []])
@@ -86,6 +99,7 @@ test.each([
   ['an action of the prototype', model(actions('constructor')), false],
   ['nine actions', model(actions(...Array(9).fill('read'))), false],
   ['no condition', model({ conditions: [] }), false],
+  ['a name in place of an address', model({ conditions: [{ ...condition, field: 'cc', operator: 'is' }] }), false],
   ['another field', model({ conditions: [{ ...condition, field: 'bcc' }] }), false],
   ['a name of 200 bytes', model({ name: `${'€'.repeat(66)}xx` }), true],
   ['a name of 201 bytes', model({ name: '€'.repeat(67) }), false],

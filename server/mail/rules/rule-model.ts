@@ -18,6 +18,11 @@ const LONGEST_ID = 1024
 interface CompiledRules {
   model: RuleModel
   source: string
+  /**
+   * The script compares the whole header with an address, name included, as all did once: "is not boss@firm.test" holds
+   * for the boss as well.
+   */
+  isOutdated: boolean
   /** The Sieve extensions that the script requires. */
   extensions: string[]
 }
@@ -57,12 +62,18 @@ const isModel = record<RuleModel>({
 
 /** Writes the rules of the visual editor as Sieve. They can file, mark and discard mail, never send any. */
 export function compileRules(input: unknown): CompiledRules {
-  if (!isModel(input))
-    throw new Failure(
-      400,
-      'INVALID_RULE_MODEL',
-      'Check each rule: use a name, one or more conditions and actions, and valid text.',
+  const compiled = compile(input, addressTest)
+  const conditions = compiled.model.rules.flatMap((rule) => rule.conditions)
+  if (conditions.some((condition) => comparesAddress(condition) && !addressIn(condition.value)))
+    throw invalidModel(
+      'Compare a sender or recipient with a whole email address, such as ann@example.org. Use "contains" for names.',
     )
+  return compiled
+}
+
+function compile(input: unknown, testOf: (condition: RuleCondition) => string): CompiledRules {
+  if (!isModel(input))
+    throw invalidModel('Check each rule: use a name, one or more conditions and actions, and valid text.')
   const model = normalized(input)
   const rules = model.rules.filter(({ enabled }) => enabled)
   const types = rules.flatMap(({ actions }) => actions.map(({ type }) => type))
@@ -70,9 +81,10 @@ export function compileRules(input: unknown): CompiledRules {
   const lines = [
     MARKER + Buffer.from(JSON.stringify(model)).toString('base64'),
     ...(extensions.length > 0 ? [`require [${extensions.map(quoted).join(', ')}];`] : []),
-    ...(rules.length > 0 ? rules.flatMap(ruleLines) : ['']),
+    ...(rules.length > 0 ? rules.flatMap((rule) => ruleLines(rule, testOf)) : ['']),
   ]
-  return { model, source: lines.map((line) => `${line}\r\n`).join(''), extensions }
+  const source = lines.map((line) => `${line}\r\n`).join('')
+  return { model, source, isOutdated: testOf === headerTest, extensions }
 }
 
 /**
@@ -84,8 +96,9 @@ export function managedRules(source: unknown): CompiledRules | null {
   const [, encoded] = /^([A-Za-z0-9+/]+=*)\r?\n/.exec(source.slice(MARKER.length)) ?? []
   if (encoded === undefined) return null
   try {
-    const compiled = compileRules(JSON.parse(Buffer.from(encoded, 'base64').toString('utf8')))
-    return compiled.source === source ? compiled : null
+    const model: unknown = JSON.parse(Buffer.from(encoded, 'base64').toString('utf8'))
+    const forms = [addressTest, headerTest].map((testOf) => compile(model, testOf))
+    return forms.find((compiled) => compiled.source === source) ?? null
   } catch {
     return null
   }
@@ -114,10 +127,32 @@ function normalized({ version, rules }: RuleModel): RuleModel {
   }
 }
 
-function ruleLines({ name, match, conditions, actions, stop }: MailRule): string[] {
-  const tests = conditions.map(
-    ({ field, operator, not, value }) => `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${quoted(value)}`,
-  )
+/** What is in a header besides the address is the sender's to choose. */
+function addressTest(condition: RuleCondition): string {
+  const { field, not, value } = condition
+  const address = comparesAddress(condition) && (addressIn(value) ?? value)
+  return address ? `${not ? 'not ' : ''}address :is ${quoted(field)} ${quoted(address)}` : headerTest(condition)
+}
+
+function headerTest({ field, operator, not, value }: RuleCondition): string {
+  return `${not ? 'not ' : ''}header :${operator} ${quoted(field)} ${quoted(value)}`
+}
+
+function comparesAddress({ field, operator }: RuleCondition): boolean {
+  return operator === 'is' && field !== 'subject'
+}
+
+/** The address of "Ann <ann@example.org>", or all of it. */
+function addressIn(value: string): string | undefined {
+  const address = /^[^<>]*<([^<>]*)>\s*$/.exec(value)?.[1] ?? value
+  return /^[^\s<>,;]+@[^\s<>,;]+$/.test(address.trim()) ? address.trim() : undefined
+}
+
+function ruleLines(
+  { name, match, conditions, actions, stop }: MailRule,
+  testOf: (condition: RuleCondition) => string,
+): string[] {
+  const tests = conditions.map(testOf)
   const test = tests.length === 1 ? tests[0] : `${match === 'all' ? 'allof' : 'anyof'} (${tests.join(', ')})`
   // A message takes its flags along only when they are set before it is filed.
   const [flags, others] = [true, false].map((flag) => actions.filter(({ type }) => FLAGS.includes(type) === flag))
@@ -156,6 +191,10 @@ function isAction(value: unknown): value is RuleAction {
 
 function isFiling(action: RuleAction): action is RuleAction & { mailboxId: string } {
   return action.type === 'move' || action.type === 'copy'
+}
+
+function invalidModel(message: string): Failure {
+  return new Failure(400, 'INVALID_RULE_MODEL', message)
 }
 
 function agree(actions: RuleAction[]): boolean {

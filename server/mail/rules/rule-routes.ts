@@ -2,7 +2,10 @@ import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { AutomaticReplies } from './automatic-replies.ts'
 import { MailRules } from './mail-rules.ts'
+import type { PausedRules } from './paused-rules.ts'
+import { decidesWhatFilters } from './rule-changes.ts'
 import { RuleSets } from './rule-sets.ts'
+import { ruleTrouble } from './rule-trouble.ts'
 
 /** A script of the longest size, with what JSON adds to it. */
 const RULES_LIMIT = 2_097_152
@@ -10,24 +13,32 @@ const REPLY_LIMIT = 32_768
 
 const changing = [originCheck, csrf('Reconnect before changing mail rules.'), ...largeBody(RULES_LIMIT)]
 
-export const ruleRoutes: Route[] = [
-  read('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),
-  read('api/rule', [], ({ mailServer, query }) =>
-    new RuleSets(mailServer, query.get('accountId')).read(query.get('id')),
-  ),
-  write('api/rule-validate', changing, async ({ mailServer, body }) => {
-    const { source, model } = await new RuleSets(mailServer, body.accountId).validate(body.program)
-    return { source, model }
-  }),
-  write('api/rule-action', changing, ({ mailServer, body }) =>
-    new MailRules(mailServer, body.accountId).save(body.action),
-  ),
-  read('api/automatic-replies', [], ({ mailServer, query }) =>
-    new AutomaticReplies(mailServer, query.get('accountId')).inspect(),
-  ),
-  write(
-    'api/automatic-replies-save',
-    [originCheck, csrf('Reconnect before changing automatic replies.'), body(REPLY_LIMIT)],
-    ({ mailServer, body }) => new AutomaticReplies(mailServer, body.accountId).save(body.action),
-  ),
-]
+export function ruleRoutes(paused: PausedRules | undefined, now: () => number): Route[] {
+  return [
+    read('api/rules', [], ({ mailServer, query }) => new RuleSets(mailServer, query.get('accountId')).inspect()),
+    read('api/rule', [], ({ mailServer, query }) =>
+      new RuleSets(mailServer, query.get('accountId')).read(query.get('id')),
+    ),
+    write('api/rule-validate', changing, async ({ mailServer, body }) => {
+      const { source, model } = await new RuleSets(mailServer, body.accountId).validate(body.program)
+      return { source, model }
+    }),
+    read('api/rule-trouble', [], ({ mailServer, query }) =>
+      ruleTrouble(mailServer, query.get('accountId'), paused, now()),
+    ),
+    write('api/rule-action', changing, async ({ mailServer, body }) => {
+      const rules = new MailRules(mailServer, body.accountId)
+      const result = await rules.save(body.action)
+      if (decidesWhatFilters(body.action)) paused?.forget(rules.sets.mail)
+      return result
+    }),
+    read('api/automatic-replies', [], ({ mailServer, query }) =>
+      new AutomaticReplies(mailServer, query.get('accountId')).inspect(),
+    ),
+    write(
+      'api/automatic-replies-save',
+      [originCheck, csrf('Reconnect before changing automatic replies.'), body(REPLY_LIMIT)],
+      ({ mailServer, body }) => new AutomaticReplies(mailServer, body.accountId, paused).save(body.action),
+    ),
+  ]
+}

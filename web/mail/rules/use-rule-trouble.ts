@@ -1,0 +1,103 @@
+import { useEffect } from 'react'
+import type { RuleTrouble } from '../../../shared/mail-rules.ts'
+import type { LiveSource, RuleMembers } from '../../api/source.ts'
+import { readStoredList, store } from '../../lib/browser-storage.ts'
+import { nowAndThen } from '../../lib/now-and-then.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+import { type OpenSettings, useOpenSettings } from '../../ui/open-settings.ts'
+import { accountSources } from '../../workspace/account.ts'
+import { type Advice, Remediable } from '../../workspace/notices.ts'
+import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+import type { Workspace } from '../../workspace/workspace.ts'
+
+const HOUR = 3_600_000
+const REFUSED = 'tavro.refused-rule-advice.v1'
+const MOST_REFUSED = 50
+
+/** Looks now and then whether the rules filter mail as the user believes, and offers to mend it where notices stand. */
+export function useRuleTrouble(): void {
+  const source = useSource()
+  const workspace = useWorkspace()
+  const openSettings = useOpenSettings()
+  useEffect(() => {
+    const stop = new AbortController()
+    const shown = new Map<LiveSource, Advice>()
+    const look = async (account: LiveSource) => {
+      const trouble = await account.rules?.trouble(stop.signal)
+      const before = shown.get(account)
+      if (stop.signal.aborted) return
+      if (before) workspace.notices.dismiss(before)
+      shown.delete(account)
+      if (!trouble || isRefused(account, trouble) || !openSettings) return
+      const advice = adviceOn(workspace, account, trouble, openSettings)
+      shown.set(account, advice)
+      workspace.notices.advise(advice)
+    }
+    const lookAtAll = () => {
+      for (const account of accountSources(source)) look(account).catch(() => {})
+    }
+    lookAtAll()
+    const end = nowAndThen({ ...workspace.surroundings, onReturn: () => () => {} }, HOUR, lookAtAll)
+    return () => {
+      end()
+      stop.abort()
+      for (const advice of shown.values()) workspace.notices.dismiss(advice)
+    }
+  }, [source, workspace, openSettings])
+}
+
+function adviceOn(workspace: Workspace, account: LiveSource, trouble: RuleTrouble, openSettings: OpenSettings): Advice {
+  const { id, name } = trouble
+  const rules = account.rules!
+  const where = accountSources(workspace.account.state.source).length > 1 ? ` (${account.accountName})` : ''
+  const choose = { label: 'Edit rules', run: () => openSettings('rules') }
+  const refuse = () => noteRefusal(account, trouble)
+  const mend = (change: () => Promise<unknown>, done: string) => () => {
+    const work = () =>
+      change().catch((error) => {
+        throw new Remediable(error, choose)
+      })
+    workspace
+      .change('rules', work)
+      .then(() => workspace.notices.notify(done))
+      .catch(() => {})
+  }
+  if (trouble.kind === 'outdated')
+    return {
+      text: `The rules “${name}” compare names along with addresses, and may discard mail that you want to have${where}.`,
+      label: 'Compare addresses only',
+      run: mend(() => saveAnew(rules, trouble.id), 'Your mail rules compare addresses only.'),
+    }
+  if (!id)
+    return { text: `Your automatic reply has ended, but your mail rules are still off${where}.`, ...choose, refuse }
+  return {
+    text: `Your mail rules “${name}” are still off since your automatic reply${where}.`,
+    label: 'Activate them again',
+    run: mend(() => activate(rules, id), 'Your mail rules are active again.'),
+    refuse,
+  }
+}
+
+async function saveAnew(rules: RuleMembers, id: string): Promise<void> {
+  const { name, model, revision } = await rules.read(id)
+  if (model) await rules.save({ operationId: randomUuid(), revision, confirm: true, kind: 'update', id, name, model })
+}
+
+async function activate(rules: RuleMembers, id: string): Promise<void> {
+  const { revision } = await rules.load()
+  await rules.save({ operationId: randomUuid(), revision, confirm: true, kind: 'activate', id })
+}
+
+function refusalOf({ draftScope }: LiveSource, trouble: RuleTrouble): string {
+  return JSON.stringify([draftScope, trouble.kind === 'paused' ? trouble.since : trouble.id])
+}
+
+function isRefused(account: LiveSource, trouble: RuleTrouble): boolean {
+  return readStoredList(REFUSED).includes(refusalOf(account, trouble))
+}
+
+/** Whoever wants it so is not asked at every start. */
+function noteRefusal(account: LiveSource, trouble: RuleTrouble): void {
+  const refused = [...readStoredList(REFUSED), refusalOf(account, trouble)]
+  store(REFUSED, JSON.stringify(refused.slice(-MOST_REFUSED)))
+}
