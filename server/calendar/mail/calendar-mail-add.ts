@@ -14,6 +14,7 @@ import { datesOf, storedCopies, withoutMembers } from '../events/stored-copies.t
 import { isLocalTime, localTime, placed } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { holdsBlob } from '../transfer/embedded-files.ts'
+import { calendarAddress, organizerOf } from './calendar-address.ts'
 import { isSelection, isWholeEvent, selectedEntry } from './mailed-entries.ts'
 
 /** What the calendar says of an event for itself, and what concerns the message alone. */
@@ -31,6 +32,7 @@ const NOT_TAKEN = [
   'useDefaultAlerts',
 ]
 const REMINDERS = ['alerts', 'useDefaultAlerts']
+const GUESTS = ['participants', 'organizerCalendarAddress', 'replyTo']
 const OF_SERVER = ['@type', 'iCalendar', 'created', 'updated']
 
 const changed = () =>
@@ -73,7 +75,7 @@ export async function addFromMail(
   const { legacy } = actions.calendars
   if (!isWholeEvent(entry, entries, legacy))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
-  const event = newEvent(entry, calendarId, legacy)
+  const event = newEvent(await withoutOwnGuests(actions, entry), calendarId, legacy)
   await actions.rights({ ...event, isOrigin: true })
 
   const copies = await storedCopies(actions, entry.uid, 1, changed)
@@ -82,6 +84,20 @@ export async function addFromMail(
   const written = actions.written(copies, { sendSchedulingMessages: false })
   const { id } = await createObject(connection, written, event, WORDS)
   return { event: eventSummary(await savedEvent(actions, id, event)), alreadyPresent: false }
+}
+
+/**
+ * An entry without guests where it names the user as their organizer, or nobody: the mail server would take the user for
+ * it, and tell all whom a stranger has listed of every change, in the user's name.
+ */
+async function withoutOwnGuests(actions: CalendarActions, entry: JsonObject): Promise<JsonObject> {
+  const organizer = organizerOf(entry)
+  const own = (await actions.identities()).map((identity) => calendarAddress(identity.calendarAddress))
+  if (organizer && !own.includes(organizer)) return entry
+  const without = (event: JsonObject) =>
+    Object.fromEntries(Object.entries(event).filter(([pointer]) => !GUESTS.includes(rootOf(pointer))))
+  const dates = Object.entries(overridesOf(entry)).map(([date, patch]) => [date, without(patch)])
+  return { ...without(entry), ...(dates.length > 0 && { recurrenceOverrides: Object.fromEntries(dates) }) }
 }
 
 /** A mailed event as it goes into a calendar: without reminders, so that no stranger makes the calendar send mail. */

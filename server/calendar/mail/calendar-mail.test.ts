@@ -62,6 +62,22 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test.each([
+    ['the user', 'ORGANIZER:mailto:Anna@tavro.test'],
+    ['nobody', 'COMMENT:None'],
+  ])('strangers do not become guests of the user where a file names %s as their organizer', async (_, organizer) => {
+    const uid = crypto.randomUUID()
+    const lines = vevent(uid, [weekly, 'ATTENDEE:mailto:eve@tavro.test'])
+    await add(
+      receive(
+        'REQUEST',
+        lines.map((line) => (line.startsWith('ORGANIZER') ? organizer : line)),
+      ),
+    )
+    expect(stored(uid)).toHaveLength(1)
+    expect(stored(uid)[0]!.content).not.toHaveProperty('participants')
+  })
+
   test('a lost answer of the server is told, and adding again finds the event', async () => {
     const message = receive('PUBLISH', vevent(crypto.randomUUID()))
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
