@@ -27,7 +27,16 @@ const accounts: Record<string, SeedAddressBook[]> = {
         person('Bo 2', { updated: '2024-01-01T00:00:00Z', keywords: { Boat: true, 'no\tname': true } }),
       ],
     },
-    { name: 'Club', cards: [person('Ann Reed', { updated: '2024-04-01T00:00:00Z' })] },
+    {
+      name: 'Club',
+      cards: [
+        person('Ann Reed', {
+          updated: '2024-04-01T00:00:00Z',
+          organizations: { o: { name: 'Praxis Seestraße' } },
+          phones: { p: { number: '+49 (151) 1-1' } },
+        }),
+      ],
+    },
   ],
   many: [{ cards: many }],
   groups: [
@@ -140,6 +149,7 @@ describe('the contact list', () => {
     [{ sort: 'name' }, ['Ann Reed', 'Bo 2', 'Bo 10', 'Zoë Ångström']],
     [{ sort: 'surname-desc' }, ['Ann Reed', 'Zoë Ångström', 'Bo 10', 'Bo 2']],
     [{ query: ' angstrom ZOE@ ' }, ['Zoë Ångström']],
+    [{ query: 'STRASSE +4915111' }, ['Ann Reed']],
     [{ query: 'bo', category: 'Boat' }, ['Bo 10', 'Bo 2']],
     [{ category: 'Boat' }, ['Bo 10', 'Bo 2']],
     [{ uncategorized: true }, ['Ann Reed', 'Zoë Ångström']],

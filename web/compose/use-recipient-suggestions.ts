@@ -52,7 +52,7 @@ export function useRecipientSuggestions({ account, text, caret, others, active }
     idle: '',
     searching: 'Searching contacts…',
     done: suggestions.length
-      ? `${suggestions.length} suggestions from ${account?.name}`
+      ? `${suggestions.length} ${suggestions.length === 1 ? 'suggestion' : 'suggestions'} from ${account?.name}`
       : 'No matching contacts. You can type an address.',
     failed: 'Contact suggestions unavailable. You can still type an address.',
   }

@@ -18,7 +18,7 @@ export function inContactOrder(items: ContactSummary[], sort: ContactSort): Cont
 /** What a search looks through, made once for each contact that is kept. */
 const searched = new WeakMap<ContactSummary, string>()
 
-/** Tells whether a contact has every word of a search somewhere. Capitals and accents do not count. */
+/** Tells whether a contact has every word of a search somewhere. Capitals and accents do not count, and ß is ss. */
 export function contactSearch(query: string): (item: ContactSummary) => boolean {
   const words = plain(query).trim().split(/\s+/).filter(Boolean)
   return (item) => {
@@ -43,7 +43,8 @@ function searchText({
     givenName,
     familyName,
     ...emails.map(({ address }) => address),
-    ...phones.map(({ number }) => number),
+    // Numbers are typed as they were written, or without the spaces.
+    ...phones.flatMap(({ number }) => [number, number.replace(/[^\d+]/g, '')]),
     ...organizations,
     ...categories,
   ]
@@ -51,5 +52,5 @@ function searchText({
 }
 
 function plain(text: string): string {
-  return text.normalize('NFKD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
+  return text.normalize('NFKD').replace(/\p{M}/gu, '').toLocaleLowerCase('en').replaceAll('ß', 'ss')
 }

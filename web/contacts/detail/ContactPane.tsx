@@ -25,13 +25,13 @@ import './contact-pane.css'
 /** The open contact. */
 export function ContactPane() {
   const contacts = useContacts()
-  const { open, opening, openingError, revision } = useStore(contacts, (state) => state)
+  const { open, opening, openingError } = useStore(contacts, (state) => state)
   return (
     <section className="panel contact-pane contact-detail" aria-label="Contact details">
       {openingError ? (
         <Opening error={openingError} />
       ) : open ? (
-        <OpenContact key={`${open.id} ${revision}`} contact={open} />
+        <OpenContact key={open.id} contact={open} />
       ) : opening ? (
         <Opening />
       ) : (
@@ -65,12 +65,38 @@ function Opening({ error }: { error?: string }) {
 
 function OpenContact({ contact }: { contact: ContactSummary }) {
   const contacts = useContacts()
+  const revision = useStore(contacts, (state) => state.revision)
+  // What may be done changes with these.
+  useStore(contacts, (state) => state.books)
+  useStore(contacts.workspace.handOvers, ({ write }) => write)
+  const actions = contactActions(contacts, contact)
+  return (
+    <article ref={(pane) => (pane ? offerActions(pane, () => menuOf(actions)) : undefined)}>
+      {/* It stays when the contact is read anew: the keyboard is there after an edit. */}
+      <header className="contact-toolbar">
+        <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />
+        {actions.edit.allowed && (
+          <button type="button" className="contact-edit-button" onClick={actions.edit.run}>
+            <Icon name={actions.edit.icon} />
+            {actions.edit.label}
+          </button>
+        )}
+      </header>
+      <ContactBody key={revision} contact={contact} actions={actions} />
+    </article>
+  )
+}
+
+interface ContactBodyProps {
+  contact: ContactSummary
+  actions: ReturnType<typeof contactActions>
+}
+
+function ContactBody({ contact, actions }: ContactBodyProps) {
+  const contacts = useContacts()
   const { source, accountId } = useContactAccount()
   const { id, name, kind, organizations } = contact
   const books = useStore(contacts, (state) => state.books)
-  // What may be done changes with these.
-  useStore(contacts.workspace.handOvers, ({ write }) => write)
-  const actions = contactActions(contacts, contact)
   const detail = useLatestRequest<ContactCardDetail>('Contact details could not load.')
   const { run } = detail
   useEffect(() => {
@@ -83,51 +109,40 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   const jobTitle = detail.answer?.titles[0]?.name
 
   return (
-    <article ref={(pane) => (pane ? offerActions(pane, () => menuOf(actions)) : undefined)}>
-      <header className="contact-toolbar">
-        <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />
-        {actions.edit.allowed && (
-          <button type="button" className="contact-edit-button" onClick={actions.edit.run}>
-            <Icon name={actions.edit.icon} />
-            {actions.edit.label}
-          </button>
-        )}
-      </header>
-      <div ref={scroller} className="contact-scroller scroller">
-        <div className="contact-hero">
-          <ContactPhoto id={id} name={name} />
-          <div>
-            {kind === 'group' && <p>Contact group</p>}
-            <h2 dir="auto">{name}</h2>
-            <p>{[jobTitle, ...organizations].filter(Boolean).join(' · ')}</p>
-          </div>
-          <div className="contact-profile-actions">
-            {(actions.write.allowed || actions.write.blocked) && <ActionButton action={actions.write} />}
-            <CallLink contact={contact} />
-            {[actions.share, actions.export].map(({ id: action, icon, label, run: act }) => (
-              <IconButton key={action} name={icon} label={label} onClick={act} />
-            ))}
-          </div>
+    <div ref={scroller} className="contact-scroller scroller">
+      <div className="contact-hero">
+        <ContactPhoto id={id} name={name} />
+        <div>
+          {kind === 'group' && <p>Contact group</p>}
+          <h2 dir="auto">{name}</h2>
+          <p>{[jobTitle, ...organizations].filter(Boolean).join(' · ')}</p>
         </div>
-        <Reachable contact={contact} />
-        {detail.error ? (
-          <Alert retryLabel="Retry contact details" onRetry={detail.retry}>
-            {detail.error}
-          </Alert>
-        ) : detail.answer ? (
-          <ContactProfile detail={detail.answer} />
-        ) : (
-          <StatusLine busy>Loading more contact details…</StatusLine>
-        )}
-        {kind === 'group' && <GroupMembersPanel id={id} />}
-        <footer className="contact-books">
-          <Icon name="book-open" />
-          {contact.addressBookIds
-            .map((bookId) => books.find((book) => book.id === bookId)?.name ?? 'Address book')
-            .join(', ')}
-        </footer>
+        <div className="contact-profile-actions">
+          {(actions.write.allowed || actions.write.blocked) && <ActionButton action={actions.write} />}
+          <CallLink contact={contact} />
+          {[actions.share, actions.export].map(({ id: action, icon, label, run: act }) => (
+            <IconButton key={action} name={icon} label={label} onClick={act} />
+          ))}
+        </div>
       </div>
-    </article>
+      <Reachable contact={contact} />
+      {detail.error ? (
+        <Alert retryLabel="Retry contact details" onRetry={detail.retry}>
+          {detail.error}
+        </Alert>
+      ) : detail.answer ? (
+        <ContactProfile detail={detail.answer} />
+      ) : (
+        <StatusLine busy>Loading more contact details…</StatusLine>
+      )}
+      {kind === 'group' && <GroupMembersPanel id={id} />}
+      <footer className="contact-books">
+        <Icon name="book-open" />
+        {contact.addressBookIds
+          .map((bookId) => books.find((book) => book.id === bookId)?.name ?? 'Address book')
+          .join(', ')}
+      </footer>
+    </div>
   )
 }
 

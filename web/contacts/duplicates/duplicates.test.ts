@@ -21,6 +21,12 @@ test.each([
   ['a number that is one only with its country', contact('A', '', '+15550109999'), contact('B', '', '15550109999'), []],
   ['a number with letters', contact('A', '', '555 010 x9999'), contact('B', '', '555 010 x9999'), []],
   ['a name with other spaces', contact(' Ann  Fox'), contact('ann fox'), ['name Ann  Fox']],
+  [
+    'an address, a number and the name, listed once',
+    contact('Ann', 'a@x.test', '555 0109 999'),
+    contact('ann', 'a@x.test', '5550109999'),
+    ['email a@x.test'],
+  ],
   ['no name', contact('Unnamed contact'), contact('Unnamed contact'), []],
 ])('%s', (_, one, other, groups) => {
   expect(groupDuplicates([one, other]).map(({ reason, value }) => `${reason} ${value}`)).toEqual(groups)

@@ -27,9 +27,15 @@ export function groupDuplicates(contacts: ContactSummary[]): DuplicateGroup[] {
     }
   }
   const rank = ({ reason }: DuplicateGroup) => REASONS.indexOf(reason)
-  return [...groups.values()]
+  const sorted = [...groups.values()]
     .filter(({ items }) => items.length > 1)
     .sort((a, b) => rank(a) - rank(b) || a.value.localeCompare(b.value) || a.key.localeCompare(b.key))
+  // Whoever shares an address often shares the name too.
+  const listed = new Set<string>()
+  return sorted.filter(({ items }) => {
+    const ids = JSON.stringify(items.map(({ id }) => id))
+    return !listed.has(ids) && listed.add(ids)
+  })
 }
 
 function matchKeys({ kind, name, emails, phones }: ContactSummary): Omit<DuplicateGroup, 'items'>[] {

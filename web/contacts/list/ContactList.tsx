@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react'
+import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { CLASS } from '../../ui/class-names.ts'
@@ -6,6 +6,7 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useFocusBeside } from '../../ui/use-focus-beside.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
@@ -27,22 +28,23 @@ export function ContactList() {
     <section className="panel contact-list-pane" aria-label="Contact list">
       <header className="list-header">
         <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
-        <div className="list-tools">
-          <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
-          <IconButton
-            name="check"
-            label="Select contacts"
-            aria-pressed={selection !== null}
-            onClick={() => contacts.set({ selection: selection ? null : [] })}
-          />
-          {/* Another list would let go of what is picked. */}
-          {!selection && (
-            <IconButton
-              name="list-filter"
-              label="Sort & filter"
-              onClick={() => contacts.set({ dialog: { name: 'options' } })}
-            />
-          )}
+        <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
+        <div className="list-filters">
+          <div className="filter-segments">
+            <button
+              type="button"
+              aria-pressed={selection !== null}
+              onClick={() => contacts.set({ selection: selection ? null : [] })}
+            >
+              Select contacts
+            </button>
+            {/* Another list would let go of what is picked. */}
+            {!selection && (
+              <button type="button" onClick={() => contacts.set({ dialog: { name: 'options' } })}>
+                Sort & filter
+              </button>
+            )}
+          </div>
         </div>
       </header>
       <ContactRows />
@@ -66,6 +68,8 @@ function ContactRows() {
     loadingMore,
     loadMore: list.more,
   })
+  useFocusBeside(scroller)
+  useKeyboardAtRow(scroller)
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
   const picked = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
   const failure = error || booksError
@@ -116,6 +120,19 @@ function ContactRows() {
       )}
     </div>
   )
+}
+
+/** When a contact closes or is deleted, the keyboard goes on in the list: at its row as long as that is there. */
+function useKeyboardAtRow(list: RefObject<HTMLElement | null>): void {
+  const openId = useStore(useContacts(), ({ open }) => open?.id)
+  const last = useRef(openId)
+  useEffect(() => {
+    const closed = last.current
+    last.current = openId
+    if (openId || !closed || document.activeElement !== document.body) return
+    const row = list.current?.querySelector<HTMLElement>(`[data-scroll-id="${CSS.escape(closed)}"]`)
+    ;(row ?? list.current?.querySelector<HTMLElement>('.contact-row'))?.focus({ preventScroll: true })
+  }, [openId, list])
 }
 
 function ListFooter() {
