@@ -10,13 +10,11 @@ interface ComponentsFieldProps {
   kinds: readonly { kind: string; label: string }[]
   /** Which kind a new part is of. */
   usual: string
-  /** Empty parts are left out when the form is sent. */
-  mayBeEmpty?: boolean
   onChange(structure: ContactStructure): void
 }
 
-/** The parts of a name or an address, in their order. */
-export function ComponentsField({ label, structure, kinds, usual, mayBeEmpty, onChange }: ComponentsFieldProps) {
+/** The parts of a name or an address, in their order. Empty ones are left out when the form is sent. */
+export function ComponentsField({ label, structure, kinds, usual, onChange }: ComponentsFieldProps) {
   const { components, ordered, separator } = structure
   const thing = label.toLowerCase()
   const show = (changed: ContactComponent[]) => onChange({ ...structure, components: changed })
@@ -49,7 +47,6 @@ export function ComponentsField({ label, structure, kinds, usual, mayBeEmpty, on
             <Field label="Value">
               <input
                 type="text"
-                required={!mayBeEmpty && kind !== 'separator'}
                 aria-label={`${label} field ${index + 1} value`}
                 maxLength={2000}
                 value={value}

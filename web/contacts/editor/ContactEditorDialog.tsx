@@ -109,7 +109,8 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
     if (action.kind === 'delete') contacts.deleted()
     else contacts.saved(result.id, isNew ? (isGroup ? 'group' : '') : undefined)
   }
-  const save = () => send(saveAction(isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }, values))
+  const save = () =>
+    send(saveAction(isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }, values, form.shown))
   const close = () => form.leave(onClose, { question: 'Discard unsaved changes?', discard: 'Discard edits' })
   const showInvalid = (event: FormEvent) => {
     // The browser cannot point at what is not shown.

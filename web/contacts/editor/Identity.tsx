@@ -3,6 +3,8 @@ import { Avatar } from '../../ui/Avatar.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ContactPhoto } from '../photos/ContactPhoto.tsx'
 import { useContacts } from '../use-contacts.ts'
+import { hasNameParts } from './contact-form.ts'
+import { FirstAndLastName } from './NameParts.tsx'
 import type { SectionProps } from './section.ts'
 
 interface IdentityProps extends SectionProps {
@@ -12,11 +14,27 @@ interface IdentityProps extends SectionProps {
 }
 
 /** The name, the picture and the address books of the contact. */
-export function Identity({ form: { values, change, text }, id, onPhoto }: IdentityProps) {
+export function Identity({ form, id, onPhoto }: IdentityProps) {
+  const { values, change, text } = form
   const { name, contactKind, photoChange, addressBookIds, organizations } = values
   const books = useStore(useContacts(), (state) => state.books)
   const label = contactKind === 'group' ? 'Group name' : 'Full name'
   const chosen = books.filter((book) => addressBookIds.includes(book.id)).map((book) => book.name)
+  const isByParts = hasNameParts(form.shown)
+  const fullName = (
+    <Field label={label}>
+      <input
+        data-autofocus={!isByParts || undefined}
+        type="text"
+        required
+        autoComplete="name"
+        aria-label="Contact display name"
+        placeholder={contactKind === 'group' ? label : 'Name as you know it'}
+        maxLength={1000}
+        {...text('name')}
+      />
+    </Field>
+  )
   return (
     <div className="contact-identity">
       <div>
@@ -34,18 +52,17 @@ export function Identity({ form: { values, change, text }, id, onPhoto }: Identi
         </button>
       </div>
       <div className="form">
-        <Field label={label}>
-          <input
-            data-autofocus
-            type="text"
-            required
-            autoComplete="name"
-            aria-label="Contact display name"
-            placeholder={contactKind === 'group' ? label : 'Name as you know it'}
-            maxLength={1000}
-            {...text('name')}
-          />
-        </Field>
+        {isByParts ? (
+          <>
+            <FirstAndLastName form={form} />
+            <details>
+              <summary>Shown as {name}</summary>
+              {fullName}
+            </details>
+          </>
+        ) : (
+          fullName
+        )}
         <p className="note">{organizations[0]?.name || 'Your contact, all in one place.'}</p>
         <details>
           <summary>Save in {chosen.join(', ') || 'an address book'}</summary>

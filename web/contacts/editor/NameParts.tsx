@@ -1,7 +1,7 @@
 import { nameKinds } from '../../../shared/contact-structures.ts'
 import { Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
-import { namePart, withNamePart } from './contact-form.ts'
+import { hasNameParts, namePart, withNamePart, withNameParts } from './contact-form.ts'
 import type { SectionProps } from './section.ts'
 
 const BASIC = [
@@ -12,28 +12,42 @@ const BASIC = [
   { kind: 'generation', label: 'Suffix', autoComplete: 'off' },
 ]
 
-export function NameParts({ form: { values, change } }: SectionProps) {
+const [GIVEN, SURNAME, ...OTHERS] = BASIC
+
+/** The first and last name, where a name is edited by its parts. */
+export function FirstAndLastName({ form }: SectionProps) {
+  return <BasicParts form={form} parts={[GIVEN!, SURNAME!]} />
+}
+
+function BasicParts({ form: { values, shown, change }, parts }: SectionProps & { parts: typeof BASIC }) {
+  return (
+    <div className="field-pair">
+      {parts.map(({ kind, label, autoComplete }, index) => (
+        <Field key={kind} label={label}>
+          <input
+            type="text"
+            data-autofocus={(index === 0 && parts[0] === GIVEN) || undefined}
+            autoComplete={autoComplete}
+            maxLength={1000}
+            value={namePart(values.structuredName, kind)}
+            onChange={(event) => change(withNamePart(shown, values, kind, event.target.value))}
+          />
+        </Field>
+      ))}
+    </div>
+  )
+}
+
+export function NameParts({ form }: SectionProps) {
+  const { values, shown, change } = form
   const { structuredName } = values
   const hasOthers = structuredName.components.some(({ kind }) => !BASIC.some((one) => one.kind === kind))
   return (
     <section className="card" aria-label="Name details">
       <h3>Name details</h3>
-      <div className="field-pair">
-        {BASIC.map(({ kind, label, autoComplete }) => (
-          <Field key={kind} label={label}>
-            <input
-              type="text"
-              autoComplete={autoComplete}
-              maxLength={1000}
-              value={namePart(structuredName, kind)}
-              onChange={(event) => change(withNamePart(values, kind, event.target.value))}
-            />
-          </Field>
-        ))}
-      </div>
+      <BasicParts form={form} parts={hasNameParts(shown) ? OTHERS : BASIC} />
       <p className="note">
-        Use these when you want to store the parts of a name separately. The full name above stays as written unless it
-        matches these fields.
+        Other programs and phones go by these. The full name above follows, except for what it says of its own.
       </p>
       {hasOthers && (
         <details>
@@ -43,8 +57,7 @@ export function NameParts({ form: { values, change } }: SectionProps) {
             structure={structuredName}
             kinds={nameKinds}
             usual="given"
-            mayBeEmpty
-            onChange={(changed) => change({ structuredName: changed })}
+            onChange={(changed) => change(withNameParts(shown, values, changed))}
           />
         </details>
       )}

@@ -3,15 +3,15 @@ import {
   addressKinds,
   type ContactPostalAddress,
   type ContactStructure,
-  componentText,
 } from '../../../shared/contact-structures.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
 import { blankAddress, MOST_ROWS } from './contact-form.ts'
+import { addressText, followingText, isOwnText, type WrittenText } from './following-text.ts'
 import type { SectionProps } from './section.ts'
 
-export function PostalAddresses({ form: { values, change } }: SectionProps) {
+export function PostalAddresses({ form: { values, shown, change } }: SectionProps) {
   return (
     <EditableRows
       title="Postal addresses"
@@ -23,35 +23,69 @@ export function PostalAddresses({ form: { values, change } }: SectionProps) {
       thing="postal address"
       onChange={(addresses) => change({ addresses })}
     >
-      {(address, { change }, number) => <PostalAddress address={address} number={number} onChange={change} />}
+      {(address, { change }, number) => {
+        const { full = '', ...structure } = shown.addresses.find(({ id }) => id === address.id) ?? EMPTY
+        return <PostalAddress address={address} stored={{ text: full, structure }} number={number} onChange={change} />
+      }}
     </EditableRows>
   )
 }
 
+const EMPTY = { full: '', components: [], ordered: false, separator: ' ' }
+
 interface PostalAddressProps {
   address: ContactPostalAddress
+  stored: WrittenText
   number: number
   onChange(changes: Partial<ContactPostalAddress>): void
 }
 
-function PostalAddress({ address, number, onChange }: PostalAddressProps) {
+function PostalAddress({ address, stored, number, onChange }: PostalAddressProps) {
   const { full, countryCode, coordinates, timeZone, contexts, components } = address
   const known: { context: string; label: string }[] = [...addressContexts]
   const others = contexts.filter((context) => !known.some((one) => one.context === context))
   const uses = [...known, ...others.map((context) => ({ context, label: context }))]
+  const textOf = (structure: ContactStructure) => followingText(stored, structure, (each) => [addressText(each)])
+  /** The text follows from the stored one, unless another was typed. */
+  const changeParts = (changes: Partial<ContactStructure>) =>
+    onChange({ ...changes, full: full === textOf(address) ? textOf({ ...address, ...changes }) : full })
+  const shownParts = components.filter(({ kind }) => kind !== 'separator')
+  const isByParts = !isOwnText(stored)
+  const text = (
+    <Field label={isByParts ? 'Formatted address' : `Address ${number}`}>
+      <textarea
+        rows={3}
+        aria-label={`Postal address ${number}`}
+        // Many addresses are stored in parts only.
+        placeholder={addressText(address)}
+        maxLength={10_000}
+        value={full}
+        onChange={(event) => onChange({ full: event.target.value })}
+      />
+    </Field>
+  )
   return (
     <div className="form">
-      <Field label={`Address ${number}`}>
-        <textarea
-          rows={3}
-          aria-label={`Postal address ${number}`}
-          // Many addresses are stored in parts only.
-          placeholder={formatted(address)}
-          maxLength={10_000}
-          value={full}
-          onChange={(event) => onChange({ full: event.target.value })}
-        />
-      </Field>
+      {!isByParts && text}
+      {stored.structure.components.length > 0 && (
+        <div className="field-pair">
+          {shownParts.map((component) => (
+            <Field
+              key={component.key}
+              label={addressKinds.find(({ kind }) => kind === component.kind)?.label ?? component.kind}
+            >
+              <input
+                type="text"
+                maxLength={2000}
+                value={component.value}
+                onChange={({ target: { value } }) =>
+                  changeParts({ components: components.map((one) => (one === component ? { ...one, value } : one)) })
+                }
+              />
+            </Field>
+          ))}
+        </div>
+      )}
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row in every browser */}
       <div role="group" aria-label={`Address use ${number}`} className="button-row">
         {uses.map(({ context, label }) => (
@@ -70,6 +104,7 @@ function PostalAddress({ address, number, onChange }: PostalAddressProps) {
       {(coordinates || timeZone) && <p className="note">{[coordinates, timeZone].filter(Boolean).join(' / ')}</p>}
       <details>
         <summary>More address details</summary>
+        {isByParts && text}
         <Field label="Country code (optional)">
           <input
             type="text"
@@ -80,24 +115,23 @@ function PostalAddress({ address, number, onChange }: PostalAddressProps) {
             onChange={(event) => onChange({ countryCode: event.target.value.toUpperCase() })}
           />
         </Field>
-        <p className="note">Changing these fields also updates the formatted address above.</p>
+        <p className="note">
+          Other programs and phones go by these fields. The formatted address follows, except for what it says of its
+          own.
+        </p>
         <ComponentsField
           label={`Address ${number}`}
           structure={address}
           kinds={addressKinds}
           usual="name"
-          onChange={(changed) => onChange({ ...changed, full: formatted(changed) })}
+          onChange={changeParts}
         />
         {components.length > 0 && (
-          <button type="button" onClick={() => onChange({ full: formatted(address) })}>
+          <button type="button" onClick={() => onChange({ full: addressText(address) })}>
             Use fields as formatted address
           </button>
         )}
       </details>
     </div>
   )
-}
-
-function formatted({ components, ordered, separator }: ContactStructure): string {
-  return componentText(components, ordered ? separator : ', ')
 }

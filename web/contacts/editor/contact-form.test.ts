@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import type { ContactComponent } from '../../../shared/contact-structures.ts'
 import type { AddressBookItem } from '../../../shared/contacts.ts'
 import { blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
+import { addressText, followingText, isOwnText } from './following-text.ts'
 
-const part = (kind: string, value: string) => ({ key: kind + value, sourceIndex: 0, kind, value })
-const named = (components: ReturnType<typeof part>[], ordered = false) => ({ components, ordered, separator: ', ' })
+const part = (kind: string, value: string): ContactComponent => ({ key: kind + value, sourceIndex: 0, kind, value })
+const named = (components: ContactComponent[], ordered = false) => ({ components, ordered, separator: ', ' })
 const textsOf = (components: { value: string }[]) => components.map(({ value }) => value)
 
 const book = (id: string, mayWrite: boolean, isDefault = false): AddressBookItem => ({
@@ -32,24 +34,53 @@ test('rows that nobody filled in are not sent, and names lose separators that se
     part('surname', 'Fox'),
     part('separator', ','),
   ])
-  const action = saveAction({ uid: 'u' }, { ...form, structuredName })
+  const action = saveAction({ uid: 'u' }, { ...form, structuredName }, form)
   expect(action).toMatchObject({ emails: [], phones: [], anniversaries: [], uid: 'u', kind: 'save' })
   expect(action.kind === 'save' && textsOf(action.structuredName?.components ?? [])).toEqual(['Fox'])
   expect(action).not.toHaveProperty('photos')
 })
 
 test.each([
-  ['follows the parts', named([part('surname', 'Fox'), part('given', 'Ann')]), 'Fox Ann', 'Eva Fox'],
-  ['begins with them', named([]), '', 'Eva'],
-  ['stays as it was written', named([part('given', 'Ann')]), 'Annie', 'Annie'],
-  ['follows after a part was emptied', named([part('given', ''), part('surname', 'Fox')]), 'Fox', 'Eva Fox'],
-  ['keeps its own order', named([part('surname', 'Fox'), part('given', 'Ann')], true), 'Fox, Ann', 'Fox, Eva'],
+  ['follows the parts', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Ann Fox', 'Ann Holm'],
+  [
+    'follows in the order in which it is spoken',
+    named([part('surname', 'Fox'), part('given', 'Ann')], true),
+    'Ann Fox',
+    'Ann Holm',
+  ],
+  ['keeps its own order', named([part('surname', 'Fox'), part('given', 'Ann')], true), 'Fox, Ann', 'Holm, Ann'],
+  [
+    'follows where it says less',
+    named([part('surname', 'Fox'), part('given', 'Ann'), part('title', 'Dr.')]),
+    'Ann Fox',
+    'Ann Holm',
+  ],
+  ['keeps what it says of its own', named([part('surname', 'Fox')]), 'Foxy Fox (chess)', 'Foxy Holm (chess)'],
+  ['stays as it was written', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Mum', 'Mum'],
+  ['begins with the parts', named([]), '', 'Holm'],
 ])('the full name %s', (_, structuredName, name, expected) => {
-  expect(withNamePart({ name, structuredName }, 'given', 'Eva').name).toBe(expected)
+  const shown = { name, structuredName }
+  const typed = ['Fo', '', 'H', 'Holm'].reduce((now, value) => withNamePart(shown, now, 'surname', value), shown)
+  expect(typed.name).toBe(expected)
+  const other = { ...typed, name: 'Other' }
+  expect(withNamePart(shown, other, 'surname', 'Berg').name).toBe('Other')
+})
+
+test.each([
+  ['101 Lake St., Austin 101', '103 Lake St., Austin 101', false],
+  ['101\nLake St.\nAustin', '103\nLake St.\nAustin', false],
+  ['Boathouse, 101 Lake St.', 'Boathouse, 103 Lake St.', true],
+  ['', '', false],
+])('the address %j becomes %j', (text, expected, isOwn) => {
+  const components = [part('number', '101'), part('name', 'Lake St.'), part('locality', 'Austin'), part('block', '101')]
+  const stored = { text, structure: named(components) }
+  const after = named([{ ...components[0]!, value: '103' }, ...components.slice(1)])
+  expect([followingText(stored, after, (each) => [addressText(each)]), isOwnText(stored)]).toEqual([expected, isOwn])
 })
 
 test('a first name in two parts becomes one', () => {
   const structuredName = named([part('given', 'Ann'), part('given', 'Lee'), part('surname', 'Fox')])
-  const { structuredName: changed } = withNamePart({ name: '', structuredName }, 'given', 'Ann Lee M')
+  const shown = { name: '', structuredName }
+  const { structuredName: changed } = withNamePart(shown, shown, 'given', 'Ann Lee M')
   expect(textsOf(changed.components)).toEqual(['Ann Lee M', 'Fox'])
 })

@@ -1,5 +1,4 @@
 import type { ContactComponent, ContactPostalAddress, ContactStructure } from '../../../shared/contact-structures.ts'
-import { componentText, nameKinds } from '../../../shared/contact-structures.ts'
 import type {
   AddressBookItem,
   ContactAction,
@@ -8,6 +7,7 @@ import type {
   ContactFields,
 } from '../../../shared/contacts.ts'
 import { randomUuid } from '../../lib/random-id.ts'
+import { followingText, isOwnText, nameTexts, rankOf } from './following-text.ts'
 
 /** What the editor holds: the card as it is read, and the one picture that the next save changes. */
 export interface ContactForm extends ContactEditorFields {
@@ -74,13 +74,17 @@ export function formOf(card: ContactEditorView | ContactForm): ContactForm {
 }
 
 /** What is sent: rows that nobody filled in are left out. */
-export function saveAction(card: EditedCard, { photos: _photos, ...form }: ContactForm): ContactAction {
+export function saveAction(
+  card: EditedCard,
+  { photos: _photos, ...form }: ContactForm,
+  shown: ContactForm,
+): ContactAction {
   const filled = (text: string) => text.trim() !== ''
   return {
     kind: 'save',
     ...card,
     ...form,
-    structuredName: cleanName(form.structuredName),
+    structuredName: cleanParts(form.structuredName, shown.structuredName),
     emails: form.emails.filter(({ address }) => filled(address)),
     phones: form.phones.filter(({ number }) => filled(number)),
     organizations: form.organizations.filter(({ name }) => filled(name)),
@@ -89,21 +93,29 @@ export function saveAction(card: EditedCard, { photos: _photos, ...form }: Conta
     anniversaries: form.anniversaries.filter(
       ({ dateType, year, month, day }) => dateType !== 'partial' || year || month || day,
     ),
-    addresses: form.addresses.filter(
-      ({ full, components, countryCode, coordinates, timeZone }) =>
-        filled(full) || components.length > 0 || countryCode || coordinates || timeZone,
-    ),
+    addresses: form.addresses
+      .map((address) =>
+        cleanParts(
+          address,
+          shown.addresses.find(({ id }) => id === address.id),
+        ),
+      )
+      .filter(
+        ({ full, components, countryCode, coordinates, timeZone }) =>
+          filled(full) || components.length > 0 || countryCode || coordinates || timeZone,
+      ),
   }
 }
 
-/** Without parts that are empty, and separators that then separate nothing. */
-function cleanName(name: ContactStructure): ContactStructure {
-  const parts = name.components.filter(({ kind, value }) => kind === 'separator' || value.trim() !== '')
+/** What was edited without parts that are empty, and separators that then separate nothing. */
+function cleanParts<Structure extends ContactStructure>(edited: Structure, shown?: ContactStructure): Structure {
+  if (edited.components === shown?.components) return edited
+  const parts = edited.components.filter(({ kind, value }) => kind === 'separator' || value.trim() !== '')
   const components = parts.filter(
     ({ kind }, index) =>
       kind !== 'separator' || (index > 0 && index < parts.length - 1 && parts[index - 1]?.kind !== 'separator'),
   )
-  return { ...name, components }
+  return { ...edited, components }
 }
 
 /** The text of one part of a name, which several components can make up. */
@@ -114,33 +126,29 @@ export function namePart({ components }: ContactStructure, kind: string): string
     .join(' ')
 }
 
-/** Changes one part of a name. The full name follows as long as it is made of the parts. */
-export function withNamePart(
-  { name, structuredName }: Pick<ContactForm, 'name' | 'structuredName'>,
-  kind: string,
-  value: string,
-): Pick<ContactForm, 'name' | 'structuredName'> {
-  const { components, ordered, separator } = structuredName
+type NameFields = Pick<ContactForm, 'name' | 'structuredName'>
+
+/** Changes one part of a name. */
+export function withNamePart(shown: NameFields, now: NameFields, kind: string, value: string): NameFields {
+  const { components, ordered } = now.structuredName
   // A part that was emptied stays until the form is sent.
-  const textOf = (parts: ContactComponent[]) =>
-    componentText(
-      parts.filter((component) => component.value !== ''),
-      ordered ? separator : ' ',
-    )
   const first = components.find((component) => component.kind === kind)
   const kept = components
     .filter((component) => component.kind !== kind || component === first)
     .map((component) => (component === first ? { ...component, value } : component))
   const changed = first || !value ? kept : [...kept, { ...blankComponent(kind), value }]
   const next = ordered ? changed : changed.toSorted((a, b) => rankOf(a) - rankOf(b))
-  const follows = name === '' || name === textOf(components)
-  return {
-    structuredName: { ...structuredName, components: next },
-    name: follows ? textOf(next) : name,
-  }
+  return withNameParts(shown, now, { ...now.structuredName, components: next })
 }
 
-function rankOf({ kind }: ContactComponent): number {
-  const rank = nameKinds.findIndex((one) => one.kind === kind)
-  return rank < 0 ? nameKinds.length : rank
+/** Changes the parts of a name. The full name follows from the one that was shown first, unless another was typed. */
+export function withNameParts(shown: NameFields, now: NameFields, structuredName: ContactStructure): NameFields {
+  const stored = { text: shown.name, structure: shown.structuredName }
+  const follows = now.name === '' || now.name === followingText(stored, now.structuredName, nameTexts)
+  return { structuredName, name: follows ? followingText(stored, structuredName, nameTexts) : now.name }
+}
+
+/** Whether the name is edited by its parts: other programs and phones go by them. */
+export function hasNameParts({ name, structuredName, contactKind }: ContactForm): boolean {
+  return contactKind !== 'group' && !isOwnText({ text: name, structure: structuredName })
 }
