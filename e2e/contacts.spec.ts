@@ -102,6 +102,7 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await page.keyboard.type('Plays the harp')
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(details).toContainText('Plays the harp')
+  await expect(details.getByRole('button', { name: 'Edit contact' })).toBeFocused()
 
   await page.getByRole('button', { name: 'New group' }).click()
   await editor.getByLabel('Contact display name').fill('Harpists')
@@ -115,6 +116,7 @@ test('a new contact whose answer was lost is there once, and can be changed, gro
   await editor.getByRole('button', { name: 'Delete group permanently' }).click()
   await expect(page.getByText('Contact deleted.')).toBeVisible()
   await expect(page.locator('.contact-row', { hasText: 'Harpists' })).toHaveCount(0)
+  await expect(page.locator('.contact-row:focus')).toHaveCount(1)
 })
 
 test('whoever wrote is added to the contacts from the message, once', async ({ page }) => {
