@@ -1,11 +1,15 @@
 import { defineConfig } from '@playwright/test'
 import { testsCyrus } from './e2e/cyrus.ts'
+import { testsDovecot } from './e2e/dovecot.ts'
 import type { WorkerFixtures } from './e2e/page.ts'
 import { chromiumPath } from './tools/chromium.ts'
 
-if (!testsCyrus && process.env.TEST_WORKER_INDEX === undefined) {
-  console.warn('SKIPPED: the scenarios against a real Cyrus, which is missing (tools/install-cyrus.sh).')
-}
+const real = { Cyrus: testsCyrus, Dovecot: testsDovecot }
+for (const [name, isThere] of Object.entries(real))
+  if (!isThere && process.env.TEST_WORKER_INDEX === undefined)
+    console.warn(
+      `SKIPPED: the scenarios against a real ${name}, which is missing (tools/install-${name.toLowerCase()}.sh).`,
+    )
 
 export default defineConfig<object, WorkerFixtures>({
   testDir: 'e2e',
@@ -21,6 +25,7 @@ export default defineConfig<object, WorkerFixtures>({
   projects: [
     { name: 'development' },
     ...(testsCyrus ? [{ name: 'cyrus', grep: /@cyrus/, use: { backend: 'cyrus' as const } }] : []),
+    ...(testsDovecot ? [{ name: 'dovecot', grep: /@dovecot/, use: { backend: 'dovecot' as const } }] : []),
   ],
   use: {
     viewport: { width: 1440, height: 900 },

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { outsideWays } from '../server/http/testing.ts'
 import { test as base, signIn } from './page.ts'
-import { startTavro, type Tavro, testServer } from './tavro.ts'
+import { startTavro, type Tavro } from './tavro.ts'
 
 /** A Tavro that keeps subscriptions, and the host of their calendars: addresses with "silent" are never answered. */
 const test = base.extend<{ subscriber: Tavro }>({
@@ -17,7 +17,7 @@ const test = base.extend<{ subscriber: Tavro }>({
     await new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening))
     const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-subscriber-'))
     const feedTransport = outsideWays(host).ways
-    const tavro = await startTavro([testServer(samples.jmapUrl)], { sessionDirectory, feedTransport })
+    const tavro = await startTavro([samples.entry], { sessionDirectory, feedTransport })
     await use(tavro)
     await tavro.close()
     host.closeAllConnections()

@@ -1,13 +1,16 @@
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { startCyrus } from './cyrus.ts'
+import { type Cyrus, startCyrus } from './cyrus.ts'
+import { type Dovecot, startDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
+import { testServer } from './tavro.ts'
 
-export type BackendName = 'development' | 'cyrus'
+export type BackendName = 'development' | 'cyrus' | 'dovecot'
 
 /** What a scenario that holds on every mail server may ask of it; the rest it sees through the page. */
 export interface Backend {
-  jmapUrl: string
+  /** How Tavro reaches it. */
+  entry: object
   /** Puts a new message into a user's Inbox. */
   deliver(login: string, source: string): Promise<void>
   /** Deletes the message with that subject from the Inbox for good, as another program of the user's might. */
@@ -20,14 +23,24 @@ export interface DevelopmentBackend extends Backend {
 }
 
 export async function startBackend(name: BackendName, accounts: SeedAccount[]): Promise<Backend | DevelopmentBackend> {
-  return name === 'cyrus' ? realServer(accounts) : developmentServer(accounts)
+  if (name === 'development') return developmentServer(accounts)
+  const server = name === 'cyrus' ? await startCyrus() : await startDovecot()
+  for (const account of accounts) await server.addAccount(account)
+  return { ...throughImap(server.imapPort), entry: entryOf(server), close: server.close }
+}
+
+/** The one speaks JMAP, the other only IMAP. */
+function entryOf(server: Cyrus | Dovecot): object {
+  if ('jmapUrl' in server) return testServer(server.jmapUrl)
+  const imap = { host: '127.0.0.1', port: server.imapPort, security: 'none' }
+  return { id: 'mail', label: 'Test mail', kind: 'imap', password: true, allowLoopbackHttp: true, imap }
 }
 
 async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBackend> {
   const mail = await startMailServer({ accounts, rateLimits: false })
   return {
     mail,
-    jmapUrl: `${mail.url}/jmap/session`,
+    entry: testServer(`${mail.url}/jmap/session`),
     close: mail.close,
     async deliver(login, source) {
       mail.deliver(login, source)
@@ -40,18 +53,13 @@ async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBa
   }
 }
 
-async function realServer(accounts: SeedAccount[]): Promise<Backend> {
-  const cyrus = await startCyrus()
-  for (const account of accounts) await cyrus.addAccount(account)
-
+function throughImap(port: number): Pick<Backend, 'deliver' | 'remove'> {
   async function elsewhere(login: string, work: (client: ImapClient) => Promise<void>): Promise<void> {
-    const client = await ImapClient.connect(cyrus.imapPort, login, 'any')
+    const client = await ImapClient.connect(port, login, 'any')
     await work(client)
     await client.close()
   }
   return {
-    jmapUrl: cyrus.jmapUrl,
-    close: cyrus.close,
     deliver: (login, source) => elsewhere(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
     remove: (login, subject) => elsewhere(login, (client) => client.remove('INBOX', subject)),
   }

@@ -14,7 +14,7 @@ async function addMailbox(page: Page, username: string): Promise<void> {
 }
 
 test('two mailboxes stay signed in: switched, restored after a reload, and found again from a stale address', {
-  tag: '@cyrus',
+  tag: ['@cyrus', '@dovecot'],
 }, async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -127,7 +127,7 @@ async function idleTabs(context: BrowserContext, tavro: Tavro): Promise<[Page, P
   return [one, other]
 }
 
-test('an idle device warns and signs out in every tab', { tag: '@cyrus' }, async ({ context, tavro }) => {
+test('an idle device warns and signs out in every tab', { tag: ['@cyrus', '@dovecot'] }, async ({ context, tavro }) => {
   const [one, other] = await idleTabs(context, tavro)
   for (const tab of [one, other]) await expect(tab.getByRole('alertdialog', { name: 'Still there?' })).toBeVisible()
   await other.keyboard.press('Escape')

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { loseAnswer, signIn, test } from './page.ts'
-import { startTavro, testServer } from './tavro.ts'
+import { startTavro } from './tavro.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -245,7 +245,7 @@ test.describe('with a place for the originals', () => {
   test.use({
     tavro: async ({ samples }, use) => {
       const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
-      const tavro = await startTavro([testServer(samples.jmapUrl)], { sessionDirectory })
+      const tavro = await startTavro([samples.entry], { sessionDirectory })
       await use(tavro)
       await tavro.close()
       rmSync(sessionDirectory, { recursive: true })

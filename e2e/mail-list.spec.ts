@@ -1,7 +1,7 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { type Backend, startBackend } from './backend.ts'
 import { account, letter, letters, loadRows, signIn, test } from './page.ts'
-import { startTavro, type Tavro, testServer } from './tavro.ts'
+import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
 const BEN = 'ben@tavro.test'
@@ -17,7 +17,7 @@ test.beforeEach(async ({ page: opened, backend }) => {
     { ...accounts[0]!, messages: letters(1200) },
     { ...accounts[1]!, messages: letters(3) },
   ])
-  tavro = await startTavro([testServer(mail.jmapUrl)])
+  tavro = await startTavro([mail.entry])
   page = opened
   rows = page.locator('.message-row')
   await page.goto(tavro.url)
@@ -48,7 +48,9 @@ async function openMailbox(username: string): Promise<void> {
   await expect(account(page)).toContainText(username)
 }
 
-test('a long list stands where it was left when another mailbox was open meanwhile', { tag: '@cyrus' }, async () => {
+test('a long list stands where it was left when another mailbox was open meanwhile', {
+  tag: ['@cyrus', '@dovecot'],
+}, async () => {
   await account(page).click()
   await page.getByRole('button', { name: 'Add mailbox' }).click()
   await signIn(page, BEN)
@@ -88,7 +90,9 @@ test('every conversation is there once, whatever changed elsewhere while the lis
   expect(subjects[0]).toBe('Re: Letter 150')
 })
 
-test('a message opened under "Unread" stays until the next one is chosen', { tag: '@cyrus' }, async () => {
+test('a message opened under "Unread" stays until the next one is chosen', {
+  tag: '@cyrus',
+}, async () => {
   for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, letter(number))
   await page.getByRole('button', { name: 'Unread', exact: true }).click()
   await expect(rows).toHaveCount(3)

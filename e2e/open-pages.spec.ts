@@ -92,7 +92,11 @@ test.describe('left open for days', () => {
   })
 })
 
-test('an open message that another device deletes says so', { tag: '@cyrus' }, async ({ page, tavro, samples }) => {
+test('an open message that another device deletes says so', { tag: ['@cyrus', '@dovecot'] }, async ({
+  page,
+  tavro,
+  samples,
+}) => {
   const subject = `Going ${Date.now()}`
   await samples.deliver('mira@tavro.test', `From: Cy <cy@shop.example>\r\nSubject: ${subject}\r\n\r\nHello\r\n`)
   await page.goto(tavro.url)

@@ -3,7 +3,7 @@ import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { SeedMessage } from '../mailserver/seed.ts'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type BackendName, type DevelopmentBackend, startBackend } from './backend.ts'
-import { startTavro, type Tavro, testServer } from './tavro.ts'
+import { startTavro, type Tavro } from './tavro.ts'
 
 export interface WorkerFixtures {
   /** The mail server that the tests run against. Those tagged "@cyrus" run against a real one too. */
@@ -35,7 +35,7 @@ export const test = base.extend<{ tavro: Tavro }, WorkerFixtures>({
     { scope: 'worker' },
   ],
   tavro: async ({ samples }, use) => {
-    const tavro = await startTavro([testServer(samples.jmapUrl)])
+    const tavro = await startTavro([samples.entry])
     await use(tavro)
     await tavro.close()
   },
@@ -46,11 +46,13 @@ export function account(page: Page): Locator {
   return page.getByRole('button', { name: /^Manage account/ })
 }
 
+/** Mail providers want an address and an app password. */
 export async function signIn(page: Page, username: string): Promise<void> {
-  const dialog = page.getByRole('dialog').filter({ has: page.getByLabel('Email or username') })
-  await dialog.getByLabel('Email or username').fill(username)
-  await dialog.getByLabel('Password').fill('tavro')
-  await dialog.getByRole('button', { name: 'Connect mailbox' }).click()
+  const name = page.getByLabel(/^Email (or username|address)$/)
+  const dialog = page.getByRole('dialog').filter({ has: name })
+  await name.fill(username)
+  await dialog.getByLabel(/^(App password|Password)$/).fill('tavro')
+  await dialog.getByRole('button', { name: /^Connect (mailbox|read-only)$/ }).click()
   await expect(dialog).toBeHidden()
 }
 

@@ -19,7 +19,7 @@ async function open(page: Page, subject: string) {
   return page.frameLocator('iframe[title="Email content"]').locator('body')
 }
 
-test('a hostile message reaches neither the page nor the network', { tag: '@cyrus' }, async ({
+test('a hostile message reaches neither the page nor the network', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,
   samples,
@@ -42,11 +42,9 @@ test('a hostile message reaches neither the page nor the network', { tag: '@cyru
   await expect.poll(() => foreign.sort()).toEqual(['https://a.invalid/photo.png', 'https://a.invalid/pixel.gif'])
 })
 
-test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size', { tag: '@cyrus' }, async ({
-  page,
-  tavro,
-  samples,
-}) => {
+test('a wide newsletter fits a narrow pane, or scrolls the pane in its own size', {
+  tag: ['@cyrus', '@dovecot'],
+}, async ({ page, tavro, samples }) => {
   await samples.deliver('mira@tavro.test', letter('The lake letter', NEWSLETTER))
   await page.setViewportSize({ width: 440, height: 844 })
   await page.goto(tavro.url)
