@@ -2,8 +2,9 @@ import { accounts } from './accounts/feature.ts'
 import type { AppContext, Feature } from './app-context.ts'
 import { calendar } from './calendar/feature.ts'
 import { contacts } from './contacts/feature.ts'
+import { files } from './files/feature.ts'
 import { mail } from './mail/feature.ts'
 import { push } from './push/feature.ts'
 
 /** Everything that the server does, in the order in which a request looks for its route. */
-export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar, push]
+export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar, files, push]

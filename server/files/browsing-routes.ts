@@ -1,0 +1,52 @@
+import { body, csrf, downloadGate, downloadGateCheck, originCheck } from '../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { sendDownload } from '../http/send-download.ts'
+import { Failure } from '../jmap/failure.ts'
+import { chosenFiles, inspectFile } from './browsing/chosen-files.ts'
+import { downloadInfo, openFile } from './browsing/file-download.ts'
+import { filePage } from './browsing/file-page.ts'
+import { FilesJmap } from './files-jmap.ts'
+
+const SELECTION_BYTES = 524_288
+
+export const fileBrowsingRoutes: Route[] = [
+  read('api/files', [], (exchange) => {
+    const { query } = exchange
+    const given = (name: string) => query.get(name) ?? undefined
+    return filePage(files(exchange), {
+      parentId: given('parentId'),
+      query: given('query'),
+      sort: given('sort'),
+      descending: direction(query.get('descending')),
+      position: Number(query.get('position') || 0),
+      queryState: given('queryState'),
+    })
+  }),
+  read('api/file-inspect', [], (exchange) => inspectFile(files(exchange), exchange.query.get('id'))),
+  write(
+    'api/file-collection',
+    [originCheck, csrf('Reconnect before opening saved files.'), body(SELECTION_BYTES)],
+    ({ mailServer, body }) => chosenFiles(new FilesJmap(mailServer, body.accountId), body.ids),
+  ),
+  read('api/file-download-check', [downloadGateCheck('DOWNLOAD_BUSY')], async (exchange) => {
+    const { id, revision } = quoted(exchange)
+    const { name, size } = await downloadInfo(files(exchange), id, revision)
+    return { name, size }
+  }),
+  read('api/file-download', [downloadGate('DOWNLOAD_BUSY')], (exchange) =>
+    sendDownload(exchange, 'File', (signal, headers) => openFile(files(exchange), quoted(exchange), signal, headers)),
+  ),
+]
+
+function files({ mailServer, query }: SignedInExchange): FilesJmap {
+  return new FilesJmap(mailServer, query.get('accountId'))
+}
+
+function quoted({ query }: SignedInExchange) {
+  return { id: query.get('id'), revision: query.get('revision') }
+}
+
+function direction(descending: string | null): boolean {
+  if (descending === null || descending === 'true' || descending === 'false') return descending === 'true'
+  throw new Failure(400, 'INVALID_FILE_QUERY', 'Choose a valid file order.')
+}

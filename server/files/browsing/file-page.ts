@@ -1,0 +1,112 @@
+import { FILE_SORTS, type FileListOptions, type FilePage } from '../../../shared/files.ts'
+import { type JsonObject, line, whole } from '../../../shared/json.ts'
+import { isBoolean, oneOf, optional, record } from '../../../shared/record.ts'
+import { isIdList } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { nextPosition } from '../../jmap/paged-read.ts'
+import { type FileNode, fileKind } from '../file-node.ts'
+import type { FileTree } from '../file-tree.ts'
+import { type FilesJmap, filesChanged, invalidFiles } from '../files-jmap.ts'
+import { type FoundPage, nameFilter, type PageQuery, sortOf, sortOptions } from './file-query.ts'
+import { sharedTop } from './shared-top.ts'
+
+const MOST_ITEMS = 50
+const FARTHEST = 10_000_000
+/** A page ends with several items to go on from, as the last may leave. */
+const MOST_ANCHORS = 3
+
+const isListOptions = record<FileListOptions>({
+  parentId: optional(isIdOrEmpty),
+  query: optional((value): value is string => value === '' || line(value, 500)),
+  sort: optional(oneOf(...FILE_SORTS)),
+  descending: optional(isBoolean),
+  position: optional((value): value is number => whole(value, 0, FARTHEST)),
+  queryState: optional((value): value is string => value === '' || line(value, 4000)),
+})
+
+interface ReadPage extends FoundPage {
+  tree: FileTree
+  /** The listed folder; nothing at the top. */
+  folder?: FileNode
+}
+
+/** One page of a folder, of what is found in it, or of the top. */
+export async function filePage(
+  files: FilesJmap,
+  options: { [Name in keyof FileListOptions]: unknown },
+): Promise<FilePage> {
+  if (!isListOptions(options) || (options.position && !options.queryState))
+    throw new Failure(400, 'INVALID_FILE_QUERY', 'Choose a valid folder and file search.')
+  const limit = Math.min(files.connection.session.batchSize, MOST_ITEMS)
+  const query = { ...options, sort: sortOf(files, options), limit }
+  const { ids, position, total, tree, folder } = await readPage(files, query)
+
+  // What has left in between is not shown.
+  const items = ids.flatMap((id) => {
+    const node = tree.find(id)
+    return node && tree.placeOf(node) === (folder?.id ?? null) ? tree.item(node) : []
+  })
+  const shown = folder ? tree.item(folder) : null
+  const mayAdd = shown ? shown.rights.mayAddChildren : files.capability.mayCreateTopLevelFileNode === true
+  const mayCreate = files.writable && mayAdd
+  return {
+    writable: files.writable,
+    mayCreate,
+    canUpload: mayCreate && files.canUpload,
+    uploadLimit: files.uploadLimit,
+    items,
+    folder: shown,
+    breadcrumbs: folder ? tree.breadcrumbs(folder) : [],
+    queryState: ids.slice(-MOST_ANCHORS).reverse().join(' '),
+    total,
+    nextPosition: total === null && ids.length < limit ? null : nextPosition(position, ids.length, total),
+    sortOptions: sortOptions(files),
+  }
+}
+
+async function readPage(files: FilesJmap, query: PageQuery): Promise<ReadPage> {
+  const { parentId, position = 0, queryState } = query
+  if (!parentId && !files.account.personal) {
+    const found = await sharedTop(files, query)
+    return { ...found, tree: (await files.get(found.ids)).tree }
+  }
+  if (position === 0) return readPlace(files, query, { position })
+  // A place counted from the top would move with everybody's changes.
+  for (const anchor of queryState?.split(' ') ?? [])
+    try {
+      return await readPlace(files, query, { anchor, anchorOffset: 1 })
+    } catch (error) {
+      if (!(error instanceof Failure && error.code === filesChanged().code)) throw error
+    }
+  throw filesChanged()
+}
+
+async function readPlace(files: FilesJmap, query: PageQuery, place: JsonObject): Promise<ReadPage> {
+  const { parentId, query: words, sort, limit, position = 0 } = query
+  const filter = { ...(parentId ? { parentId } : { isTopLevel: true }), ...nameFilter(words) }
+  const found = files.call('FileNode/query', { filter, sort, limit, calculateTotal: true, ...place })
+  const [answer, { tree }, above] = await Promise.all([
+    found,
+    files.get(fromAnswer(found, '/ids')),
+    parentId ? files.get([parentId]) : undefined,
+  ])
+  const page = foundPage(answer, position, limit)
+  if (!above) return { ...page, tree }
+  const folder = above.tree.find(parentId)
+  if (!folder) throw new Failure(404, 'FILE_NOT_FOUND', 'This folder was removed or is no longer shared with you.')
+  if (fileKind(folder) !== 'folder') throw new Failure(400, 'NOT_A_FOLDER', 'This item is not a folder.')
+  return { ...page, tree: tree.with(above.tree), folder }
+}
+
+function foundPage({ ids, position, total }: JsonObject, asked: number, limit: number): FoundPage {
+  if (!isIdList(ids) || ids.length > limit || new Set(ids).size < ids.length)
+    throw invalidFiles('The server returned an invalid file list.')
+  const start = whole(position) && ids.length > 0 ? position : asked
+  return { ids, position: start, total: whole(total, start + ids.length) ? total : null }
+}
+
+function isIdOrEmpty(value: unknown): value is string {
+  return value === '' || isId(value)
+}

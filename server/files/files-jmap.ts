@@ -1,0 +1,106 @@
+import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
+import { type JsonObject, object, text, whole } from '../../shared/json.ts'
+import type { FileAccount } from '../../shared/session.ts'
+import { BLOB, FILES } from '../jmap/capabilities.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
+import { type ReadArea, type ReadCall, readCall } from '../jmap/read-call.ts'
+import { isFileNode } from './file-node.ts'
+import { FileTree } from './file-tree.ts'
+
+const MOST_NODES = 4000
+
+const denied = [403, 'FILE_PERMISSION', 'This account does not permit reading these files.'] as const
+const reading: ReadArea = {
+  methods: { 'FileNode/query': [FILES], 'FileNode/get': [FILES], 'Blob/get': [BLOB] },
+  readOnly: [405, 'READ_ONLY', 'This operation only reads files.'],
+  errors: {
+    forbidden: denied,
+    accountReadOnly: denied,
+    accountNotFound: denied,
+    anchorNotFound: [409, 'FILES_CHANGED', 'Files changed while loading. Refresh this folder before continuing.'],
+  },
+  failed: [502, 'FILES_FAILED', 'Files could not load from this server.'],
+}
+
+export interface ReadFiles {
+  tree: FileTree
+  /** Guards a write that builds on what was read. */
+  state: string
+  /** Those that the mail server says are not there. */
+  missing: string[]
+}
+
+/** Reads the file storage of one account. */
+export class FilesJmap {
+  readonly connection: JmapConnection
+  readonly account: FileAccount
+  readonly call: ReadCall
+
+  constructor(connection: JmapConnection, accountId: unknown) {
+    const { fileAccounts, capabilities } = connection.session
+    const account = fileAccounts.find(({ id }) => id === accountId)
+    if (!account || !capabilities.includes(FILES))
+      throw new Failure(403, 'FILES_UNAVAILABLE', 'File storage is unavailable for this account.')
+    this.connection = connection
+    this.account = account
+    this.call = readCall(connection, account.id, reading)
+  }
+
+  /** What the mail server says of files in this account. */
+  get capability(): JsonObject {
+    const capability = this.connection.session.accountCapabilities[this.account.id]?.[FILES]
+    return object(capability) ? capability : {}
+  }
+
+  get writable(): boolean {
+    return this.connection.server.mailActions === true && !this.account.readOnly
+  }
+
+  get canUpload(): boolean {
+    return this.connection.session.uploadUrl !== null
+  }
+
+  /** Most bytes of one file. */
+  get uploadLimit(): number {
+    const { maxSizeUpload } = this.connection.session.coreLimits
+    return whole(maxSizeUpload, 1) ? maxSizeUpload : ATTACHMENT_LIMIT
+  }
+
+  checkWritable(): void {
+    if (!this.writable)
+      throw new Failure(403, 'FILE_WRITES_DISABLED', 'File changes are unavailable for this connection.')
+  }
+
+  /** Reads items with all folders above them; `ids` may come from an answer that is still under way. */
+  async get(ids: unknown): Promise<ReadFiles> {
+    const answer = await this.call('FileNode/get', { ids, fetchParents: true })
+    const { list, state, notFound } = answer
+    // Items that were read in portions share their folders.
+    const nodes = Array.isArray(list)
+      ? [...new Map(list.map((node) => [object(node) ? node.id : node, node])).values()]
+      : []
+    if (!Array.isArray(list) || nodes.length > MOST_NODES || !text(state) || !nodes.every(isFileNode))
+      throw invalidFiles('The server returned invalid file details.')
+    return { tree: this.treeOf(nodes), state, missing: Array.isArray(notFound) ? notFound.filter(isId) : [] }
+  }
+
+  treeOf(nodes: ConstructorParameters<typeof FileTree>[0]): FileTree {
+    const { account, writable, canUpload, connection } = this
+    return new FileTree(nodes, {
+      account,
+      writable,
+      uploads: canUpload,
+      downloads: connection.session.downloadUrl !== null,
+    })
+  }
+}
+
+export function invalidFiles(message: string): Failure {
+  return new Failure(502, 'INVALID_FILE_DATA', message)
+}
+
+export function filesChanged(): Failure {
+  return new Failure(...reading.errors.anchorNotFound!)
+}
