@@ -157,16 +157,8 @@ function partValue({ blobId }: Presented, part: Part, property: string): unknown
       return part.subParts ? null : statedSize(part)
     case 'headers':
       return presentHeaders(part)
-    case 'name':
-    case 'type':
-    case 'charset':
-    case 'disposition':
-    case 'cid':
-    case 'language':
-    case 'location':
-      return part[property]
     default:
-      return undefined
+      return DEFAULT_BODY_PROPERTIES.includes(property) ? part[property as keyof Part] : undefined
   }
 }
 

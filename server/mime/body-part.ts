@@ -27,16 +27,6 @@ export function bodyPart(
 
   function read(property: string): unknown {
     switch (property) {
-      case 'partId':
-      case 'size':
-      case 'name':
-      case 'type':
-      case 'charset':
-      case 'disposition':
-      case 'cid':
-      case 'language':
-      case 'location':
-        return node[property]
       case 'blobId':
         return node.partId && blobId(node.partId)
       case 'subParts':
@@ -45,6 +35,7 @@ export function bodyPart(
       case 'headers':
         return (node.headers ?? []).map(({ name, raw }) => ({ name, value: raw }))
       default:
+        if (DEFAULT_BODY_PROPERTIES.includes(property)) return node[property as keyof MimeNode]
         return headerProperty(node.headers ?? [], property)
     }
   }

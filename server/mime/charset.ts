@@ -5,7 +5,7 @@ export function decoder(label: string | null | undefined): TextDecoder | undefin
   const name = label?.trim().toLowerCase() || 'utf-8'
   const known = decoders.get(name)
   if (known) return known
-  for (const spelling of [name, name.replace(/^(?:x-)?cp(?=\d+$)/, 'windows-')]) {
+  for (const spelling of [name, name.replace(/^(?:x-)?cp(?=\d+$)/, 'windows-').replace('latin-', 'latin')]) {
     try {
       const found = new TextDecoder(ASCII.test(spelling) ? 'utf-8' : spelling)
       decoders.set(name, found)

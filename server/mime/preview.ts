@@ -1,3 +1,5 @@
+import { byteLength, cutToBytes } from '../../shared/plain-text.ts'
+
 const LONGEST_PREVIEW = 256
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }
 
@@ -27,9 +29,6 @@ export function previewText(text: string, type: string): string {
 /** A text with the line ends of JMAP, cut to a number of bytes (0 for all) without cutting a character. */
 export function boundedValue(text: string, limit: number): { value: string; isTruncated: boolean } {
   const value = text.replaceAll('\r\n', '\n')
-  if (limit === 0 || Buffer.byteLength(value) <= limit) return { value, isTruncated: false }
-  const bytes = Buffer.from(value)
-  let end = limit
-  while (end > 0 && (bytes[end]! & 0xc0) === 0x80) end--
-  return { value: bytes.toString('utf8', 0, end), isTruncated: true }
+  if (limit === 0 || byteLength(value) <= limit) return { value, isTruncated: false }
+  return { value: cutToBytes(value, limit), isTruncated: true }
 }

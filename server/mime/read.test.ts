@@ -25,6 +25,7 @@ test.each([
 
 test.each([
   ['cp1252', [0x80], { text: '€', problem: false }],
+  ['Latin-1', [0xe4], { text: 'ä', problem: false }],
   ['US-ASCII', [0xc3, 0xa4], { text: 'ä', problem: false }],
   ['x-none', [0xe4], { text: 'ä', problem: true }],
 ])('text in %s', (label, bytes, decoded) => {
