@@ -26,6 +26,8 @@ const COLLECTIONS = [
   'notes',
   'links',
 ]
+/** The same since the second rules: of two keys nobody wants to lose one. */
+const FURTHER_COLLECTIONS = ['cryptoKeys', 'directories', 'preferredLanguages']
 const SETS = ['addressBookIds', 'keywords']
 const IDENTITY = ['id', 'uid', 'created', 'updated']
 const OWN_RULE = new Set([...IDENTITY, ...COLLECTIONS, ...SETS, 'name', 'localizations'])
@@ -117,7 +119,8 @@ class Merge {
   plan(): MergePlan {
     const [keeper, ...sources] = this.#cards
     const desired: JsonObject = { uid: keeper!.uid }
-    for (const name of COLLECTIONS) {
+    const collections = this.#rules > 1 ? [...COLLECTIONS, ...FURTHER_COLLECTIONS] : COLLECTIONS
+    for (const name of collections) {
       const entries = this.#collection(name)
       if (Object.keys(entries).length > 0) desired[name] = entries
     }
@@ -125,7 +128,8 @@ class Merge {
     const translations = this.#cards.map((card, index) => ({ card, value: this.#translations(card, index) }))
     for (const name of new Set(this.#cards.flatMap((card) => Object.keys(card)))) {
       if (name === 'vCard' && this.#rules > 1) desired.vCard = this.#vCard()
-      else if (!OWN_RULE.has(name)) desired[name] = this.#merged([name], this.#offers(name))
+      else if (!OWN_RULE.has(name) && !collections.includes(name))
+        desired[name] = this.#merged([name], this.#offers(name))
     }
     for (const name of SETS) {
       const keys = new Set(this.#cards.flatMap((card) => trueKeys(card[name])))

@@ -139,12 +139,20 @@ test('contacts that other programs wrote are merged with all they have', async (
     const { id } = await files.import({ ...items[0], bookId: 'a', mode: 'create', existing: undefined })
     return id
   }
-  const keeperId = await imported('una', 'item1.TEL:1', 'item1.X-ABLabel:Boat', 'X-SHOE:39')
-  const other = await imported('una 2', 'FN:Berg Una', 'item1.TEL:2', 'item1.X-ABLabel:Shed', 'X-HAT:57')
+  const keeperId = await imported('una', 'item1.TEL:1', 'item1.X-ABLabel:Boat', 'X-SHOE:39', 'KEY:https://x.org/1')
+  const other = await imported(
+    'una 2',
+    'FN:Berg Una',
+    'item1.TEL:2',
+    'item1.X-ABLabel:Shed',
+    'X-HAT:57',
+    'KEY:https://x.org/2',
+  )
   const review = await merges().review({ ids: [keeperId, other], keeperId })
   expect(review.conflicts).toEqual([])
   expect((await finished(await prepared({ ids: [keeperId, other], keeperId }))).phase).toBe('complete')
-  const { phones, vCard } = content(keeperId)!
+  const { phones, vCard, cryptoKeys } = content(keeperId)!
+  expect(Object.keys(cryptoKeys as object)).toHaveLength(2)
   expect(Object.values(phones as object)).toMatchObject([{ label: 'Boat' }, { label: 'Shed' }])
   expect((vCard as { properties: unknown[][] }).properties.map(([name]) => name)).toEqual(
     expect.arrayContaining(['x-shoe', 'x-hat']),
