@@ -23,6 +23,9 @@ export function parseAddresses(raw: string): EmailAddress[] {
   return parseGroups(raw).flatMap(({ addresses }) => addresses.map(({ name, email }) => ({ name, email })))
 }
 
+/** Some programs leave commas and brackets within an encoded word: it is one piece all the same. */
+const ATOM = /=\?[^?\s]+\?[bq]\?[^?\s]*\?=|[^\s"(<,:;]+/iy
+
 type Token = { kind: 'atom' | 'quoted' | 'comment' | 'angle' | 'mark'; text: string }
 
 /** Reads an address list leniently: what has no address in it is left out. */
@@ -65,7 +68,6 @@ function hasAddress(found: Token[]): boolean {
 
 function* tokens(raw: string): Generator<Token> {
   const text = raw.replace(/\r?\n/g, '')
-  const atomForm = /[^\s"(<,:;]+/y
   let at = 0
   const until = (close: string, open?: string) => {
     const start = ++at
@@ -86,8 +88,8 @@ function* tokens(raw: string): Generator<Token> {
       at++
       yield { kind: 'mark', text: character }
     } else {
-      atomForm.lastIndex = at
-      const [atom] = atomForm.exec(text)!
+      ATOM.lastIndex = at
+      const [atom] = ATOM.exec(text)!
       at += atom.length
       yield { kind: 'atom', text: atom }
     }

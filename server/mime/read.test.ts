@@ -54,6 +54,7 @@ test.each([
       ['Jürgen', 'k@b'],
     ],
   ],
+  ['=?utf-8?Q?Doe,_John_(Sales)?= <j@b>', [['Doe, John (Sales)', 'j@b']]],
   // Without its quotes it would be the address of somebody else.
   ['"ann@example.org, "@evil.example', [[null, '"ann@example.org, "@evil.example']]],
   ['"never closed <a@b>, c@d', [[null, expect.any(String)]]],
