@@ -2,14 +2,18 @@ import type { JsonObject } from './json.ts'
 
 export type ContactFileFormat = 'vcard' | 'json'
 
-/** One contact of a file, before anybody has looked at it, or why it cannot be read. */
-export type ContactImportRecord = { content: string } | { card: unknown } | { error: string }
+/**
+ * One contact of a file, before anybody has looked at it, or why it cannot be read. A vCard whose contact exists already
+ * is only read when it `replaces` that.
+ */
+export type ContactImportRecord = { content: string; replaces?: true } | { card: unknown } | { error: string }
 
 /** A contact that can be imported, or why it cannot. */
 export type ContactPreviewItem =
   | {
-      /** JSContact; the import sends it back. */
-      card: JsonObject
+      /** JSContact; the import sends it back. Left out for a vCard that was not read. */
+      card?: JsonObject
+      uid: string
       name: string
       email: string
       /** Made once for the import of this contact: whoever repeats it makes no second one. */

@@ -18,7 +18,7 @@ import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
 import { invalidFile, portableInput, prepareContactFile } from './contact-file.ts'
-import { parseVcard, uidOfText } from './parse-vcard.ts'
+import { parseVcard, uidInText, uidOfText } from './parse-vcard.ts'
 import { importMarker, withImportMarker } from './preserved-rows.ts'
 
 const MOST_PREVIEWED = 10
@@ -70,10 +70,14 @@ const isImportAction = record<ContactImportAction>({
   card: object,
 })
 
-interface ReadRecord {
-  card: JsonObject & { uid: string }
+interface FoundRecord {
+  uid: string
   /** The file named none. */
   assignedUid: boolean
+  existing: StoredCard | undefined
+  card?: JsonObject & { uid: string }
+  /** A vCard that has to be read. */
+  content?: string
 }
 
 /** Brings the contacts of a file into one account. */
@@ -93,15 +97,16 @@ export class ContactImport {
   async preview(records: unknown, bookId?: unknown): Promise<{ items: ContactPreviewItem[] }> {
     if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
       throw invalidFile('Preview up to ten contacts at a time.')
-    const read: (ReadRecord | { error: string })[] = []
-    const waiting = records.entries()
+    // What is looked for at once travels together.
+    const found = await Promise.all(records.map((each) => this.#found(each, bookId).catch(refusal)))
+    const items: ContactPreviewItem[] = []
+    const waiting = found.entries()
     const work = async () => {
-      for (const [index, each] of waiting) read[index] = await this.#read(each).catch(refusal)
+      for (const [index, each] of waiting)
+        items[index] = 'error' in each ? each : await this.#previewed(each, bookId).catch(refusal)
     }
     await Promise.all(Array.from({ length: PREVIEWS_AT_ONCE }, work))
-    // What is looked for at once travels together.
-    const items = read.map((each) => ('error' in each ? each : this.#previewed(each, bookId).catch(refusal)))
-    return { items: await Promise.all(items) }
+    return { items }
   }
 
   /** Writes one contact, once: the card itself says which import it came with. */
@@ -126,28 +131,46 @@ export class ContactImport {
     return this.#write(state, card, { ...withImportMarker(wanted, operationId), addressBookIds })
   }
 
-  async #read(given: unknown): Promise<ReadRecord> {
+  /** The uid that a record names, or that follows from it, and the card that has it already. */
+  async #found(given: unknown, bookId: unknown): Promise<FoundRecord> {
     if (!object(given)) throw invalidFile('Invalid contact record.')
-    const { content, card, error } = given
+    const { content, card, error, replaces } = given
     if (typeof error === 'string') throw invalidFile(error)
-    const isText = typeof content === 'string'
-    const source = isText ? await parseVcard(this.#contacts, content) : card
-    const ownUid = uidOfText(
-      isText ? content : canonicalJson(object(source) ? { ...source, media: undefined } : source),
-    )
-    return { card: portableInput(source, ownUid), assignedUid: !(object(source) && source.uid) }
+    if (typeof content !== 'string') {
+      const ownUid = uidOfText(canonicalJson(object(card) ? { ...card, media: undefined } : card))
+      const portable = portableInput(card, ownUid)
+      const existing = await this.#existing(portable.uid, bookId)
+      return { card: portable, uid: portable.uid, existing, assignedUid: !(object(card) && card.uid) }
+    }
+    const named = uidInText(content)
+    const uid = named ?? uidOfText(content)
+    const existing = await this.#existing(uid, bookId)
+    const isRead = existing === undefined || replaces === true
+    return { content: isRead ? content : undefined, uid, existing, assignedUid: named === undefined }
   }
 
-  async #previewed({ card, assignedUid }: ReadRecord, bookId: unknown): Promise<ContactPreviewItem> {
-    const { card: found } = await steadily(() => this.#find(card.uid, bookId))
-    const { name, emails } = contactSummary(card)
+  async #existing(uid: string, bookId: unknown): Promise<StoredCard | undefined> {
+    return (await steadily(() => this.#find(uid, bookId))).card
+  }
+
+  async #previewed(record: FoundRecord, bookId: unknown): Promise<ContactPreviewItem> {
+    const { content, assignedUid } = record
+    // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
+    const card =
+      content === undefined ? record.card : portableInput(await parseVcard(this.#contacts, content), record.uid)
+    const uid = card?.uid ?? record.uid
+    const existing = uid === record.uid ? record.existing : await this.#existing(uid, bookId)
+    const { name, emails } = contactSummary(card ?? existing!)
     return {
       card,
+      uid,
       name,
       email: emails[0]?.address ?? '',
       operationId: crypto.randomUUID(),
       assignedUid,
-      existing: found ? { id: found.id, name: contactSummary(found).name, revision: contactFingerprint(found) } : null,
+      existing: existing
+        ? { id: existing.id, name: contactSummary(existing).name, revision: contactFingerprint(existing) }
+        : null,
     }
   }
 

@@ -34,6 +34,17 @@ export async function parseVcard(contacts: ContactsJmap, text: string): Promise<
   return JSON.parse(media.reduce((whole, bytes, index) => whole.replace(placeOf(index), bytes), card))
 }
 
+/** The uid that a vCard names. */
+export function uidInText(text: string): string | undefined {
+  const [, value = ''] = /^UID(?:;[^:\r\n]*)?:(.*(?:\r\n[ \t].*)*)/im.exec(text) ?? []
+  return (
+    value
+      .replace(/\r\n[ \t]/g, '')
+      .replace(/\\([,;\\])/g, '$1')
+      .trim() || undefined
+  )
+}
+
 /** A uid that follows from the text of a vCard: whoever imports it again after a break makes no second contact. */
 export function uidOfText(text: string): string {
   const digits = hash('sha256', withoutMedia(text).short)

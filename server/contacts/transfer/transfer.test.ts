@@ -45,7 +45,8 @@ const phoneCard = (uid: string) =>
   ].join('\r\n')
 
 async function previewed(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {
-  const { items } = await files.preview(files.prepare('vcard', text).records)
+  const { records } = files.prepare('vcard', text)
+  const { items } = await files.preview(records.map((record) => ({ ...record, replaces: true })))
   return items.map((item) => {
     if (item.error !== undefined) throw new Error(item.error)
     return item
@@ -124,6 +125,9 @@ describe('an import', () => {
     const before = uploads()
     const [again] = await previewed(text(photo.toLowerCase()))
     expect([again?.existing?.name, uploads() - before]).toEqual(["Zoë 🐸 O'Hara", 0])
+    const changed = files.prepare('vcard', phoneCard('').replace('UID:', `UID:${item!.uid}`)).records
+    expect((await files.preview(changed)).items).toMatchObject([{ card: undefined, existing: again!.existing }])
+    expect(uploads()).toBe(before)
   })
 
   test('means the card in the chosen address book, and looks again when another contact changes', async () => {

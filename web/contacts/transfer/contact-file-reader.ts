@@ -10,9 +10,13 @@ export type Transfer = ContactsSource['transfer']
 
 /** One contact of the file; without `item` it cannot be imported. */
 export interface ImportRow extends ReviewedRow {
-  item?: Omit<Extract<ContactPreviewItem, { card: unknown }>, 'card'>
-  /** What is sent, until it is there. The browser keeps it outside of the page: thousands of photos fill a memory. */
+  item?: Omit<Extract<ContactPreviewItem, { uid: string }>, 'card'>
+  /**
+   * The card that is sent, or the vCard that is read for it first. The browser keeps them outside of the page: thousands
+   * of photos fill a memory.
+   */
   card?: Blob
+  content?: Blob
   /** An earlier contact of the file has the same uid. */
   duplicate?: true
   /** What the mail server would not keep of it. */
@@ -61,16 +65,17 @@ export class ContactFileReader {
   async next(telling: RunTelling<ImportRow>): Promise<ImportRow[]> {
     const { stop, tell } = telling
     const portion = this.#pieces.slice(this.#read, this.#read + PORTION)
-    const items: ContactPreviewItem[] = []
+    const rows: ImportRow[] = []
     for (const records of batches(await this.#records(portion, stop), BATCH, sizeOfRecord)) {
-      const from = this.#read + items.length
+      const from = this.#read + rows.length
       const status = `Previewing ${from + 1}–${Math.min(from + records.length, this.count)} of ${this.count} contacts...`
       tell(status)
       const preview = () => this.#transfer.preview(this.#accountId, this.#bookId, records, stop)
-      items.push(...(await afterLimit(telling, status, preview)).items)
+      const { items } = await afterLimit(telling, status, preview)
+      rows.push(...items.map((item, index) => rowOf(item, records[index]!)))
     }
     this.#read += portion.length
-    return items.map((item) => this.#row(item))
+    return rows.map((row) => this.#once(row))
   }
 
   async #records(portion: Piece[], stop: AbortSignal): Promise<ContactImportRecord[]> {
@@ -92,14 +97,23 @@ export class ContactFileReader {
     return records
   }
 
-  #row(item: ContactPreviewItem): ImportRow {
-    if (item.error !== undefined) return { selected: false, status: 'blocked', error: item.error }
-    const { card, ...shown } = item
-    const uid = String(card.uid)
-    if (this.#uids.has(uid)) return { item: shown, selected: false, status: 'blocked', duplicate: true }
+  /** Each uid is taken once. */
+  #once(row: ImportRow): ImportRow {
+    const uid = row.item?.uid
+    if (uid === undefined) return row
+    if (this.#uids.has(uid)) return { item: row.item, selected: false, status: 'blocked', duplicate: true }
     this.#uids.add(uid)
-    return { item: shown, card: new Blob([JSON.stringify(card)]), selected: !item.existing, status: 'ready' }
+    return row
   }
+}
+
+function rowOf(item: ContactPreviewItem, record: ContactImportRecord): ImportRow {
+  if (item.error !== undefined) return { selected: false, status: 'blocked', error: item.error }
+  const { card, ...shown } = item
+  const sent = card
+    ? { card: new Blob([JSON.stringify(card)]) }
+    : { content: new Blob(['content' in record ? record.content : '']) }
+  return { item: shown, ...sent, selected: !item.existing, status: 'ready' }
 }
 
 function formatOf({ name }: File): ContactFileFormat {

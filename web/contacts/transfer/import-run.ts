@@ -34,18 +34,26 @@ export async function importContacts(
   let isOver = false
   const steps: WriteSteps<ImportRow> = {
     status: ({ item }, { done, total }) => `Importing ${done} of ${total}: ${item!.name}`,
-    async send({ item, card }, _, change) {
+    async send({ item, card, content }, _, change) {
       const { operationId, existing } = item!
+      const sent = card ? JSON.parse(await card.text()) : await readCard(await content!.text())
       const found = existing ? { mode: 'replace' as const, existing } : { mode: 'create' as const }
-      const action: ContactImportAction = { card: JSON.parse(await card!.text()), operationId, bookId, ...found }
+      const action: ContactImportAction = { card: sent, operationId, bookId, ...found }
       const { leftOut } = await transfer.import(accountId, action)
-      change({ leftOut, card: undefined })
+      change({ leftOut, card: undefined, content: undefined })
     },
     otherwise: 'Import could not be confirmed. Retry this entry.',
     endsRun: (error) => {
       isOver = isSignInOver(error)
       return isOver
     },
+  }
+  /** A vCard that replaces a contact is read only now. */
+  const readCard = async (content: string) => {
+    const { items } = await transfer.preview(accountId, bookId, [{ content, replaces: true }])
+    const [item] = items
+    if (!item || item.error !== undefined || !item.card) throw new Error(item?.error)
+    return item.card
   }
   let rows = await writeInTurn(before, steps, telling)
   while (file.left > 0 && !stop.aborted && !isOver) {

@@ -8,6 +8,7 @@ import { importContacts, previewContacts } from './import-run.ts'
 
 const person = (uid: string, existing = false): ContactPreviewItem => ({
   card: { uid },
+  uid,
   name: uid,
   email: '',
   operationId: `op-${uid}`,

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { contactText } from './contact-text.ts'
+
+/** An image of 1,000 × 1,000 points that no format makes small. */
+function noise(): string {
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = 1000
+  const context = canvas.getContext('2d')!
+  const image = context.createImageData(1000, 1000)
+  for (let from = 0; from < image.data.length; from += 50_000)
+    crypto.getRandomValues(image.data.subarray(from, from + 50_000))
+  context.putImageData(image, 0, 0)
+  return canvas.toDataURL('image/png').slice('data:image/png;base64,'.length)
+}
+
+const photo = noise()
+const folded = photo.replace(/.{74}/g, '$&\r\r\n ')
+const vcard = (version: string, line: string) =>
+  `BEGIN:VCARD\r\r\nVERSION:${version}\r\r\nitem1.${line}\r\r\nNOTE:after\r\r\nEND:VCARD\r\r\n`
+
+test.each([
+  [
+    'an old vCard',
+    'vcard',
+    vcard('2.1', `PHOTO;PNG;ENCODING=BASE64:${folded}\r\r\n`),
+    /^item1\.PHOTO;ENCODING=b;TYPE=JPEG:\/9j/m,
+  ],
+  [
+    'a new vCard',
+    'vcard',
+    vcard('4.0', `PHOTO:data:image/png;base64,${folded}`),
+    /^item1\.PHOTO:data:image\/jpeg;base64,\/9j/m,
+  ],
+  [
+    'JSContact',
+    'json',
+    JSON.stringify({ media: { p: { uri: `data:image/png;base64,${photo}` } }, note: 'after' }),
+    /"uri":"data:image\/jpeg;base64,\/9j/,
+  ],
+] as const)('the photo of %s becomes small where the contact would be refused', async (_, format, text, expected) => {
+  const file = new Blob([text])
+  expect(file.size).toBeGreaterThan(524_288)
+  const small = await contactText(file, [0, file.size], format)
+  expect(small.length).toBeLessThan(524_288)
+  expect(small).toMatch(expected)
+  expect(small).toContain('after')
+})
+
+test('a contact that is too large without its photos is refused alone', async () => {
+  const file = new Blob([`BEGIN:VCARD\nNOTE:${'long '.repeat(200_000)}\nEND:VCARD\n`])
+  await expect(contactText(file, [0, file.size], 'vcard')).rejects.toThrow('exceeds the 512 KiB import limit')
+  await expect(contactText(new Blob([new Uint8Array([66, 233])]), [0, 2], 'vcard')).rejects.toThrow('UTF-8')
+})
