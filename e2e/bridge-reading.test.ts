@@ -8,6 +8,7 @@ import { freePorts } from './daemon.ts'
 import { startDovecot, testsDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
+import { exportMail } from './transfer.ts'
 
 const login = 'ada@tavro.test'
 const film = Buffer.from(Array.from({ length: 20_000_000 }, (_, index) => (index * index) % 251))
@@ -144,6 +145,24 @@ describe.each([
     expect(items[0]).toMatchObject({ keywords: { $flagged: true } })
     expect(subjects(await changed(other.remove('INBOX', 'Brand new')))[0]).toBe('Letter 129')
     await other.close()
+  }, 60_000)
+
+  test('a backup holds every message of every folder', async () => {
+    const many = Array.from({ length: 130 }, (_, index) => `Folder ${index}`)
+    const messages = many.flatMap((path, index) =>
+      Array.from({ length: index === 7 ? 120 : 1 }, (_, number) => ({
+        mailboxes: [path],
+        receivedAt: new Date(Date.UTC(2026, 0, 1, index, number % 60)),
+        source: Buffer.from(`Subject: ${path}, ${number}\r\n\r\n`),
+      })),
+    )
+    const collector = { login: 'ben@tavro.test', displayName: 'Ben', password: 'any' }
+    await provider.addAccount({ ...collector, mailboxes: many.map((path) => ({ path })), messages })
+    const ben = new Client(tavro.url)
+    const { primaryAccountId } = await ben.signIn(collector.login, collector.password)
+    const { files } = await exportMail(ben, primaryAccountId!, { scope: { kind: 'account' } })
+    const sums = (sources: Iterable<Buffer>) => Array.from(sources, sha256).sort()
+    expect(sums(files.values())).toEqual(sums(messages.map(({ source }) => source)))
   }, 60_000)
 })
 
