@@ -1,6 +1,7 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { fileBrowsingRoutes } from './browsing-routes.ts'
+import { fileWritingRoutes } from './writing-routes.ts'
 
 export function files(_: AppContext): Feature {
-  return { routes: [...fileBrowsingRoutes] }
+  return { routes: [...fileBrowsingRoutes, ...fileWritingRoutes] }
 }

@@ -1,0 +1,170 @@
+import {
+  type FileAction,
+  type FileActionOutcome,
+  type FileActionResult,
+  MOST_FILE_ACTIONS,
+} from '../../../shared/files.ts'
+import { listOf, nullable, variants } from '../../../shared/record.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { type Operation, OperationJournal } from '../../jmap/operation-journal.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { perSignIn } from '../../jmap/sign-in-memory.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
+import { FileWriter } from './file-writer.ts'
+import { checkedName } from './places.ts'
+import { giveBackUpload, takeUpload, type WaitingUpload } from './uploads.ts'
+
+const MOST_OPERATIONS = 2000
+const UNCERTAIN = uncertain().code
+
+const isName = (value: unknown): value is string => typeof value === 'string'
+const placed = { operationId: isUuid, name: isName, parentId: nullable(isId) }
+const reviewed = { operationId: isUuid, id: isId, revision: isRevision }
+const isFileAction = variants<FileAction>({
+  folder: placed,
+  upload: { ...placed, uploadId: isUuid },
+  replace: { ...placed, ...reviewed, uploadId: isUuid },
+  update: { ...placed, ...reviewed },
+  delete: reviewed,
+  copy: { ...placed, ...reviewed },
+})
+const isFileActions = listOf(isFileAction, MOST_FILE_ACTIONS)
+
+/** Kept with a sign-in, since a repeated request gets a service of its own. */
+const journalOf = perSignIn(
+  () =>
+    new OperationJournal<PreparedFileWrite, FileActionResult>({
+      most: MOST_OPERATIONS,
+      full: () => new Failure(429, 'FILE_OPERATION_LIMIT', 'Too many recent changes. Wait before trying again.'),
+      altered: () =>
+        new Failure(409, 'FILE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
+      // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
+      isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
+    }),
+)
+
+/** An action that is carried out now, and those who wait for it. */
+interface Attempt {
+  action: FileAction
+  operation: Operation<PreparedFileWrite>
+  settle: PromiseWithResolvers<FileActionResult>
+  upload?: WaitingUpload
+}
+
+/** Carries out what the page asks for: each action once, however often it is sent. */
+export class FileActions {
+  readonly #files: FilesJmap
+
+  constructor(files: FilesJmap) {
+    files.checkWritable()
+    this.#files = files
+  }
+
+  async save(action: unknown): Promise<FileActionResult> {
+    const [outcome] = await this.#carryOut([action])
+    if (outcome?.status === 'fulfilled') return outcome.value
+    throw outcome?.reason
+  }
+
+  /** Several actions of one review; each succeeds or fails by itself. */
+  async saveAll(actions: unknown): Promise<FileActionOutcome[]> {
+    if (!isFileActions(actions)) throw invalidAction()
+    const outcomes = await this.#carryOut(actions)
+    return outcomes.map((outcome) => {
+      if (outcome.status === 'fulfilled') return outcome.value
+      const error: unknown = outcome.reason
+      if (!(error instanceof Failure) || error.status === 401) throw error
+      const { status, code, message } = error
+      return { status, code, message }
+    })
+  }
+
+  async #carryOut(actions: unknown[]): Promise<PromiseSettledResult<FileActionResult>[]> {
+    const journal = journalOf(this.#files.connection.session)
+    const attempts: Attempt[] = []
+    const results = actions.map(async (given) => {
+      const action = this.#checked(given)
+      return journal.run(action.operationId, [this.#files.account.id, action], (operation) => {
+        const settle = Promise.withResolvers<FileActionResult>()
+        attempts.push({ action, operation, settle })
+        return settle.promise
+      })
+    })
+    const settled = Promise.allSettled(results)
+    await this.#attempt(attempts)
+    return settled
+  }
+
+  #checked(action: unknown): FileAction {
+    if (!isFileAction(action)) throw invalidAction()
+    // Only what the kind uses tells one operation from another.
+    const { kind, operationId } = action
+    if (kind === 'delete') return { kind, operationId, id: action.id, revision: action.revision }
+    const place = { name: checkedName(this.#files, action.name), parentId: action.parentId }
+    if (kind === 'folder') return { kind, operationId, ...place }
+    if (kind === 'upload') return { kind, operationId, ...place, uploadId: action.uploadId }
+    const { id, revision } = action
+    return kind === 'replace'
+      ? { kind, operationId, id, revision, ...place, uploadId: action.uploadId }
+      : { kind, operationId, id, revision, ...place }
+  }
+
+  async #attempt(attempts: Attempt[]): Promise<void> {
+    const open = await Promise.all(attempts.map((attempt) => this.#isOpen(attempt)))
+    const pending = new Map<FileChange, Attempt>()
+    for (const attempt of attempts.filter((_, index) => open[index]))
+      try {
+        pending.set(this.#change(attempt), attempt)
+      } catch (error) {
+        attempt.settle.reject(error)
+      }
+    if (pending.size === 0) return
+    const writer = new FileWriter(this.#files, {
+      prepared: (write) => {
+        pending.get(write.change)!.operation.plan = write
+      },
+    })
+    const changes = [...pending.keys()]
+    const outcomes = await writer.saveAll(changes).catch((error: unknown) => changes.map(() => error))
+    for (const [index, attempt] of [...pending.values()].entries()) this.#settle(attempt, outcomes[index])
+  }
+
+  /** Whether an action is still to be done: an earlier attempt may have reached the mail server. */
+  async #isOpen(attempt: Attempt): Promise<boolean> {
+    const { plan } = attempt.operation
+    if (!plan) return true
+    try {
+      const result = await new FileWriter(this.#files).recover(plan)
+      if (result) attempt.settle.resolve(result)
+      return !result
+    } catch (error) {
+      const isKnown = error instanceof Failure && (error.status === 401 || error.code === 'FILES_CHANGED')
+      attempt.settle.reject(isKnown ? error : uncertain())
+      return false
+    }
+  }
+
+  #change(attempt: Attempt): FileChange {
+    const { action, operation } = attempt
+    if (operation.plan) return operation.plan.change
+    if (!('uploadId' in action)) return action
+    attempt.upload = takeUpload(this.#files, action)
+    return { ...action, content: attempt.upload.content }
+  }
+
+  #settle({ action, operation, settle, upload }: Attempt, outcome: unknown): void {
+    if (!(outcome instanceof Error)) return void settle.resolve(outcome as FileActionResult)
+    const isKnown = !(outcome instanceof Failure) || (outcome.status !== 401 && outcome.code !== UNCERTAIN)
+    // Only what may have happened has to be looked for.
+    if (isKnown) delete operation.plan
+    if (isKnown && upload && 'uploadId' in action) giveBackUpload(this.#files, action, upload)
+    settle.reject(outcome)
+  }
+}
+
+function invalidAction(): Failure {
+  return new Failure(400, 'INVALID_FILE_ACTION', 'Choose a valid file action.')
+}

@@ -1,0 +1,209 @@
+import type { FileActionResult } from '../../../shared/files.ts'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { outcomeOf } from '../../jmap/answers.ts'
+import { FILES } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { guardedWrite } from '../../jmap/method-call.ts'
+import { canonicalJson } from '../../jmap/revision.ts'
+import { changeAccessBelow } from '../access-below.ts'
+import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
+import type { FileTree } from '../file-tree.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import { contentHash } from './content-hash.ts'
+import { type FileChange, Overtaken, type PreparedFileWrite, reviewOutdated, uncertain } from './file-change.ts'
+import { findByName } from './places.ts'
+import { prepareWrites, shapeOf } from './prepare-writes.ts'
+
+const MOST_ROUNDS = 20
+
+const REJECTIONS: Record<string, [code: string, message: string]> = {
+  alreadyExists: ['FILE_EXISTS', 'An item with this name already exists here.'],
+  nodeHasChildren: ['FILE_NOT_EMPTY', 'This folder is not empty. Move or remove its contents before deleting it.'],
+  forbidden: ['FILE_PERMISSION', 'The server no longer allows this change.'],
+  overQuota: ['FILE_QUOTA', 'This account does not have enough storage space.'],
+  invalidProperties: ['INVALID_FILE_ACTION', 'The server rejected this name or destination.'],
+}
+
+export interface WriteHooks {
+  /** Stores a prepared write before it is sent, for whoever must find its result after a restart. */
+  prepared?: (write: PreparedFileWrite) => unknown
+  /** Stores the id of a new item as soon as the mail server has named it. */
+  created?: (write: PreparedFileWrite, id: string) => unknown
+}
+
+/**
+ * The one way in which files and folders are changed: prepared from what is there now, written once under the state that
+ * was read, and proved by reading, down to the bytes. What an attempt with a lost answer has done can be found out.
+ */
+export class FileWriter {
+  readonly files: FilesJmap
+  readonly #hooks: WriteHooks
+
+  constructor(files: FilesJmap, hooks: WriteHooks = {}) {
+    this.files = files
+    this.#hooks = hooks
+  }
+
+  async save(change: FileChange): Promise<FileActionResult> {
+    const [outcome] = await this.saveAll([change])
+    if (outcome instanceof Failure) throw outcome
+    return outcome!
+  }
+
+  /** Makes several changes in one request; each has an outcome of its own. */
+  async saveAll(changes: FileChange[]): Promise<(FileActionResult | Failure)[]> {
+    for (let round = 0; round < MOST_ROUNDS; round++) {
+      const writes = await prepareWrites(this.files, changes)
+      const ready = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
+      // Those whom a folder leaves must not keep what is in it, should this end half-way.
+      const cleared = await Promise.all(ready.map((write) => this.#clearBelow(write)))
+      if (cleared.includes(true)) continue
+      for (const write of ready) await this.#hooks.prepared?.(write)
+      try {
+        const outcomes = new Map(await this.#writeAll(ready))
+        return writes.map((write) => (write instanceof Failure ? write : outcomes.get(write)!))
+      } catch (error) {
+        // Only what was reviewed counts, and that is looked at again.
+        if (!(error instanceof Overtaken)) throw error
+      }
+    }
+    throw new Overtaken()
+  }
+
+  /**
+   * Sends a write that was stored before. After "FILE_SAVE_UNCERTAIN" and a refused sign-in only `recover` can tell what
+   * became of it; any other failure proves that nothing was written, and `Overtaken` that it can be prepared anew.
+   */
+  async write(write: PreparedFileWrite): Promise<FileActionResult> {
+    const [[, outcome]] = (await this.#writeAll([write])) as [[PreparedFileWrite, FileActionResult | Failure]]
+    if (outcome instanceof Failure) throw outcome
+    return outcome
+  }
+
+  /**
+   * Finds what became of a write whose answer was lost. Gives nothing when it certainly did not happen: then the change
+   * can be prepared and sent again.
+   */
+  async recover(write: PreparedFileWrite): Promise<FileActionResult | undefined> {
+    const { change, state, desired } = write
+    const isNew = write.create !== undefined
+    const knownId = isNew ? write.createdId : 'id' in change ? change.id : undefined
+    const read = knownId
+      ? await this.files.get([knownId]).then((found) => ({ ...found, node: found.tree.find(knownId) }))
+      : await findByName(this.files, write.create as { name: string; parentId: string | null })
+    const { node, tree } = read
+    if (!desired && !node) return { id: knownId!, unchanged: true, unavailable: true }
+    // What was copied into a folder must never land in one that somebody else made.
+    if (node && change.kind === 'copy' && !knownId && fileKind(node) !== 'file') throw uncertain()
+    if (node && tree.item(node).rights.mayRead && (await this.#matches(write, node))) {
+      await this.#settleBelow(write)
+      return { id: node.id, unchanged: true }
+    }
+    const isUntouched = !isNew && node && 'revision' in change && fileRevision(node) === change.revision
+    if (isUntouched || read.state === state) return undefined
+    throw reviewOutdated()
+  }
+
+  async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, FileActionResult | Failure][]> {
+    if (writes.length === 0) return []
+    const answer = await this.#send(writes)
+    const outcomes = writes.map((write, index) => [write, outcome(write, answer, index)] as const)
+    try {
+      for (const [write, id] of outcomes)
+        if (write.create && typeof id === 'string') {
+          write.createdId = id
+          await this.#hooks.created?.(write, id)
+        }
+      const ids = outcomes.flatMap(([, id]) => (typeof id === 'string' ? id : []))
+      const { tree } = ids.length > 0 ? await this.files.get(ids) : { tree: this.files.treeOf([]) }
+      return await Promise.all(
+        outcomes.map(
+          async ([write, id]): Promise<[PreparedFileWrite, FileActionResult | Failure]> => [
+            write,
+            id instanceof Failure ? id : await this.#confirmed(write, id, tree),
+          ],
+        ),
+      )
+    } catch (error) {
+      // The mail server has made the changes, so nothing that fails now refuses them.
+      if (error instanceof Failure && error.status === 401) throw error
+      throw uncertain()
+    }
+  }
+
+  async #send(writes: PreparedFileWrite[]): Promise<JsonObject> {
+    const { connection, account } = this.files
+    const args: JsonObject = { ifInState: writes[0]!.state, onDestroyRemoveChildren: false, onExists: null }
+    const create = writes.flatMap((write, index) => (write.create ? [[newKey(index), write.create]] : []))
+    const update = writes.flatMap((write) => (write.update ? [[itemId(write), write.update]] : []))
+    const destroy = writes.flatMap((write) => (write.create || write.update ? [] : itemId(write)))
+    if (create.length > 0) args.create = Object.fromEntries(create)
+    if (update.length > 0) args.update = Object.fromEntries(update)
+    if (destroy.length > 0) args.destroy = destroy
+    const call = { method: 'FileNode/set', accountId: account.id, args, using: [FILES], callId: 'file-write' }
+    return guardedWrite(connection, call, {
+      changed: () => new Overtaken(),
+      lost: uncertain,
+      refused: (type) =>
+        ['forbidden', 'accountReadOnly'].includes(type)
+          ? new Failure(403, 'FILE_PERMISSION', 'The server no longer allows this change.')
+          : undefined,
+    })
+  }
+
+  async #confirmed(write: PreparedFileWrite, id: string, tree: FileTree): Promise<FileActionResult | Failure> {
+    const node = tree.find(id)
+    if (!write.desired) return node ? uncertain() : { id }
+    // Who may add to a folder and not look into it has the mail server's word alone.
+    if (!(node ? await this.#matches(write, node, tree) : write.unseen)) return uncertain()
+    await this.#settleBelow(write)
+    return { id }
+  }
+
+  async #matches({ desired, sha256 }: PreparedFileWrite, node: FileNode, tree?: FileTree): Promise<boolean> {
+    if (canonicalJson(shapeOf(node)) !== canonicalJson(desired)) return false
+    if (!sha256 || (tree && !tree.item(node).rights.mayRead)) return true
+    return (await contentHash(this.files, node)) === sha256
+  }
+
+  async #clearBelow({ change, desired, access }: PreparedFileWrite): Promise<boolean> {
+    if (!access || desired?.kind !== 'folder' || access.leaving.length === 0 || !('id' in change)) return false
+    return changeAccessBelow(this.files, change.id, { leaving: access.leaving })
+  }
+
+  /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
+  async #settleBelow({ change, desired, access }: PreparedFileWrite): Promise<void> {
+    if (!access || desired?.kind !== 'folder' || !('id' in change)) return
+    await changeAccessBelow(this.files, change.id, { ...access, keepsOwn: true })
+  }
+}
+
+const newKey = (index: number) => `item${index}`
+
+function itemId({ change }: PreparedFileWrite): string {
+  if ('id' in change) return change.id
+  throw new Error('A new item has no id yet.')
+}
+
+/** The id that the mail server confirms, or why it has not made the change. */
+function outcome(write: PreparedFileWrite, answer: JsonObject, index: number): string | Failure {
+  const key = write.create ? newKey(index) : itemId(write)
+  const refusal = outcomeOf(answer, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
+  if (refusal) {
+    const type = object(refusal.value) ? String(refusal.value.type) : ''
+    const [code, message] = REJECTIONS[type] ?? [
+      'FILE_REJECTED',
+      'The server rejected this change. Refresh and check the item.',
+    ]
+    return new Failure(409, code, message)
+  }
+  if (write.create) {
+    const created = outcomeOf(answer, 'created', key)?.value
+    return object(created) && isId(created.id) ? created.id : uncertain()
+  }
+  const isDone = write.update
+    ? outcomeOf(answer, 'updated', key) !== undefined
+    : Array.isArray(answer.destroyed) && answer.destroyed.includes(key)
+  return isDone ? key : uncertain()
+}

@@ -1,0 +1,115 @@
+import { text } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
+import { foundIds } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { isRevision } from '../../jmap/revision.ts'
+import { type FileNode, fileKind, fileRevision, sameName } from '../file-node.ts'
+import type { FileTree } from '../file-tree.ts'
+import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
+import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
+
+const LONGEST_NAME = 1024
+const USUAL_NAME = 255
+const SEPARATORS = /[/\\]/
+
+/** A name as it is stored: composed, since the same name in other bytes would be another one to mail servers. */
+export function checkedName({ capability }: FilesJmap, value: unknown): string {
+  if (!text(value) || value.trim() === '' || !value.isWellFormed())
+    throw new Failure(400, 'INVALID_FILE_NAME', 'Enter a file or folder name.')
+  const name = value.normalize()
+  const { forbiddenNameChars, forbiddenNames, forbiddenNodeNames } = capability
+  const characters = typeof forbiddenNameChars === 'string' ? [...forbiddenNameChars] : texts(forbiddenNameChars)
+  const names = [...texts(forbiddenNames), ...texts(forbiddenNodeNames), '.', '..']
+  const longest = Math.min(Number(capability.maxSizeFileNodeName) || USUAL_NAME, LONGEST_NAME)
+  if (
+    Buffer.byteLength(name) > longest ||
+    SEPARATORS.test(name) ||
+    hasControls(name) ||
+    characters.some((character) => character !== '' && name.includes(character)) ||
+    names.some((forbidden) => forbidden.toLowerCase() === name.toLowerCase())
+  )
+    throw new Failure(
+      400,
+      'INVALID_FILE_NAME',
+      'This name is too long or contains characters or a name that the server forbids.',
+    )
+  return name
+}
+
+function texts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
+}
+
+/** The folder that something is to be added to; nothing for the top. */
+export function checkDestination(files: FilesJmap, tree: FileTree, parentId: string | null): FileNode | undefined {
+  if (parentId === null) {
+    if (files.capability.mayCreateTopLevelFileNode === true) return undefined
+    throw new Failure(403, 'FILE_PERMISSION', 'This account cannot add items at the top level.')
+  }
+  const folder = tree.find(parentId)
+  if (!folder || fileKind(folder) !== 'folder' || !tree.item(folder).rights.mayAddChildren)
+    throw new Failure(403, 'FILE_PERMISSION', 'This destination no longer allows adding files or folders.')
+  return folder
+}
+
+/** The file whose contents are to be replaced, as it was reviewed and where it was. */
+export function checkReplaced(tree: FileTree, { id, revision, name, parentId }: Reviewed & Place): FileNode {
+  const node = tree.find(id)
+  if (!node || fileRevision(node) !== revision || !sameName(node.name, name) || tree.placeOf(node) !== parentId)
+    throw reviewOutdated()
+  if (!tree.item(node).replaceable)
+    throw new Failure(403, 'FILE_PERMISSION', 'You cannot replace this file with the current permissions.')
+  return node
+}
+
+/** The item of this name in a folder, in whichever form its name is stored. */
+export async function findByName(
+  files: FilesJmap,
+  { name, parentId }: Place,
+): Promise<ReadFiles & { node?: FileNode }> {
+  const forms = [...new Set([name.normalize(), name.normalize('NFD')])]
+  const place = parentId === null ? { isTopLevel: true } : { parentId }
+  const before = files.get([])
+  const found = await Promise.all(
+    forms.map((form) => files.call('FileNode/query', { filter: { ...place, name: form }, limit: 2 })),
+  )
+  const ids = found.flatMap((answer) => foundIds(answer, 'The server returned an invalid file list.'))
+  const { state } = await before
+  if (ids.length === 0) return { ...(await before), state }
+  const read = await files.get(ids)
+  const node = ids.map((id) => read.tree.find(id)).find((each) => each && sameName(each.name, name))
+  // A name filter that ignores case finds others.
+  return { ...read, state, node }
+}
+
+/** Whether a file may be stored at a place, asked before its bytes are on their way. */
+export async function checkPlace(
+  files: FilesJmap,
+  place: Place,
+  replaced?: { id: unknown; revision: unknown },
+): Promise<void> {
+  files.checkWritable()
+  if (place.parentId !== null && !isId(place.parentId)) throw noDestination()
+  if (replaced) {
+    const { id, revision } = replaced
+    if (!isId(id) || !isRevision(revision))
+      throw new Failure(400, 'INVALID_FILE_ACTION', 'Choose a current file to replace.')
+    checkReplaced((await files.get([id])).tree, { ...place, id, revision })
+    return
+  }
+  const [{ tree }, { node }] = await Promise.all([
+    files.get(place.parentId === null ? [] : [place.parentId]),
+    findByName(files, place).catch((error: unknown) => {
+      // Whoever may only add to a folder cannot look into it.
+      if (error instanceof Failure && error.code === 'FILE_PERMISSION') return { node: undefined }
+      throw error
+    }),
+  ])
+  checkDestination(files, tree, place.parentId)
+  if (node) throw nameTaken()
+}
+
+export function noDestination(): Failure {
+  return new Failure(400, 'INVALID_FILE_DESTINATION', 'Choose a destination folder.')
+}

@@ -1,0 +1,176 @@
+import type { FileKind } from '../../../shared/files.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { foundIds } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { changedAccess } from '../access-below.ts'
+import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
+import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
+import { contentHash } from './content-hash.ts'
+import {
+  type FileChange,
+  nameTaken,
+  type Place,
+  type PreparedFileWrite,
+  type Reviewed,
+  reviewOutdated,
+  type Shape,
+  type UploadedFile,
+} from './file-change.ts'
+import { checkDestination, checkReplaced } from './places.ts'
+
+/** Checks changes against what is there now, and works out what to write. All are read and written together. */
+export async function prepareWrites(files: FilesJmap, changes: FileChange[]): Promise<(PreparedFileWrite | Failure)[]> {
+  files.checkWritable()
+  const ids = new Set(changes.flatMap((change) => [itemOf(change)?.id ?? [], placeOf(change)?.parentId ?? []].flat()))
+  const reading = files.get([...ids])
+  const twins = changes.map((change) => hasTwin(files, change))
+  const [read, taken] = await Promise.all([reading, Promise.all(twins)])
+  return Promise.all(
+    changes.map(async (change, index) => {
+      try {
+        if (taken[index]) throw nameTaken()
+        return { ...(await prepared(files, read, change)), change, state: read.state }
+      } catch (error) {
+        if (error instanceof Failure && error.status !== 401) return error
+        throw error
+      }
+    }),
+  )
+}
+
+type Checked = Omit<PreparedFileWrite, 'change' | 'state'>
+
+async function prepared(files: FilesJmap, { tree }: ReadFiles, change: FileChange): Promise<Checked> {
+  const unseen = (folder?: FileNode) =>
+    folder && !files.account.personal && !tree.item(folder).rights.mayRead ? ({ unseen: true } as const) : {}
+  switch (change.kind) {
+    case 'folder':
+    case 'upload': {
+      const folder = checkDestination(files, tree, change.parentId)
+      const node = newNode(files, change, change.kind === 'upload' ? change.content : undefined)
+      const sha256 = change.kind === 'upload' ? change.content.sha256 : undefined
+      return { create: node, desired: shapeOf(node), sha256, ...unseen(folder) }
+    }
+    case 'replace': {
+      const node = checkReplaced(tree, change)
+      const { blobId, mediaType, size, sha256 } = change.content
+      const update = { blobId, [isOlderForm(node) ? 'type' : 'mediaType']: mediaType, modified: null }
+      return { update, desired: { ...shapeOf(node), mediaType, size }, sha256 }
+    }
+    case 'update':
+      return moved(files, tree, change)
+    case 'delete':
+      reviewed(tree, change, 'mayDelete')
+      return {}
+    case 'copy': {
+      const source = reviewed(tree, change, 'mayRead')
+      const folder = destination(files, tree, change)
+      const node = copyOf(source, change)
+      const isFile = fileKind(source) === 'file'
+      return {
+        create: node,
+        desired: shapeOf(node),
+        sha256: isFile ? await contentHash(files, source) : undefined,
+        ...unseen(folder),
+      }
+    }
+  }
+}
+
+function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Place): Checked {
+  const node = reviewed(tree, change, 'mayRename')
+  const { name, parentId } = change
+  // Renaming is no change of the contents, whose date stays.
+  const renamed = { name, modified: node.modified }
+  if (tree.placeOf(node) === parentId) return { update: renamed, desired: { ...shapeOf(node), name } }
+
+  const folder = destination(files, tree, change)
+  const update = { ...renamed, parentId }
+  const desired = { ...shapeOf(node), name, parentId }
+  const own = accessOf(node)
+  // Newer servers see to it themselves: there a folder's share holds for what lies in it.
+  if (!own || !isOlderForm(node)) return { update, desired }
+  const joining = accessOf(folder) ?? {}
+  const leaving = Object.keys(accessOf(tree.find(node.parentId)) ?? {}).filter((id) => !joining[id])
+  if (leaving.length === 0 && Object.keys(joining).length === 0) return { update, desired }
+  const access = { leaving, joining }
+  const shareWith = changedAccess(own, { ...access, keepsOwn: true }, true)
+  return { update: { ...update, shareWith }, desired, access }
+}
+
+/** The item as the user saw it, when the user may do this with it. */
+function reviewed(
+  tree: ReadFiles['tree'],
+  { id, revision }: Reviewed,
+  right: 'mayRead' | 'mayRename' | 'mayDelete',
+): FileNode {
+  const node = tree.find(id)
+  if (!node || fileRevision(node) !== revision) throw reviewOutdated()
+  const { role, kind, rights } = tree.item(node)
+  if (role || kind === 'unknown' || !rights.mayRead || !rights[right])
+    throw new Failure(403, 'FILE_PERMISSION', 'You cannot change this item with the current permissions.')
+  return node
+}
+
+function destination(files: FilesJmap, tree: ReadFiles['tree'], { id, parentId }: Reviewed & Place) {
+  const folder = checkDestination(files, tree, parentId)
+  if (folder && [folder, ...tree.ancestors(folder)].some((above) => above.id === id))
+    throw new Failure(400, 'FILE_CYCLE', 'A folder cannot be moved inside itself or one of its children.')
+  return folder
+}
+
+function newNode(files: FilesJmap, { name, parentId }: Place, content?: UploadedFile): JsonObject {
+  const isNewer = Array.isArray(files.capability.supportedNodeTypes)
+  const type = content ? 'File' : 'Directory'
+  const node = { name, parentId, ...(isNewer ? { '@type': type } : { nodeType: type.toLowerCase() }) }
+  if (!content) return node
+  const { blobId, size, mediaType } = content
+  return { ...node, blobId, size, [isNewer ? 'mediaType' : 'type']: mediaType }
+}
+
+function copyOf(source: FileNode, { name, parentId }: Place): JsonObject {
+  const form = isOlderForm(source) ? 'nodeType' : '@type'
+  const node = { name, parentId, [form]: source[form] }
+  const kind = fileKind(source)
+  if (kind === 'folder') return node
+  if (kind === 'link') {
+    const { target } = source
+    if (Array.isArray(target) && target.every((step) => typeof step === 'string')) return { ...node, target }
+    throw new Failure(400, 'INVALID_FILE_ACTION', 'This symbolic link cannot be copied by this server connection.')
+  }
+  const { blobId, size, executable } = source
+  const type = isOlderForm(source) ? 'type' : 'mediaType'
+  return { ...node, blobId, size, [type]: source[type], ...(typeof executable === 'boolean' && { executable }) }
+}
+
+/** Mail servers refuse a taken name themselves, but not one that differs in the form of its accents alone. */
+async function hasTwin(files: FilesJmap, change: FileChange): Promise<boolean> {
+  const place = placeOf(change)
+  const other = place?.name.normalize('NFD')
+  if (!place || change.kind === 'replace' || other === place.name) return false
+  const filter = { ...(place.parentId === null ? { isTopLevel: true } : { parentId: place.parentId }), name: other }
+  const answer = await files.call('FileNode/query', { filter, limit: 2 })
+  const ids = foundIds(answer, 'The server returned an invalid file list.')
+  return ids.some((id) => id !== itemOf(change)?.id || change.kind === 'copy')
+}
+
+function itemOf(change: FileChange): Reviewed | undefined {
+  return 'id' in change ? change : undefined
+}
+
+function placeOf(change: FileChange): Place | undefined {
+  return 'name' in change ? change : undefined
+}
+
+export function shapeOf(node: JsonObject): Shape {
+  const kind: FileKind = fileKind(node)
+  return {
+    kind,
+    name: String(node.name).normalize(),
+    parentId: typeof node.parentId === 'string' ? node.parentId : null,
+    size: typeof node.size === 'number' ? node.size : null,
+    mediaType: mediaTypeOf(node),
+    target: node.target ?? null,
+    executable: node.executable === true,
+  }
+}

@@ -1,0 +1,228 @@
+import { Readable } from 'node:stream'
+import { afterEach, describe, expect, test } from 'vitest'
+import type { SeedFile } from '../../../mailserver/seed.ts'
+import type { MailServer } from '../../../mailserver/server.ts'
+import type { FileAction } from '../../../shared/files.ts'
+import { inspectFile } from '../browsing/chosen-files.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import { ANN, BOB, blobStatus, fileServer, filesOf, READ } from '../testing.ts'
+import { FileActions } from './file-actions.ts'
+import { receiveUpload } from './uploads.ts'
+
+let server: MailServer
+let files: FilesJmap
+afterEach(() => server.close())
+
+async function start(seeds: SeedFile[], isNewer = false): Promise<void> {
+  server = await fileServer(seeds, isNewer)
+  files = await filesOf(server)
+}
+const stored = () => server.account(ANN.login).files
+const held = (path: string) => stored().find(path)!
+const content = (path: string) => stored().contentOf(held(path))?.toString()
+const operationId = () => crypto.randomUUID()
+
+async function reviewed(path: string, by = files) {
+  const { id, revision, name, parentId } = (await inspectFile(by, held(path).id)).node
+  return { id, revision, name, parentId }
+}
+
+async function upload(
+  text: string,
+  place: { name: string; parentId: string | null },
+  replaced?: Awaited<ReturnType<typeof reviewed>>,
+) {
+  const size = Buffer.byteLength(text)
+  const file = { ...place, mediaType: 'text/plain', size, content: Readable.from([Buffer.from(text)]), replaced }
+  const { uploadId } = await receiveUpload(files, file)
+  return uploadId
+}
+
+describe.each([false, true])('in the newer form: %s', (isNewer) => {
+  test('folders and files are made, replaced, renamed, moved, copied and deleted', async () => {
+    await start([{ path: 'A' }, { path: 'B/b.txt', content: 'bee', type: 'text/plain' }], isNewer)
+    const actions = new FileActions(files)
+    const a = held('A').id
+    await actions.save({ kind: 'folder', operationId: operationId(), name: 'Inner', parentId: a })
+    const place = { name: 'new.txt', parentId: a }
+    await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId: await upload('one', place) })
+    expect(content('A/new.txt')).toBe('one')
+
+    const file = await reviewed('A/new.txt')
+    const uploadId = await upload('two', file, file)
+    await actions.save({ kind: 'replace', operationId: operationId(), ...file, uploadId })
+    expect(content('A/new.txt')).toBe('two')
+
+    const b = await reviewed('B/b.txt')
+    await actions.save({ kind: 'copy', operationId: operationId(), ...b, parentId: a })
+    await actions.save({ kind: 'update', operationId: operationId(), ...b, name: 'c.txt', parentId: a })
+    expect([content('A/b.txt'), content('A/c.txt'), stored().find('B/b.txt')]).toEqual(['bee', 'bee', undefined])
+
+    const { id, revision } = await reviewed('A')
+    await expect(actions.save({ kind: 'delete', operationId: operationId(), id, revision })).rejects.toMatchObject({
+      code: 'FILE_NOT_EMPTY',
+    })
+    await actions.save({ kind: 'delete', operationId: operationId(), ...(await reviewed('B')) })
+    expect(stored().find('B')).toBeUndefined()
+  })
+})
+
+test.each<[string, string, { name?: string; parentId?: string }, string]>([
+  ['a folder inside itself', 'A', { parentId: 'A/Inner' }, 'FILE_CYCLE'],
+  ['a name that is there', 'A/a.txt', { name: 'Été' }, 'FILE_EXISTS'],
+  ['the same name in composed form', 'A/a.txt', { name: 'E\u0301te\u0301' }, 'FILE_EXISTS'],
+  ['a device name', 'A/a.txt', { name: 'con' }, 'INVALID_FILE_NAME'],
+  ['spaces alone', 'A/a.txt', { name: '  ' }, 'INVALID_FILE_NAME'],
+])('refuses %s', async (_, path, change, code) => {
+  await start([{ path: 'A/a.txt', content: 'a' }, { path: 'A/Inner' }, { path: 'A/E\u0301te\u0301', content: 'x' }])
+  const parentId = change.parentId ? held(change.parentId).id : held(path).parentId
+  const action = { kind: 'update', operationId: operationId(), ...(await reviewed(path)), ...change, parentId }
+  await expect(new FileActions(files).save(action)).rejects.toMatchObject({ code })
+})
+
+test('a file whose name a Mac has written can be replaced', async () => {
+  await start([{ path: 'E\u0301te\u0301.txt', content: 'old' }])
+  const file = { ...(await reviewed('E\u0301te\u0301.txt')), name: 'E\u0301te\u0301.txt' }
+  const uploadId = await upload('new', file, file)
+  await new FileActions(files).save({ kind: 'replace', operationId: operationId(), ...file, uploadId })
+  expect(content('E\u0301te\u0301.txt')).toBe('new')
+})
+
+test('while another person saves all the time, each change succeeds at the first try', async () => {
+  await start([{ path: 'busy.txt', content: 'x' }, { path: 'a.txt', content: 'a' }, { path: 'To' }])
+  const saving = setInterval(() => stored().change(held('busy.txt'), { modified: Date.now() }), 5)
+  try {
+    const actions = new FileActions(files)
+    const parentId = held('To').id
+    const place = { name: 'up.txt', parentId }
+    const uploadId = await upload('up', place)
+    await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId })
+    await actions.save({ kind: 'update', operationId: operationId(), ...(await reviewed('a.txt')), parentId })
+    await actions.save({ kind: 'copy', operationId: operationId(), ...(await reviewed('To/a.txt')), name: 'b.txt' })
+  } finally {
+    clearInterval(saving)
+  }
+  expect([content('To/up.txt'), content('To/a.txt'), content('To/b.txt')]).toEqual(['up', 'a', 'a'])
+})
+
+test('what somebody else has changed is reviewed first', async () => {
+  await start([{ path: 'a.txt', content: 'a' }])
+  const file = await reviewed('a.txt')
+  stored().setContent(held('a.txt'), { source: Buffer.from('theirs') })
+  const action = { kind: 'delete', operationId: operationId(), ...file }
+  await expect(new FileActions(files).save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+  expect(content('a.txt')).toBe('theirs')
+})
+
+describe('an answer that is lost', () => {
+  const seeds = [{ path: 'a.txt', content: 'a' }, { path: 'To' }]
+  const kinds: Record<string, () => Promise<FileAction>> = {
+    folder: async () => ({ kind: 'folder', operationId: operationId(), name: 'New', parentId: null }),
+    upload: async () => {
+      const place = { name: 'up.txt', parentId: held('To').id }
+      return { kind: 'upload', operationId: operationId(), ...place, uploadId: await upload('up', place) }
+    },
+    replace: async () => {
+      const file = await reviewed('a.txt')
+      return { kind: 'replace', operationId: operationId(), ...file, uploadId: await upload('new', file, file) }
+    },
+    update: async () => ({
+      kind: 'update',
+      operationId: operationId(),
+      ...(await reviewed('a.txt')),
+      parentId: held('To').id,
+    }),
+    copy: async () => ({ kind: 'copy', operationId: operationId(), ...(await reviewed('a.txt')), name: 'b.txt' }),
+    delete: async () => ({ kind: 'delete', operationId: operationId(), ...(await reviewed('a.txt')) }),
+  }
+
+  describe.each(['apply-then-drop', 'drop'] as const)('%s', (effect) => {
+    test.each(Object.keys(kinds))('%s is found or made by the same request, once', async (kind) => {
+      await start(seeds)
+      const action = await kinds[kind]!()
+      const actions = new FileActions(files)
+      server.faults.add({ at: 'FileNode/set', effect })
+      await expect(actions.save(action)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+      const result = await actions.save(action)
+      expect(result.unchanged).toBe(effect === 'apply-then-drop' || undefined)
+      expect(await actions.save(action)).toMatchObject({ id: result.id, unchanged: true })
+      const count = server.seen.filter(({ at }) => at === 'FileNode/set').length
+      expect(count).toBe(effect === 'drop' ? 2 : 1)
+    })
+  })
+
+  test('of what was saved is no refusal, and a busy server none for good', async () => {
+    await start(seeds)
+    const actions = new FileActions(files)
+    const action = await kinds.update!()
+    // The change itself passes; the look at its result does not.
+    server.faults.add({ at: 'FileNode/get', skip: 1, effect: 'status', status: 503 })
+    await expect(actions.save(action)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+    expect(await actions.save(action)).toMatchObject({ unchanged: true })
+
+    const copy = { kind: 'copy', operationId: operationId(), ...(await reviewed('To/a.txt')), name: 'c.txt' }
+    server.faults.add({ at: 'FileNode/get', effect: 'status', status: 429 })
+    await expect(actions.save(copy)).rejects.toMatchObject({ status: 429 })
+    expect(await actions.save(copy)).not.toHaveProperty('unchanged')
+  })
+})
+
+test('200 files move in three requests, each with an outcome of its own', async () => {
+  const names = Array.from({ length: 200 }, (_, index) => `${index}.txt`)
+  await start([
+    ...names.map((name) => ({ path: `From/${name}`, content: name })),
+    { path: 'To/7.txt', content: 'taken' },
+  ])
+  const parentId = held('To').id
+  const actions = await Promise.all(
+    names.map(async (name) => ({
+      kind: 'update',
+      operationId: operationId(),
+      ...(await reviewed(`From/${name}`)),
+      parentId,
+    })),
+  )
+  const before = server.seen.length
+  const outcomes = await new FileActions(files).saveAll(actions)
+  expect(server.seen.slice(before).map(({ at }) => at)).toEqual(['FileNode/get', 'FileNode/set', 'FileNode/get'])
+  expect(outcomes.filter((outcome) => 'code' in outcome)).toMatchObject([{ code: 'FILE_EXISTS' }])
+  expect(stored().childrenOf(parentId).size).toBe(200)
+})
+
+test('what moves between shared folders leaves its old people and gains the new ones, and keeps its dates', async () => {
+  const modified = new Date('2020-01-01T00:00:00Z')
+  await start([
+    { path: 'Bob', shareWith: { [BOB.login]: READ } },
+    { path: 'Cleo', shareWith: { 'cleo@example.org': READ } },
+    { path: 'Mine' },
+  ])
+  const actions = new FileActions(files)
+  const make = async (name: string, parent: string) => {
+    const parentId = held(parent).id
+    await actions.save({ kind: 'folder', operationId: operationId(), name, parentId })
+  }
+  await make('Plans', 'Bob')
+  await make('Deep', 'Bob/Plans')
+  const place = { name: 'a.txt', parentId: held('Bob/Plans/Deep').id }
+  await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId: await upload('a', place) })
+  for (const node of stored().nodes.all()) node.modified = modified.getTime()
+  const { blobId } = held('Bob/Plans/Deep/a.txt')
+  expect(await blobStatus(server, BOB, blobId)).toBe(200)
+
+  const move = async (path: string, to: string) => {
+    const parentId = held(to).id
+    await actions.save({ kind: 'update', operationId: operationId(), ...(await reviewed(path)), parentId })
+  }
+  const cleo = { login: 'cleo@example.org', password: 'secret' }
+  await move('Bob/Plans', 'Cleo')
+  expect([await blobStatus(server, BOB, blobId), await blobStatus(server, cleo, blobId)]).toEqual([404, 200])
+  await move('Cleo/Plans', 'Mine')
+  expect([await blobStatus(server, BOB, blobId), await blobStatus(server, cleo, blobId)]).toEqual([404, 404])
+  expect(
+    new Set(
+      stored()
+        .nodes.all()
+        .map((node) => node.modified),
+    ),
+  ).toEqual(new Set([modified.getTime()]))
+})
