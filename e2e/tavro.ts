@@ -32,13 +32,13 @@ export function testServer(sessionUrl: string, changes: Partial<ServerEntry> = {
 /** Starts the local API server on a free port, or on the one it had before a restart. */
 export async function startTavro(
   servers: object[],
-  { port = 0, ...options }: ApplicationOptions & { port?: number } = {},
+  { port = 0, settings, ...options }: ApplicationOptions & { port?: number; settings?: object } = {},
 ): Promise<Tavro> {
   const server = createHttpServer((request, response) => application.handler(request, response))
   const { port: bound } = await listen(server, port)
   const url = `http://127.0.0.1:${bound}/`
   const application = createApplication(
-    { publicUrl: url, development: true, servers },
+    { publicUrl: url, development: true, servers, ...settings },
     { staticDir: join(import.meta.dirname, '../web/dist'), pushRelayUrl: url, ...options },
   )
   return {

@@ -1,6 +1,7 @@
 import type { PublicSession } from '../shared/session.ts'
 import type { Sessions } from './accounts/sessions.ts'
 import type { Bridge } from './bridge/bridge.ts'
+import type { DiscoveryWays } from './bridge/discovery/discover-provider.ts'
 import type { AppConfig } from './config.ts'
 import type { Attempts } from './http/attempts.ts'
 import type { OutsideTransport } from './http/outside-transport.ts'
@@ -28,6 +29,8 @@ export interface AppContext {
   unsubscribeTransport?: Partial<OutsideTransport>
   /** The same for subscribed calendars. */
   feedTransport?: Partial<OutsideTransport>
+  /** Other ways to what a domain publishes of its mail servers. */
+  providerDiscovery?: DiscoveryWays
   /** Where mail servers reach this server; without it, nobody is told of new mail by push. */
   pushRelayUrl?: string
   features: Feature[]

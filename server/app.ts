@@ -34,6 +34,7 @@ export interface ApplicationOptions {
   /** Other ways to the mailboxes of IMAP providers, and to the addresses of hosts that users name. */
   bridgeConnect?: BridgeOptions['connect']
   providerLookup?: BridgeOptions['lookup']
+  providerDiscovery?: AppContext['providerDiscovery']
 }
 
 export interface Application {
@@ -70,6 +71,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     transfers: new Transfers(),
     unsubscribeTransport: options.unsubscribeTransport,
     feedTransport: options.feedTransport,
+    providerDiscovery: { lookup: options.providerLookup, ...options.providerDiscovery },
     pushRelayUrl: options.pushRelayUrl ?? config.pushRelayUrl,
     features: [],
   }

@@ -1,8 +1,9 @@
-import type { PublicConfig, PublicSession, SignInRequest } from './session.ts'
+import type { FoundProvider, PublicConfig, PublicSession, SignInRequest } from './session.ts'
 
 export interface AccountAnswers {
   config: PublicConfig
   login: PublicSession
+  'provider-discover': FoundProvider
   /** The mail server's sign-in page. */
   'oauth/start': { url: string }
   /** Leads back to the page. */
@@ -14,6 +15,7 @@ export interface AccountAnswers {
 
 export interface AccountRequests {
   login: SignInRequest
+  'provider-discover': { email: string }
   'oauth/start': Pick<SignInRequest, 'serverId' | 'remember' | 'addConnection'>
   logout: object
 }

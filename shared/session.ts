@@ -79,7 +79,43 @@ export interface SignInRequest {
 }
 
 /** The saved form of an "Other mail provider" entry: how to reach it, never a secret. */
-export type ProviderSettings = Record<string, unknown>
+export interface ProviderSettings {
+  imap: ProviderEndpoint
+  smtp: ProviderEndpoint
+  /** Absent for the public internet. */
+  network?: 'private' | 'loopback'
+  /** The only one that the server may show. */
+  certificate?: string
+}
+
+export interface HostAndPort {
+  host: string
+  port: number
+}
+
+export interface ProviderEndpoint extends HostAndPort {
+  /** Stated for a bridge on this computer, whose ports imply nothing. */
+  security?: 'starttls' | 'tls'
+}
+
+/** Where the settings for an address were found. */
+export type FoundProvider =
+  | { source: 'none' }
+  /** Why it cannot be used. */
+  | { source: 'unsupported'; provider: string; label: string; reason: string }
+  /** It works through a program on the user's own computer. */
+  | { source: 'bridge'; provider: string; label: string }
+  | {
+      source: 'preset'
+      presetId: string
+      /** Of the entry that this server has for it. */
+      serverId?: string | null
+      label: string
+      guide: string
+      imap: HostAndPort
+      smtp: HostAndPort
+    }
+  | { source: 'srv' | 'autoconfig'; label: string; guide: string; imap: HostAndPort | null; smtp: HostAndPort | null }
 
 /** What the sign-in screen knows before anybody is signed in. */
 export interface PublicConfig {

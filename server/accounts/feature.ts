@@ -1,5 +1,6 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { HeldIds } from './held-ids.ts'
+import { providerDiscoveryRoutes } from './provider-discovery.ts'
 import { sessionRoutes } from './session-routes.ts'
 import { signInRoutes } from './sign-in-routes.ts'
 import { PendingSignIns, webOAuthRoutes } from './web-oauth.ts'
@@ -9,7 +10,7 @@ export function accounts({ config, now, sessions, bridge }: AppContext): Feature
   const pending = new PendingSignIns(now)
   const registering = new HeldIds()
   return {
-    publicRoutes: [...signInRoutes(registering), ...webOAuthRoutes(pending)],
+    publicRoutes: [...signInRoutes(registering), ...providerDiscoveryRoutes(), ...webOAuthRoutes(pending)],
     routes: sessionRoutes,
     prune() {
       sessions.prune()

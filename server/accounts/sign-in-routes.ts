@@ -78,7 +78,7 @@ function providersOpen({ app, request }: Pick<Exchange, 'app' | 'request'>): boo
   return app.sessions.connections(request).some(({ session }) => session.server.kind !== 'imap')
 }
 
-function providerGate(exchange: Exchange): void {
+export function providerGate(exchange: Exchange): void {
   if (!providersOpen(exchange))
     throw new Failure(
       403,

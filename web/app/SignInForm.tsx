@@ -1,9 +1,14 @@
-import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import { isSecurePage } from '../lib/page-address.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
+import { AppPasswordGuide } from './providers/AppPasswordGuide.tsx'
+import { BridgeSettingsForm, savedBridge, useMailBridge } from './providers/BridgeSettingsForm.tsx'
+import { ProviderSettingsForm } from './providers/ProviderSettingsForm.tsx'
+import { emailDomain } from './providers/provider-settings.ts'
+import { useOtherProvider } from './providers/use-other-provider.ts'
 
 export function SignInForm({ connections }: { connections: Connections }) {
   const { adding, config, configFailed } = useConnections(connections)
@@ -40,6 +45,18 @@ interface ServerFormProps {
   config: PublicConfig
 }
 
+/** What one can sign in to beside the configured servers. */
+const OTHER: PublicServer = {
+  id: 'other',
+  label: 'Other mail provider',
+  password: true,
+  oauth: false,
+  appPassword: true,
+  mailActions: true,
+  drafts: true,
+}
+const BRIDGE: PublicServer = { ...OTHER, id: 'bridge', label: 'Proton Mail (Bridge)' }
+
 function ServerForm({ connections, config }: ServerFormProps) {
   const { busy, form } = useConnections(connections)
   const [chosen, setChosen] = useState(form.serverId)
@@ -47,12 +64,28 @@ function ServerForm({ connections, config }: ServerFormProps) {
   const [password, setPassword] = useState('')
   const [stay, setStay] = useState(true)
   const remember = stay && config.persistentSignIn
-  const server = config.servers.find(({ id }) => id === chosen) ?? config.servers[0]
+  const privateHosts = config.privateHosts === true
+  const servers = [
+    ...config.servers,
+    ...(config.otherProvider ? [OTHER] : []),
+    ...(config.otherProvider && config.localBridge ? [BRIDGE] : []),
+  ]
+  const bridge = useMailBridge(username)
+  const other = useOtherProvider(username, {
+    privateHosts,
+    onPreset: setChosen,
+    onBridge: servers.includes(BRIDGE) ? () => setChosen(BRIDGE.id) : undefined,
+  })
+  const server = serverFor(servers, chosen, username)
   if (!server) return <StatusLine>No mail servers are configured on this preview.</StatusLine>
 
+  const provider = server === OTHER ? other.settings : server === BRIDGE ? bridge.settings : undefined
+  const ready = server !== OTHER || other.reviewing
   const signIn = async (event: FormEvent) => {
     event.preventDefault()
-    await connections.signIn({ serverId: server.id, remember, username, password })
+    if (!ready) return other.find()
+    const serverId = server === BRIDGE ? OTHER.id : server.id
+    await connections.signIn({ serverId, remember, username, password, ...(provider && { provider }) })
     setPassword('')
   }
   const signInWithBrowser = async () => {
@@ -66,31 +99,34 @@ function ServerForm({ connections, config }: ServerFormProps) {
 
   return (
     <form onSubmit={signIn}>
-      <ServerChoice servers={config.servers} server={server} onChange={chooseServer} />
+      <ServerChoice servers={servers} server={server} onChange={chooseServer} />
       {config.unsupportedProviders.some(({ id }) => id === 'microsoft') && (
         <p className="provider-missing">
           Outlook, Hotmail and Microsoft 365 are not listed. They need Sign in with Microsoft, which Tavro does not have
           yet.
         </p>
       )}
-      {server.password && (
-        <Credentials
-          server={server}
-          username={username}
-          password={password}
-          onUsername={setUsername}
-          onPassword={setPassword}
-        />
+      {server.appPassword && server !== OTHER && server !== BRIDGE && (
+        <AppPasswordGuide provider={server.guide} label={server.label} />
       )}
-      {config.persistentSignIn && (
+      {server.password && <Username server={server} value={username} onChange={setUsername} />}
+      {server === BRIDGE && <BridgeSettingsForm bridge={bridge} busy={busy} />}
+      {server === OTHER && <ProviderSettingsForm provider={other} busy={busy} privateHosts={privateHosts} />}
+      {server === OTHER && ready && <AppPasswordGuide provider={other.guide} label="your mail provider" />}
+      {server.password && ready && <Password server={server} value={password} onChange={setPassword} />}
+      {config.persistentSignIn && ready && (
         <CheckField
           label="Keep me signed in for 30 days"
           checked={stay}
           onChange={(event) => setStay(event.target.checked)}
         />
       )}
-      {server.password && (
-        <button type="submit" disabled={busy} aria-busy={busy}>
+      {server.password && ready && (
+        <button
+          type="submit"
+          disabled={busy || ((server === OTHER || server === BRIDGE) && !provider)}
+          aria-busy={busy}
+        >
           {busy ? 'Connecting…' : submitLabel(server)}
         </button>
       )}
@@ -112,6 +148,14 @@ function ServerForm({ connections, config }: ServerFormProps) {
       )}
     </form>
   )
+}
+
+function serverFor(servers: PublicServer[], chosen: string, username: string): PublicServer | undefined {
+  // A mailbox that was signed in to with settings of its own has an id that is in no list.
+  const wanted = chosen.startsWith('custom-') ? OTHER.id : chosen
+  const server = servers.find(({ id }) => id === wanted) ?? servers[0]
+  const hasBridge = server === OTHER && servers.includes(BRIDGE) && savedBridge(emailDomain(username)) !== undefined
+  return hasBridge ? BRIDGE : server
 }
 
 interface ServerChoiceProps {
@@ -142,53 +186,52 @@ function ServerChoice({ servers, server, onChange }: ServerChoiceProps) {
   )
 }
 
-interface CredentialsProps {
+interface CredentialProps {
   server: PublicServer
-  username: string
-  password: string
-  onUsername(username: string): void
-  onPassword(password: string): void
+  value: string
+  onChange(value: string): void
 }
 
-function Credentials({ server, username, password, onUsername, onPassword }: CredentialsProps) {
-  const name = useRef<HTMLInputElement>(null)
-  const secret = useRef<HTMLInputElement>(null)
-
-  useLayoutEffect(() => {
-    // The fields come late, after the list of servers; somebody may be elsewhere by then.
-    const waiting = document.activeElement === document.body || document.activeElement instanceof HTMLDialogElement
-    const first = name.current?.value ? secret.current : name.current
-    if (waiting) first?.focus()
-  }, [])
-
+function Username({ server, value, onChange }: CredentialProps) {
   return (
-    <>
-      <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
-        <input
-          ref={name}
-          name="username"
-          autoComplete="username"
-          autoCapitalize="none"
-          inputMode="email"
-          spellCheck={false}
-          required
-          value={username}
-          onChange={(event) => onUsername(event.target.value)}
-        />
-      </Field>
-      <Field label={server.appPassword ? 'App password' : 'Password'}>
-        <input
-          ref={secret}
-          type="password"
-          name="password"
-          autoComplete="current-password"
-          required
-          value={password}
-          onChange={(event) => onPassword(event.target.value)}
-        />
-      </Field>
-    </>
+    <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
+      <input
+        ref={takeFocus}
+        name="username"
+        autoComplete="username"
+        autoCapitalize="none"
+        inputMode="email"
+        spellCheck={false}
+        required
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </Field>
   )
+}
+
+function Password({ server, value, onChange }: CredentialProps) {
+  const label = server === BRIDGE ? 'Bridge password' : server.appPassword ? 'App password' : 'Password'
+  return (
+    <Field label={label}>
+      <input
+        ref={takeFocus}
+        type="password"
+        name="password"
+        autoComplete="current-password"
+        required
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </Field>
+  )
+}
+
+/** The fields come late, after the list of servers; somebody may be elsewhere by then. The first empty one is next. */
+function takeFocus(field: HTMLInputElement | null): void {
+  const { activeElement } = document
+  const isWaiting = activeElement === document.body || activeElement instanceof HTMLDialogElement
+  if (field && isWaiting && !field.value) field.focus()
 }
 
 function submitLabel({ mailActions, drafts }: PublicServer): string {

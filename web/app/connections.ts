@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { Answers, Requests } from '../../shared/answers.ts'
-import type { PublicSession } from '../../shared/session.ts'
+import type { PublicSession, SignInRequest } from '../../shared/session.ts'
 import { concerns, connectionHealthKey, type HealthNotice } from '../api/connection-health.ts'
 import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
@@ -36,6 +36,7 @@ import {
   type PendingSignOut,
   readPendingSignOuts,
 } from './pending-sign-outs.ts'
+import { emailDomain, saveProviderSettings } from './providers/provider-settings.ts'
 import {
   isConnectionId,
   readStartupMailbox,
@@ -45,12 +46,8 @@ import {
   startupAccountFor,
 } from './startup-mailbox.ts'
 
-export interface Credentials {
-  serverId: string
-  remember: boolean
-  username: string
-  password: string
-}
+/** A new sign-in with a password. */
+export type Credentials = Omit<SignInRequest, 'addConnection'>
 
 const LAST_CONNECTION_KEY = 'tavro:active-connection'
 const ALL_INBOXES_KEY = 'tavro:all-inboxes'
@@ -119,7 +116,10 @@ export class Connections {
   /** Signs in beside the mailboxes that are open already. */
   signIn(credentials: Credentials): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      const session = await this.#postSignIn('login', credentials)
+      const session = await this.#postSignIn('login', credentials).catch((error) => {
+        throw credentials.provider?.network === 'loopback' ? bridgeFailure(error) : error
+      })
+      saveProviderSettings(emailDomain(session.username), session.customProvider)
       this.#activateSession(session)
       const connectionError = session.notRemembered ? NOT_REMEMBERED : ''
       this.#set({ connectionError, dialogOpen: connectionError !== '' })
@@ -445,6 +445,19 @@ async function firstSession(wanted: string | undefined, signal: AbortSignal) {
 /** The account that was shown last, when a mailbox has several. */
 function accountMemory(session: PublicSession) {
   return openNavigationMemory<{ accountId: string }>(connectionKey(session), 'connection')
+}
+
+const BRIDGE_REFUSALS: Record<string, string> = {
+  PROVIDER_UNREACHABLE:
+    'Tavro could not connect to the bridge on this computer. Check that Proton Bridge is running, that the ports and security match what Bridge shows, and that the certificate is the one Bridge exported.',
+  AUTH_REQUIRED:
+    'The bridge did not accept that sign-in. Use the username and the Bridge password that Proton Bridge shows for this account, not your Proton password.',
+}
+
+/** The same failure in the words of the bridge. */
+function bridgeFailure(error: unknown): unknown {
+  const message = error instanceof ApiError && BRIDGE_REFUSALS[error.code]
+  return message ? new Error(message) : error
 }
 
 function idleNotice(minutes: number): string {

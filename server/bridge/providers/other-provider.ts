@@ -100,13 +100,17 @@ export function customServer(definition: ProviderDefinition, policy: ProviderPol
 
 /** What a remembered sign-in keeps of its entry, and what the page is shown of it. */
 export function customRecord({ imap, smtp, network }: ServerEntry): ProviderSettings {
-  const side = ({ host, port, security }: MailEndpoint) => ({ host, port, ...(network === 'loopback' && { security }) })
+  const side = ({ host, port, security }: MailEndpoint) => ({
+    host,
+    port,
+    ...(network === 'loopback' && security !== 'none' && { security }),
+  })
   const pinned = imap?.tls && 'certificate' in imap.tls && { certificate: imap.tls.certificate }
   return { imap: side(imap!), smtp: side(smtp!), ...(network && { network, ...pinned }) }
 }
 
-/** The domain of an e-mail address in lower case. */
-function addressDomain(email: unknown): string | undefined {
+/** The domain of a whole address, when it can have mail servers of its own. */
+export function addressDomain(email: unknown): string | undefined {
   const domain = typeof email === 'string' ? ADDRESS.exec(email.trim())?.[1]?.toLowerCase() : undefined
   return isDomainName(domain) && /\.[a-z][^.]*$/.test(domain) ? domain : undefined
 }

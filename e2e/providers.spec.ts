@@ -1,0 +1,88 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, type Page } from '@playwright/test'
+import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
+import { account, test } from './page.ts'
+import { startTavro, type Tavro } from './tavro.ts'
+
+test.describe('with a mail provider of one’s own', () => {
+  test.skip(!testsDovecot, 'Dovecot is missing (tools/install-dovecot.sh).')
+  let provider: Dovecot
+  let tavro: Tavro
+
+  test.beforeAll(async () => {
+    provider = await startDovecot()
+    const caFile = join(mkdtempSync(join(tmpdir(), 'tavro-ca-')), 'ca.pem')
+    writeFileSync(caFile, provider.certificate)
+    const development = { allowPrivateHosts: true, allowAnyPort: true, caFile, serverName: 'localhost' }
+    tavro = await startTavro([], {
+      settings: { mailProviders: { presets: ['gmail'], other: { enabled: true, development } } },
+      providerLookup: async () => [{ address: '127.0.0.1', family: 4 }],
+      providerDiscovery: {
+        fetchText: async () => undefined,
+        async resolveSrv(name) {
+          if (!name.endsWith('.firm.com')) throw new Error('ENOTFOUND')
+          return [{ name: 'mail.firm.com', port: name.startsWith('_imaps') ? 993 : 465, priority: 0, weight: 0 }]
+        },
+      },
+    })
+  })
+  test.afterAll(async () => {
+    await tavro?.close()
+    await provider?.close()
+  })
+
+  const servers = (page: Page) => page.getByLabel('Provider settings')
+  const choose = async (page: Page, address: string) => {
+    await page.goto(tavro.url)
+    await page.getByLabel('Mail server').selectOption('Other mail provider')
+    await page.getByLabel('Email address').fill(address)
+  }
+
+  test('the servers of an address are found, or typed, and outlive a mended letter', async ({ page }) => {
+    await choose(page, 'ada@firm.com')
+    await expect(page.getByLabel('App password')).toBeHidden()
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
+    await expect(servers(page)).toContainText('Found in the DNS records of firm.com.')
+    await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('mail.firm.com')
+
+    await page.getByLabel('Email address').fill('ada@frim.org')
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
+    await expect(servers(page)).toContainText('frim.org does not publish its mail settings.')
+    await page.getByLabel('Incoming mail server (IMAP)').fill('imap.firm.org')
+    await page.getByLabel('Email address').fill('ada@firm.org')
+    await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('imap.firm.org')
+    await expect(page.getByRole('button', { name: 'Connect mailbox' })).toBeDisabled()
+  })
+
+  test('an address at a known provider leads to its own entry, which tells which password it needs', async ({
+    page,
+  }) => {
+    await choose(page, 'ada@gmail.com')
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
+    await expect(page.getByLabel('Mail server')).toHaveValue('gmail')
+    await expect(page.getByText('Gmail needs an app password, not your Google password')).toBeVisible()
+    await choose(page, 'ada@outlook.com')
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
+    await expect(servers(page)).toContainText('cannot be connected here')
+  })
+
+  test('settings that have worked are there the next time', async ({ page }) => {
+    const side = (port: number) => ({ host: 'mail.firm.com', port })
+    const saved = [['firm.com', { imap: side(provider.imapsPort), smtp: side(465) }]]
+    await page.addInitScript((list) => {
+      localStorage.setItem('tavro:other-providers', list)
+    }, JSON.stringify(saved))
+    await choose(page, 'ada@firm.com')
+    await expect(servers(page)).toContainText('Using the settings saved on this device for firm.com.')
+    const password = page.getByLabel('App password', { exact: true })
+    await password.fill(WRONG_PASSWORD)
+    await page.getByRole('button', { name: 'Connect mailbox' }).click()
+    await expect(page.getByRole('alert')).toContainText('use an app password if your provider offers one')
+    await password.fill('any')
+    await page.getByRole('button', { name: 'Connect mailbox' }).click()
+    await expect(account(page)).toContainText('ada@firm.com')
+    await expect(page.getByRole('button', { name: 'Inbox' })).toBeVisible()
+  })
+})

@@ -1,0 +1,140 @@
+import { useState } from 'react'
+import type { ProviderSettings } from '../../../shared/session.ts'
+import { Field } from '../../ui/Field.tsx'
+import { CertificateField, type ChosenCertificate } from './CertificateField.tsx'
+import { buildBridgeSettings, emailDomain, findSavedProvider, isPortText } from './provider-settings.ts'
+import { savedCertificate } from './use-other-provider.ts'
+
+interface Side {
+  port: string
+  security: 'starttls' | 'tls'
+}
+
+interface Form {
+  domain: string
+  imap: Side
+  smtp: Side
+  certificate?: ChosenCertificate
+}
+
+/** How the mail bridge on this computer is reached. */
+export function useMailBridge(email: string) {
+  const domain = emailDomain(email)
+  const [form, setForm] = useState(() => formFor(domain))
+  if (form.domain !== domain) setForm(savedBridge(domain) ? formFor(domain) : { ...form, domain })
+  const { imap, smtp, certificate } = form
+  const side = ({ port, security }: Side) => ({ port: Number(port), security })
+  const settings: ProviderSettings | undefined =
+    isPortText(imap.port) && isPortText(smtp.port)
+      ? buildBridgeSettings(side(imap), side(smtp), certificate?.text)
+      : undefined
+  return { ...form, settings, change: (changes: Partial<Form>) => setForm({ ...form, ...changes }) }
+}
+
+export type MailBridge = ReturnType<typeof useMailBridge>
+
+/** Settings of a bridge that was used for addresses of that domain. */
+export function savedBridge(domain: string): ProviderSettings | undefined {
+  const saved = findSavedProvider(domain)
+  return saved?.network === 'loopback' ? saved : undefined
+}
+
+function formFor(domain: string): Form {
+  const saved = savedBridge(domain)
+  const side = (port: number, kept = saved?.imap): Side => ({
+    port: String(kept?.port ?? port),
+    security: kept?.security ?? 'starttls',
+  })
+  return {
+    domain,
+    imap: side(1143),
+    smtp: side(1025, saved?.smtp),
+    certificate: savedCertificate(saved?.certificate),
+  }
+}
+
+export function BridgeSettingsForm({ bridge, busy }: { bridge: MailBridge; busy: boolean }) {
+  const { imap, smtp, certificate, change } = bridge
+  return (
+    <section className="other-provider local-bridge" aria-label="Mail bridge settings">
+      <section className="app-password-guide" aria-label="How to connect Proton Mail">
+        <strong>Proton Mail connects through Proton Bridge on this computer</strong>
+        <ol>
+          <li>Install Proton Bridge, sign in to it and leave it running. Proton offers Bridge on paid plans.</li>
+          <li>
+            In Bridge, open your account’s mailbox details. Use the username and the Bridge password shown there, not
+            your Proton password.
+          </li>
+          <li>
+            In Bridge settings, open Advanced settings and choose Export TLS certificates. Import the certificate file
+            (cert.pem) below.
+          </li>
+        </ol>
+        <p>
+          Tavro only connects to the bridge on this computer, always encrypted, and only when it presents the
+          certificate you import.
+        </p>
+      </section>
+      <SideFields
+        label="Incoming mail port (IMAP)"
+        name="bridge-imap-port"
+        securityLabel="Incoming mail security"
+        value={imap}
+        onChange={(imap) => change({ imap })}
+      />
+      <SideFields
+        label="Outgoing mail port (SMTP)"
+        name="bridge-smtp-port"
+        securityLabel="Outgoing mail security"
+        value={smtp}
+        onChange={(smtp) => change({ smtp })}
+      />
+      <CertificateField
+        label="Bridge certificate file"
+        offer="Import the Bridge certificate"
+        value={certificate}
+        disabled={busy}
+        required
+        ready={(name) => `Certificate imported (${name}).`}
+        missing="No certificate yet. Tavro cannot connect to the bridge without it."
+        onChange={(certificate) => change({ certificate })}
+      />
+    </section>
+  )
+}
+
+interface SideFieldsProps {
+  label: string
+  name: string
+  securityLabel: string
+  value: Side
+  onChange(side: Side): void
+}
+
+function SideFields({ label, name, securityLabel, value, onChange }: SideFieldsProps) {
+  const { port, security } = value
+  return (
+    <div className="server-fields">
+      <Field label={label}>
+        <input
+          type="text"
+          name={name}
+          inputMode="numeric"
+          required
+          maxLength={5}
+          aria-invalid={!isPortText(port)}
+          value={port}
+          onChange={({ target }) => onChange({ ...value, port: target.value.trim() })}
+        />
+      </Field>
+      <select
+        aria-label={securityLabel}
+        value={security}
+        onChange={({ target }) => onChange({ ...value, security: target.value as Side['security'] })}
+      >
+        <option value="starttls">STARTTLS</option>
+        <option value="tls">SSL/TLS</option>
+      </select>
+    </div>
+  )
+}
