@@ -69,6 +69,7 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
         {isDate && (
           <Field label="Remove">
             <select
+              aria-label="Removal scope"
               value={scope}
               disabled={removing.busy}
               onChange={({ target }) => setScope(target.value as EventScope)}
