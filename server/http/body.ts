@@ -6,7 +6,6 @@ import { parseJson } from '../lib/bounded-json.ts'
 
 const BODY_LIMIT = 16_384
 const BODY_TIMEOUT = 30_000
-const MOST_VALUES = 200_000
 
 /** Reads a request body that must be a JSON object. */
 export async function readBody(
@@ -17,7 +16,7 @@ export async function readBody(
   const tooLarge = () => new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')
   const bytes = await readBytes(request, { limit, timeout, tooLarge })
   try {
-    const value = parseJson(bytes.toString('utf8'), MOST_VALUES)
+    const value = parseJson(bytes.toString('utf8'))
     if (object(value)) return value
   } catch {
     // Told below, as for any other value that is no object.

@@ -4,28 +4,34 @@ const DEEPEST = 200
 const OPENING = new Set(['[', '{'])
 const CLOSING = new Set([']', '}'])
 
+/** Many more than one thing has that people or programs write on purpose. */
+const MOST_VALUES = 200_000
+const MOST_MEMBERS = 50_000
+
 /**
- * Parses JSON that anybody may have written. A few megabytes of brackets keep the parser busy for seconds, and everybody
- * else waiting: a text with more than `most` values is refused like one that is no JSON.
+ * Parses JSON that anybody may have written. A few megabytes of brackets or names keep the thread busy for seconds, and
+ * everybody else waiting: such a text is refused like one that is no JSON.
  */
-export function parseJson(text: string, most: number): unknown {
-  if (isTooMuch(text, most)) throw new SyntaxError('The JSON text holds too much.')
+export function parseJson(text: string): unknown {
+  if (isTooMuch(text)) throw new SyntaxError('The JSON text holds too much.')
   return JSON.parse(text)
 }
 
-function isTooMuch(text: string, most: number): boolean {
+function isTooMuch(text: string): boolean {
   let depth = 0
   let values = 0
+  let members = 0
   for (let index = 0; index < text.length; index++) {
     const character = text[index]!
     if (character === '"') index = endOfString(text, index)
     else if (character === ',') values++
+    else if (character === ':') members++
     else if (CLOSING.has(character)) depth--
     else if (OPENING.has(character)) {
       depth++
       values++
     }
-    if (depth > DEEPEST || values > most) return true
+    if (depth > DEEPEST || values > MOST_VALUES || members > MOST_MEMBERS) return true
   }
   return false
 }

@@ -80,9 +80,7 @@ export class CalendarImport {
       entries: found,
       skipped,
       unreadable,
-    } = format === 'json'
-      ? { entries: jsonEntries(file), skipped: 0, unreadable: [] }
-      : await icalendarEntries(calendars, file)
+    } = format === 'json' ? await jsonEntries(file) : await icalendarEntries(calendars, file)
     if (!Array.isArray(found) || found.length + unreadable.length === 0 || found.length > MOST_ENTRIES)
       throw invalidImport('Choose a file containing between 1 and 5,000 events or tasks.')
     const entries: unknown[] = calendars.legacy ? withSingleDays(found) : found

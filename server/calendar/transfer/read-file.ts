@@ -1,3 +1,4 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import { type JsonObject, line, object } from '../../../shared/json.ts'
 import { validAddress } from '../../../shared/mail-address.ts'
 import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
@@ -5,27 +6,19 @@ import { Failure } from '../../jmap/failure.ts'
 import { callMethod } from '../../jmap/method-call.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
+import { parseJson } from '../../lib/bounded-json.ts'
 import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { withFileTimes } from '../conversion/file-times.ts'
 import { isAboutKnown } from '../conversion/icalendar-text.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import type { CalendarText } from '../conversion/read-worker.ts'
 import { invalidImport } from './import-entry.ts'
+import { readJsonCalendar } from './read-json.ts'
 import { withFileDates } from './whole-dates.ts'
 
 const MOST_ENTRIES = 5000
 const LONGEST_UID = 2048
 const LARGEST_ANSWER = 33_554_432
-
-/** What a JSCalendar file holds: a group, a list or one entry. */
-export function jsonEntries(text: string): unknown {
-  try {
-    const value: unknown = JSON.parse(text)
-    return Array.isArray(value) ? value : object(value) && value['@type'] === 'Group' ? value.entries : [value]
-  } catch {
-    throw invalidImport('The JSON file is invalid.')
-  }
-}
 
 interface FileEntries {
   entries: unknown[]
@@ -33,6 +26,22 @@ interface FileEntries {
   skipped: number
   /** The titles of those whose dates or rules cannot be understood: the mail server might leave them out without a word. */
   unreadable: string[]
+}
+
+/** What a JSCalendar file holds. It is taken apart elsewhere, so that others are served between its entries. */
+export async function jsonEntries(text: string): Promise<FileEntries> {
+  const found = await readJsonCalendar(text, MOST_ENTRIES)
+  if (!found) throw invalidImport('The JSON file is invalid.')
+  const file: FileEntries = { entries: [], skipped: 0, unreadable: [] }
+  for (const entry of found) {
+    await othersTurn()
+    try {
+      file.entries.push(parseJson(entry))
+    } catch {
+      file.unreadable.push('')
+    }
+  }
+  return file
 }
 
 /** What an iCalendar file holds, as the mail server reads it: nobody else knows how it keeps what has no usual place. */

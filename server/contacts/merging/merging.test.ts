@@ -82,7 +82,7 @@ test('two contacts become one, which their group names once, and the originals c
 
   const { text, count, selectedCount } = merges().backup(view.id)
   expect([count, selectedCount]).toEqual([3, 2])
-  const { records } = new ContactImport(service, accountId).prepare('json', text)
+  const { records } = await new ContactImport(service, accountId).prepare('json', text)
   expect(records).toHaveLength(3)
   const { id, revision } = merges().history().at(-1)!
   expect(merges().forget(id, revision)).toEqual({ removed: true })

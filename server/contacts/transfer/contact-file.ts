@@ -8,6 +8,8 @@ import { isPreservedRow } from './preserved-rows.ts'
 const LARGEST_PORTION = 1_048_576
 const CONTACT_CARD_LIMIT = 524_288
 const MOST_RECORDS = 200
+/** A portion of full lines has far fewer. */
+const MOST_LINES = 60_000
 const DEEPEST = 30
 const MOST_VALUES = 100_000
 /** They would reach into the objects of this program. */
@@ -31,10 +33,12 @@ function withinLimit(record: ContactImportRecord): ContactImportRecord {
 
 /** The vCards of a text, each from its first line to its last. Some phones end their lines with two CRs. */
 function vcardRecords(text: string): ContactImportRecord[] {
+  const lines = text.replace(/^\uFEFF/, '').split(/\r{0,2}\n|\r/, MOST_LINES + 1)
+  if (lines.length > MOST_LINES) throw invalidFile('This file has too many lines.')
   const records: ContactImportRecord[] = []
   let open: string[] | undefined
   let isOutside = false
-  for (const line of text.replace(/^\uFEFF/, '').split(/\r{0,2}\n|\r/)) {
+  for (const line of lines) {
     const isStart = /^BEGIN:VCARD$/i.test(line)
     const isEnd = /^END:VCARD$/i.test(line)
     if (isStart && open) records.push({ error: 'A nested vCard boundary is invalid.' })

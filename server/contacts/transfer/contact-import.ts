@@ -17,9 +17,10 @@ import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
-import { invalidFile, portableInput, prepareContactFile } from './contact-file.ts'
+import { invalidFile, portableInput } from './contact-file.ts'
 import { parseVcard, uidInText, uidOfText } from './parse-vcard.ts'
 import { importMarker, withImportMarker } from './preserved-rows.ts'
+import { readContactFile } from './read-file.ts'
 
 const MOST_PREVIEWED = 10
 const PREVIEWS_AT_ONCE = 3
@@ -89,8 +90,8 @@ export class ContactImport {
     this.#contacts.checkWritable()
   }
 
-  prepare(format: unknown, text: unknown): { records: ContactImportRecord[] } {
-    return prepareContactFile(format, text)
+  prepare(format: unknown, text: unknown): Promise<{ records: ContactImportRecord[] }> {
+    return readContactFile(format, text)
   }
 
   /** What each contact of a file is, and which one it would replace. One that cannot be read keeps no other back. */

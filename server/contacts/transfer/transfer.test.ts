@@ -45,7 +45,7 @@ const phoneCard = (uid: string) =>
   ].join('\r\n')
 
 async function previewed(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {
-  const { records } = files.prepare('vcard', text)
+  const { records } = await files.prepare('vcard', text)
   const { items } = await files.preview(records.map((record) => ({ ...record, replaces: true })))
   return items.map((item) => {
     if (item.error !== undefined) throw new Error(item.error)
@@ -125,7 +125,7 @@ describe('an import', () => {
     const before = uploads()
     const [again] = await previewed(text(photo.toLowerCase()))
     expect([again?.existing?.name, uploads() - before]).toEqual(["Zoë 🐸 O'Hara", 0])
-    const changed = files.prepare('vcard', phoneCard('').replace('UID:', `UID:${item!.uid}`)).records
+    const changed = (await files.prepare('vcard', phoneCard('').replace('UID:', `UID:${item!.uid}`))).records
     expect((await files.preview(changed)).items).toMatchObject([{ card: undefined, existing: again!.existing }])
     expect(uploads()).toBe(before)
   })
@@ -161,7 +161,7 @@ describe('an import', () => {
 
   test('leaves out fields that only another program knows, and says so', async () => {
     const card = { '@type': 'Card', version: '1.0', name: { full: 'Vera' }, 'example.org:colour': 'green' }
-    const { records } = files.prepare('json', JSON.stringify(card))
+    const { records } = await files.prepare('json', JSON.stringify(card))
     const { items } = await files.preview(records)
     const item = items[0] as ContactPreviewItem & { error?: undefined }
     expect(item.assignedUid).toBe(true)
@@ -181,7 +181,7 @@ describe('an import', () => {
   })
 
   test('names a broken contact and goes on, but ends when the mail server takes no more', async () => {
-    const { records } = files.prepare('json', '[{"@type":"Card"},{"@type":"Card","version":"1.0"}]')
+    const { records } = await files.prepare('json', '[{"@type":"Card"},{"@type":"Card","version":"1.0"}]')
     const { items } = await files.preview(records)
     expect(items.map(({ error }) => error !== undefined)).toEqual([true, false])
     mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
