@@ -37,10 +37,11 @@ test('a letter comes back with its texts and files', async () => {
   const text = 'Grüße = \n.\nlong '.repeat(40)
   const content = Buffer.from(Array.from({ length: 1_000 }, (_, index) => index % 256))
   const letter = multipart('alternative', [textEntity('text/plain', text), textEntity('text/html', '<p>ä</p>')], 'a')
-  const files = ['Bild ü.png', 'a "b".png'].map((name) => fileEntity({ name, type: 'image/png', content }))
+  const names = ['Bild ü.png', 'a "b".png', `${'日本語'.repeat(80)}.png`]
+  const files = names.map((name) => fileEntity({ name, type: 'image/png', content }))
   const email = await read([], multipart('mixed', [letter, ...files], 'm'))
   expect(email.text?.replaceAll('\r\n', '\n').trimEnd()).toBe(text.trimEnd())
   expect(email.html?.trim()).toBe('<p>ä</p>')
-  expect(email.attachments.map(({ filename }) => filename)).toEqual(['Bild ü.png', 'a "b".png'])
+  expect(email.attachments.map(({ filename }) => filename)).toEqual(names)
   expect(email.attachments.every((file) => content.equals(Buffer.from(file.content as ArrayBuffer)))).toBe(true)
 })

@@ -40,9 +40,16 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
   }
 }
 
-/** Parameters keep to ASCII: other characters are written as octets with their charset. */
+/**
+ * Parameters keep to ASCII: other characters are written as octets with their charset, and in pieces where they are long
+ * (RFC 2231), as no line may be.
+ */
 export function parameter(key: string, value: string): string {
-  return /^[ !#-[\]-~]*$/.test(value) ? `; ${key}="${value}"` : `; ${key}*=utf-8''${encodeURIComponent(value)}`
+  if (/^[ !#-[\]-~]{0,900}$/.test(value)) return `; ${key}="${value}"`
+  const encoded = encodeURIComponent(value).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+  const pieces = `utf-8''${encoded}`.match(/.{1,60}(?<!%.?)/g)!
+  if (pieces.length === 1) return `; ${key}*=${pieces[0]}`
+  return pieces.map((piece, index) => `; ${key}*${index}*=${piece}`).join('')
 }
 
 /** Several entities as one; a single one stays as it is. */
