@@ -1,5 +1,4 @@
-import type { JsonObject } from '../../shared/json.ts'
-import { trueKeys } from '../../shared/json.ts'
+import { type JsonObject, trueKeys } from '../../shared/json.ts'
 import { FILES } from '../jmap/capabilities.ts'
 import { Failure } from '../jmap/failure.ts'
 import { batches } from '../jmap/ids.ts'
@@ -13,28 +12,27 @@ import { type Access, Overtaken, uncertain } from './writing/file-change.ts'
 
 const MOST_ROUNDS = 20
 
-export interface AccessChange {
-  /** People who lose whatever they have. */
-  leaving?: string[]
-  /** People who get these rights. */
-  joining?: Access
-  /** They keep what they have been given before, instead. */
-  keepsOwn?: true
+/** Gives the access list that a file or folder is to have, from the one that it has. */
+export type AccessChange = (access: Access, isFolder: boolean) => Access
+
+export function without(people: string[]): AccessChange {
+  return (access) => Object.fromEntries(Object.entries(access).filter(([id]) => !people.includes(id)))
 }
 
-/** The access list after a change. Who may only read needs no entry on files: that on their folder is enough. */
-export function changedAccess(
-  access: Access,
-  { leaving = [], joining = {}, keepsOwn }: AccessChange,
-  isFolder: boolean,
-): Access {
-  const changed = Object.fromEntries(Object.entries(access).filter(([id]) => !leaving.includes(id)))
-  for (const [id, rights] of Object.entries(joining)) {
-    if (keepsOwn && changed[id]) continue
-    if (isFolder || trueKeys(rights).some((right) => right !== 'mayRead')) changed[id] = rights
-    else delete changed[id]
+/**
+ * Opens files and folders as the folder above them is. What somebody may do with one of them already stays.
+ * Who may only read needs no entry on files: that on their folder is enough.
+ */
+export function openedFor(people: Access): AccessChange {
+  return (access, isFolder) => {
+    const opened = { ...access }
+    for (const [id, rights] of Object.entries(people)) {
+      const given = trueKeys(rights)
+      if (!opened[id] && !isFolder && given.every((right) => right === 'mayRead')) continue
+      opened[id] = { ...rights, ...opened[id], ...Object.fromEntries(given.map((right) => [right, true])) }
+    }
+    return opened
   }
-  return changed
 }
 
 /**
@@ -51,7 +49,7 @@ export async function changeAccessBelow(files: FilesJmap, folderId: string, chan
     const patches = nodes.flatMap((node): [string, JsonObject][] => {
       const access = accessOf(node)
       if (node.id === folderId || !access) return []
-      const shareWith = changedAccess(access, change, fileKind(node) === 'folder')
+      const shareWith = change(access, fileKind(node) === 'folder')
       // Without its date, the node would become one of today.
       const patch = { shareWith, modified: node.modified }
       return canonicalJson(shareWith) === canonicalJson(access) ? [] : [[String(node.id), patch]]

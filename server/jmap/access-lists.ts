@@ -18,7 +18,7 @@ import { principalId, ShareDirectory, searchWords, unknownPerson } from './share
 const MOST_ENTRIES = 200
 const REFUSALS = ['forbidden', 'accountReadOnly', 'accountNotFound']
 
-const isShareAction = exactRecord<ShareAction>({
+export const isShareAction = exactRecord<ShareAction>({
   id: principalId,
   revision: isRevision,
   principalId,
@@ -49,7 +49,7 @@ export interface SharedKind {
 }
 
 /** Principal to what it may do. */
-type AccessList = Map<string, ShareRights>
+export type AccessList = Map<string, ShareRights>
 
 interface Shared {
   id: string
@@ -251,7 +251,7 @@ export class AccessLists {
 }
 
 /** The access list of a shared object; nothing when it is none that can be edited safely. */
-function accessList(shareWith: unknown): AccessList | undefined {
+export function accessList(shareWith: unknown): AccessList | undefined {
   if (shareWith === null || shareWith === undefined) return new Map()
   if (!object(shareWith)) return undefined
   const entries = Object.entries(shareWith)
@@ -261,7 +261,7 @@ function accessList(shareWith: unknown): AccessList | undefined {
 }
 
 /** An access list in a form that is equal for equal access: absent and refused rights are alike. */
-function comparable(access: AccessList): [string, string[]][] {
+export function comparable(access: AccessList): [string, string[]][] {
   return Array.from(access, ([id, rights]): [string, string[]] => [id, granted(rights)]).sort(([a], [b]) =>
     a < b ? -1 : 1,
   )
@@ -271,11 +271,11 @@ function isSameAccess(one: AccessList, other: AccessList): boolean {
   return JSON.stringify(comparable(one)) === JSON.stringify(comparable(other))
 }
 
-function sameRights(one: ShareRights, other: ShareRights): boolean {
+export function sameRights(one: ShareRights, other: ShareRights): boolean {
   return granted(one).join() === granted(other).join()
 }
 
-function granted(rights: unknown): string[] {
+export function granted(rights: unknown): string[] {
   return trueKeys(rights).sort()
 }
 

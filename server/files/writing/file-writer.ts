@@ -6,7 +6,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
-import { changeAccessBelow } from '../access-below.ts'
+import { changeAccessBelow, openedFor, without } from '../access-below.ts'
 import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -169,13 +169,16 @@ export class FileWriter {
 
   async #clearBelow({ change, desired, access }: PreparedFileWrite): Promise<boolean> {
     if (!access || desired?.kind !== 'folder' || access.leaving.length === 0 || !('id' in change)) return false
-    return changeAccessBelow(this.files, change.id, { leaving: access.leaving })
+    return changeAccessBelow(this.files, change.id, without(access.leaving))
   }
 
   /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
   async #settleBelow({ change, desired, access }: PreparedFileWrite): Promise<void> {
     if (!access || desired?.kind !== 'folder' || !('id' in change)) return
-    await changeAccessBelow(this.files, change.id, { ...access, keepsOwn: true })
+    const { leaving, joining } = access
+    await changeAccessBelow(this.files, change.id, (held, isFolder) =>
+      openedFor(joining)(without(leaving)(held, isFolder), isFolder),
+    )
   }
 }
 

@@ -2,7 +2,7 @@ import type { FileKind } from '../../../shared/files.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { changedAccess } from '../access-below.ts'
+import { openedFor, without } from '../access-below.ts'
 import { accessOf, type FileNode, fileKind, fileRevision, isOlderForm, mediaTypeOf } from '../file-node.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { contentHash } from './content-hash.ts'
@@ -93,9 +93,8 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
   const joining = accessOf(folder) ?? {}
   const leaving = Object.keys(accessOf(tree.find(node.parentId)) ?? {}).filter((id) => !joining[id])
   if (leaving.length === 0 && Object.keys(joining).length === 0) return { update, desired }
-  const access = { leaving, joining }
-  const shareWith = changedAccess(own, { ...access, keepsOwn: true }, true)
-  return { update: { ...update, shareWith }, desired, access }
+  const shareWith = openedFor(joining)(without(leaving)(own, true), true)
+  return { update: { ...update, shareWith }, desired, access: { leaving, joining } }
 }
 
 /** The item as the user saw it, when the user may do this with it. */

@@ -1,0 +1,213 @@
+import { FILE_RIGHTS, type FileShareDetail } from '../../../shared/files.ts'
+import { object, trueKeys } from '../../../shared/json.ts'
+import type { ShareAction, SharePeople, SharePerson, ShareResult, ShareRights } from '../../../shared/sharing.ts'
+import { type AccessList, accessList, comparable, granted, isShareAction, sameRights } from '../../jmap/access-lists.ts'
+import { FILES } from '../../jmap/capabilities.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { updateObject } from '../../jmap/object-write.ts'
+import { revisionOf } from '../../jmap/revision.ts'
+import { ShareDirectory, searchWords, unknownPerson } from '../../jmap/share-directory.ts'
+import { type AccessChange, changeAccessBelow, openedFor, without } from '../access-below.ts'
+import { type FileNode, fileKind, fileRevision, isOlderForm } from '../file-node.ts'
+import { folderName } from '../file-tree.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import { Overtaken, uncertain } from '../writing/file-change.ts'
+
+const MOST_ROUNDS = 20
+const SHARE_RIGHTS = [...FILE_RIGHTS, 'maySetMetadata']
+/** What the rights really allow on servers of the older form. */
+const FOLDER_NOTICE =
+  'On this server, whoever may view a folder may also add to it, and whoever may rename may also replace contents and move items away.'
+const FILE_NOTICE = 'On this server, whoever may rename a file may also replace its contents and move it away.'
+
+interface SharedFile {
+  node: FileNode
+  ancestors: FileNode[]
+  access: AccessList
+  state: string
+  revision: string
+}
+
+/** Who else may use a file, or a folder with all that lies in it. */
+export class FileSharing {
+  readonly #files: FilesJmap
+  readonly #directory: ShareDirectory
+
+  constructor(files: FilesJmap) {
+    files.checkWritable()
+    this.#files = files
+    this.#directory = new ShareDirectory(files.connection, files.account.id, {
+      code: 'FILE_DIRECTORY',
+      unavailable: 'This connection does not provide a directory for sharing.',
+      disabled:
+        'Your server does not allow searching people. Existing access can still be managed. Ask your administrator to enable directory searches to add someone.',
+    })
+  }
+
+  async detail(id: unknown): Promise<FileShareDetail> {
+    const { node, ancestors, access, revision } = await this.#read(id)
+    const { people, notice } = await this.#named([...access.keys()])
+    const kind = fileKind(node)
+    const isOlder = isOlderForm(node)
+    return {
+      id: node.id,
+      name: folderName(node).name,
+      kind,
+      revision,
+      rights: SHARE_RIGHTS.filter((right) => object(node.myRights) && Object.hasOwn(node.myRights, right)),
+      directoryNotice: notice,
+      contentNeedsRename: isOlder,
+      inheritanceNotice: isOlder ? (kind === 'folder' ? FOLDER_NOTICE : FILE_NOTICE) : '',
+      entries: Array.from(access, ([principal, rights]) => ({
+        id: principal,
+        rights,
+        person: people.find((person) => person.id === principal) ?? unknownPerson(principal),
+      })),
+      inherited: ancestors.filter((folder) => accessList(folder.shareWith)?.size).map(folderName),
+    }
+  }
+
+  async search(query: unknown): Promise<SharePeople> {
+    const words = searchWords(query)
+    if (words) return this.#directory.search(words)
+    throw new Failure(400, 'INVALID_FILE_PERSON', 'Enter at least two characters of a name or email address.')
+  }
+
+  /** Gives, changes or takes one person's rights. A repeated request finds its own result, and finishes it. */
+  async save(action: unknown): Promise<ShareResult> {
+    if (!isShareAction(action) || !Object.keys(action.rights ?? {}).every((right) => SHARE_RIGHTS.includes(right)))
+      throw invalid('Choose a person and valid access permissions.')
+    for (let round = 0; round < MOST_ROUNDS; round++)
+      try {
+        return await this.#attempt(action)
+      } catch (error) {
+        // Only what was reviewed counts, and that is looked at again.
+        if (!(error instanceof Overtaken)) throw error
+      }
+    throw changed()
+  }
+
+  async #attempt({ id, revision, principalId, rights }: ShareAction): Promise<ShareResult> {
+    const shared = await this.#read(id)
+    const existing = shared.access.get(principalId)
+    const merged: ShareRights = rights ? { ...existing, ...rights } : {}
+    const wanted = granted(merged).length > 0 ? merged : undefined
+    const isDone = wanted ? existing !== undefined && sameRights(existing, wanted) : !existing
+    if (!isDone) {
+      if (revision !== shared.revision) throw changed()
+      await this.#check(shared, principalId, rights, existing)
+      // Taken from below first and given there last, nobody has access that this folder does not show.
+      const lost = granted(existing).filter((right) => wanted?.[right] !== true)
+      if (lost.length > 0) await this.#below(shared, wanted ? reduced(principalId, lost) : without([principalId]))
+      await this.#write(shared, principalId, wanted)
+    }
+    const after = wanted ? openedFor({ [principalId]: wanted }) : without([principalId])
+    const hasChanged = await this.#below(shared, after)
+    return isDone && !hasChanged ? { id, unchanged: true } : { id }
+  }
+
+  async #read(id: unknown): Promise<SharedFile> {
+    if (!isId(id)) throw invalid('Choose a file or folder.')
+    const { tree, state } = await this.#files.get([id])
+    const node = tree.find(id)
+    if (!node) throw changed()
+    const { shareable, rights } = tree.item(node)
+    if (!shareable || !rights.mayRead)
+      throw denied('You cannot manage sharing for this item. Open its parent folder to manage inherited access.')
+    const access = accessList(node.shareWith)
+    if (!access) throw new Failure(502, 'INVALID_FILE_ACCESS', 'The server returned an unsupported access list.')
+    const ancestors = tree.ancestors(node)
+    const above = ancestors.map((folder) => [
+      folder.id,
+      comparable(accessList(folder.shareWith) ?? new Map()),
+      trueKeys(folder.myRights).sort(),
+    ])
+    return { node, ancestors, access, state, revision: revisionOf([fileRevision(node), comparable(access), above]) }
+  }
+
+  async #named(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
+    try {
+      return { people: await this.#directory.people(ids), notice: '' }
+    } catch (error) {
+      if (this.#directory.isClosed(error)) return { people: [], notice: error.message }
+      throw error
+    }
+  }
+
+  async #check(
+    { node }: SharedFile,
+    principalId: string,
+    rights: ShareRights | null,
+    existing?: ShareRights,
+  ): Promise<void> {
+    if (!rights) return
+    if (isOlderForm(node) && rights.mayModifyContent && !rights.mayRename)
+      throw invalid(
+        'This server also requires Rename and move permission to replace file contents. Review both permissions.',
+      )
+    if (!Object.keys(rights).every((right) => object(node.myRights) && Object.hasOwn(node.myRights, right)))
+      throw invalid('This server does not support one of these permissions.')
+    if (!existing && (await this.#directory.candidates([principalId])).length === 0)
+      throw denied('This person is no longer available for sharing. Search again before saving.')
+  }
+
+  /** On newer servers a folder's share holds for all that lies in it. */
+  async #below({ node }: SharedFile, change: AccessChange): Promise<boolean> {
+    return isOlderForm(node) && fileKind(node) === 'folder' && changeAccessBelow(this.#files, node.id, change)
+  }
+
+  async #write({ node, access }: SharedFile, principalId: string, wanted?: ShareRights): Promise<void> {
+    const { connection, account } = this.#files
+    // What was changed below has moved the state; only this item counts.
+    const { state, tree } = await this.#files.get([node.id])
+    const now = tree.find(node.id)
+    if (!now || fileRevision(now) !== fileRevision(node)) throw changed()
+    if (JSON.stringify(comparable(accessList(now.shareWith) ?? new Map())) !== JSON.stringify(comparable(access)))
+      throw changed()
+    const shareWith = new Map(access)
+    if (wanted) shareWith.set(principalId, wanted)
+    else shareWith.delete(principalId)
+    await updateObject(
+      connection,
+      { type: 'FileNode', using: [FILES], accountId: account.id, state },
+      node.id,
+      // Sharing is no change of the contents, whose date stays.
+      { shareWith: shareWith.size > 0 ? Object.fromEntries(shareWith) : null, modified: node.modified },
+      {
+        changed: () => new Overtaken(),
+        lost: uncertain,
+        rejected: ({ type }) =>
+          type === 'forbidden'
+            ? denied('The server no longer allows this change.')
+            : new Failure(409, 'FILE_REJECTED', 'The server rejected this change. Refresh and check the item.'),
+        refused: (type) =>
+          ['forbidden', 'accountReadOnly'].includes(type)
+            ? denied('The server no longer allows this change.')
+            : undefined,
+      },
+    )
+  }
+}
+
+/** Takes some rights from a person. */
+function reduced(principalId: string, lost: string[]): AccessChange {
+  return (access, isFolder) => {
+    const held = access[principalId]
+    if (!held) return access
+    const kept = { ...held, ...Object.fromEntries(lost.map((right) => [right, false])) }
+    return granted(kept).length > 0 ? { ...access, [principalId]: kept } : without([principalId])(access, isFolder)
+  }
+}
+
+function changed(): Failure {
+  return new Failure(409, 'FILES_CHANGED', 'Access or files changed. Refresh and review before saving again.')
+}
+
+function denied(message: string): Failure {
+  return new Failure(403, 'FILE_PERMISSION', message)
+}
+
+function invalid(message: string): Failure {
+  return new Failure(400, 'INVALID_FILE_ACTION', message)
+}

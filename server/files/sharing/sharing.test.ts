@@ -1,0 +1,139 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import type { SeedFile } from '../../../mailserver/seed.ts'
+import type { MailServer } from '../../../mailserver/server.ts'
+import type { ShareRights } from '../../../shared/sharing.ts'
+import { filePage } from '../browsing/file-page.ts'
+import { ANN, BOB, blobStatus, fileServer, filesOf, READ } from '../testing.ts'
+import { FileSharing } from './file-sharing.ts'
+
+const DATE = new Date('2020-01-01T00:00:00Z')
+const WRITE = { ...READ, mayRename: true, mayModifyContent: true }
+
+let server: MailServer
+let sharing: FileSharing
+afterEach(() => server.close())
+
+async function start(seeds: SeedFile[], isNewer = false): Promise<void> {
+  server = await fileServer(
+    seeds.map((seed) => ({ ...seed, modified: DATE })),
+    isNewer,
+  )
+  sharing = new FileSharing(await filesOf(server))
+}
+const stored = () => server.account(ANN.login).files
+const held = (path: string) => stored().find(path)!
+const bob = () => server.account(BOB.login).id
+const writes = () => server.seen.filter(({ at }) => at === 'FileNode/set').length
+
+async function shareAction(path: string, rights: ShareRights | null) {
+  const { id, revision } = await sharing.detail(held(path).id)
+  return { id, revision, principalId: bob(), rights }
+}
+const share = async (path: string, rights: ShareRights | null) => sharing.save(await shareAction(path, rights))
+const opens = async (...paths: string[]) =>
+  Promise.all(paths.map(async (path) => (await blobStatus(server, BOB, held(path).blobId)) === 200))
+
+describe.each([false, true])('in the newer form: %s', (isNewer) => {
+  test('a shared folder is open with all that lies in it, until its access is taken back', async () => {
+    await start(
+      [
+        { path: 'F/top.txt', content: '1' },
+        { path: 'F/a/b/deep.txt', content: '2' },
+        { path: 'other.txt', content: '3' },
+      ],
+      isNewer,
+    )
+    expect(await share('F', READ)).toEqual({ id: held('F').id })
+    expect(await opens('F/top.txt', 'F/a/b/deep.txt', 'other.txt')).toEqual([true, true, false])
+    const seen = await filePage(await filesOf(server, BOB), { parentId: held('F/a/b').id })
+    expect(seen.items).toMatchObject([{ name: 'deep.txt', downloadable: true, replaceable: false }])
+    // What is made meanwhile is as open, and has to close as well.
+    stored().add({ ...held('F/a'), parentId: held('F/a').id, name: 'later', shareWith: new Map(held('F/a').shareWith) })
+
+    expect((await sharing.detail(held('F/a').id)).inherited).toEqual([{ id: held('F').id, name: 'F' }])
+    await share('F', null)
+    expect(await opens('F/top.txt', 'F/a/b/deep.txt')).toEqual([false, false])
+    expect(
+      stored()
+        .nodes.all()
+        .filter(({ shareWith }) => shareWith.size > 0),
+    ).toEqual([])
+    expect(
+      new Set(
+        stored()
+          .nodes.all()
+          .map(({ modified }) => modified),
+      ),
+    ).toEqual(new Set([DATE.getTime()]))
+  })
+})
+
+test('reading is given by folders alone; more rights, and less of them, reach every file', async () => {
+  const many = Array.from({ length: 1200 }, (_, index) => ({ path: `F/${index % 12}/${index}.txt`, content: 'x' }))
+  await start([...many, { path: 'F/own.txt', content: 'x', shareWith: { [BOB.login]: WRITE } }])
+  await share('F', READ)
+  const named = () =>
+    stored()
+      .nodes.all()
+      .filter(({ shareWith }) => shareWith.has(bob()))
+  expect([named().length, writes()]).toEqual([14, 2])
+  // What was given on a single file before stays.
+  expect(held('F/own.txt').shareWith.get(bob())).toEqual(WRITE)
+
+  await share('F', WRITE)
+  expect(named()).toHaveLength(1214)
+  expect(held('F/3/3.txt').shareWith.get(bob())).toEqual(WRITE)
+  await share('F', READ)
+  expect(named().filter(({ shareWith }) => shareWith.get(bob())!.mayRename)).toEqual([])
+})
+
+test.each([0, 1, 2])(
+  'access whose change broke off after %i writes is never hidden, and is finished by a repeat',
+  async (skip) => {
+    const seeds = Array.from({ length: 700 }, (_, index) => ({ path: `F/${index}.txt`, content: 'x' }))
+    await start(seeds)
+    for (const rights of [WRITE, null]) {
+      const action = await shareAction('F', rights)
+      server.faults.add({ at: 'FileNode/set', skip, effect: 'apply-then-drop' })
+      await expect(sharing.save(action)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+      const isOpen = (path: string) => held(path).shareWith.has(bob())
+      const below = seeds.filter(({ path }) => isOpen(path)).length
+      expect(below === 0 || isOpen('F')).toBe(true)
+      await sharing.save(action)
+      expect([isOpen('F'), seeds.filter(({ path }) => isOpen(path)).length]).toEqual([
+        rights !== null,
+        rights ? 700 : 0,
+      ])
+    }
+  },
+)
+
+test('sharing goes on while somebody else saves, and stops when the access has changed', async () => {
+  await start([
+    { path: 'F/a/a.txt', content: 'x' },
+    { path: 'busy.txt', content: 'x' },
+  ])
+  const saving = setInterval(() => stored().change(held('busy.txt'), {}), 5)
+  try {
+    await share('F', READ)
+  } finally {
+    clearInterval(saving)
+  }
+  expect(await opens('F/a/a.txt')).toEqual([true])
+  const action = await shareAction('F', WRITE)
+  held('F').shareWith.set(server.account('cleo@example.org').id, READ)
+  await expect(sharing.save(action)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+})
+
+test('people are found, but neither the owner nor who shares; what cannot be granted is told', async () => {
+  await start([{ path: 'a.txt', content: 'x' }])
+  expect((await sharing.search('bob')).items).toMatchObject([{ id: bob(), name: BOB.login }])
+  expect((await sharing.search('ann')).items).toEqual([])
+  await expect(share('a.txt', { ...READ, mayModifyContent: true })).rejects.toThrow('also requires Rename')
+  await expect(share('a.txt', { maySetMetadata: true })).rejects.toThrow('does not support one of these')
+  const viewer = new FileSharing(await filesOf(server, ANN))
+  await share('a.txt', READ)
+  expect((await viewer.detail(held('a.txt').id)).entries).toMatchObject([{ id: bob(), person: { name: BOB.login } }])
+  const asBob = new FileSharing(await filesOf(server, BOB))
+  await expect(asBob.detail(held('a.txt').id)).rejects.toMatchObject({ code: 'FILE_PERMISSION' })
+})
