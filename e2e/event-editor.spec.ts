@@ -99,12 +99,12 @@ test('one date of a series is dragged, then the whole series with the day that i
   await drag(page, block(page, 'Choir'), 1, 60)
   await dialog.getByRole('button', { name: 'Entire series' }).click()
   await expect(dialog.getByLabel('Event starts')).toHaveValue('2033-05-04T17:00')
-  await dialog.getByLabel('Clear existing exceptions').check()
   await dialog.getByRole('button', { name: 'Save event' }).click()
   await expect(dialog).toBeHidden()
   expect(stored('Choir')).toMatchObject({
     start: '2033-05-04T17:00:00',
     recurrenceRule: { frequency: 'weekly', byDay: [{ day: 'we' }], count: 4 },
+    recurrenceOverrides: { '2033-05-11T17:00:00': { start: '2033-05-11T16:00:00' } },
   })
 })
 

@@ -209,7 +209,8 @@ function inEntryZone(entry: JsonObject, zone: string | undefined, time: string):
 
 function readDates({ entry, converted }: Reading, row: Row): true {
   const [name, , type, ...values] = row
-  const overrides = { ...(entry.recurrenceOverrides as JsonObject | undefined) }
+  // In place: a series can have thousands of these lines.
+  const overrides = (entry.recurrenceOverrides ?? {}) as JsonObject
   for (const each of values) {
     const [value, end] = Array.isArray(each) ? each : [each]
     const date = inEntryZone(entry, zoneOf([name, row[1], type, value]), clock(value))
@@ -279,7 +280,7 @@ const roles: Record<string, JsonObject> = {
 
 function readParticipant(entry: JsonObject, row: Row, role: JsonObject | undefined): true {
   const [, { cn, partstat, rsvp, jsid }, , value] = row
-  const participants = { ...(entry.participants as JsonObject | undefined) }
+  const participants = (entry.participants ?? {}) as JsonObject
   const key = jsid ?? idOf(String(value))
   const before = participants[key]
   const known: JsonObject = object(before) ? before : {}

@@ -40,6 +40,8 @@ function datesOf(entry: JsonObject, source: JsonObject, isLost: boolean): JsonOb
   const dates: JsonObject = { ...overridesOf(entry) }
   for (const [date, { start = date, timeZone, excluded }] of Object.entries(overridesOf(source))) {
     const own = timeZone && zone ? String(timeZone) : undefined
+    // Almost always, and a stranger's file can have thousands.
+    if (!own && Object.hasOwn(dates, date)) continue
     const names = [
       date,
       ...(own ? [inZone(date, zone!, own)] : []),
@@ -47,7 +49,7 @@ function datesOf(entry: JsonObject, source: JsonObject, isLost: boolean): JsonOb
       ...(excluded ? [`${date.slice(0, 10)}T00:00:00`] : []),
     ]
     const name = names.find((each) => overrideAt(entry, each))
-    if (!name || (name === date && !own)) continue
+    if (!name) continue
     delete dates[name]
     dates[date] = { ...overrideAt(entry, name), ...(own && { start: inZone(start, own, zone!) }) }
   }

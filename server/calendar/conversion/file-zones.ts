@@ -26,7 +26,7 @@ export class FileZones {
 
   #defined(name: string, near: string): string | undefined {
     const definition = this.#definitions.find((zone) => valueIn(zone, 'TZID') === name)
-    if (!definition) return undefined
+    if (!definition || definition.components.length > MOST_CHANGES) return undefined
     return knownZone(valueIn(definition, 'X-LIC-LOCATION') ?? '') ?? sameClock(definition, near)
   }
 }
@@ -43,6 +43,8 @@ const ZONES = new Set([
   ...Intl.supportedValuesOf('timeZone'),
 ])
 const WEEKS = 53
+/** A zone that names each change of its clock since there are time zones has fewer. */
+const MOST_CHANGES = 300
 
 /** A zone whose clock agrees with a definition in every week of the year that follows, or at least now. */
 function sameClock(definition: Component, near: string): string | undefined {

@@ -1,3 +1,4 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { MailCalendarItem, MailCalendarMatch, MailCalendarPreview } from '../../../shared/calendar-mail.ts'
 import { overrideAt } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object } from '../../../shared/json.ts'
@@ -40,6 +41,7 @@ export async function calendarMailPreview(
   const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
   const items = entries.map(async (entry) => {
+    await othersTurn()
     const stored = calendars && entry['@type'] !== 'Task' ? await storedEntry(calendars, entry) : { exists: false }
     const { match, reason } = matched(entry, stored, calendars)
     const isFree = calendars !== undefined && !stored.exists && reason === ''

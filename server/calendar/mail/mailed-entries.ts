@@ -1,3 +1,4 @@
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import type { MailCalendarSelection } from '../../../shared/calendar-mail.ts'
 import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
@@ -40,7 +41,7 @@ export async function mailedEntries(mail: ReadOnlyJmap, messageId: unknown, part
     )
   const parsed = await parsedFiles(mail, [...new Set(parts.map(({ blobId }) => blobId))])
   const read = await Promise.all(parts.map((part) => entriesOf(mail, part, parsed)))
-  const entries = [...new Map(read.flat().map((entry) => [canonicalJson(entry), entry])).values()]
+  const entries = await withoutCopies(read.flat())
   if (entries.length > MOST_ENTRIES)
     throw new Failure(
       413,
@@ -50,6 +51,17 @@ export async function mailedEntries(mail: ReadOnlyJmap, messageId: unknown, part
   const isNamed = (entry: unknown): entry is JsonObject => object(entry) && isCalendarId(entry.uid)
   if (!entries.every(isNamed)) throw invalidFile('A calendar entry is missing its identity.')
   return { parts, entries }
+}
+
+/** A stranger's entries can be large: nobody waits longer than for one of them. */
+async function withoutCopies(all: unknown[]): Promise<unknown[]> {
+  const entries = new Map<string, unknown>()
+  for (const entry of all) {
+    await othersTurn()
+    const content = canonicalJson(entry)
+    if (!entries.has(content)) entries.set(content, entry)
+  }
+  return [...entries.values()]
 }
 
 const invalidFile = (message: string) => new Failure(422, 'CALENDAR_FILE_INVALID', message)
@@ -112,7 +124,9 @@ export async function selectedEntry(
   missing: () => Failure,
 ): Promise<{ entry: JsonObject; entries: JsonObject[] }> {
   const { entries } = await mailedEntries(mail, messageId, partId)
+  await othersTurn()
   const entry = entries.find((each) => eventFingerprint(each) === sourceRevision)
+  await othersTurn()
   if (!entry) throw missing()
   return { entry, entries }
 }
