@@ -68,6 +68,8 @@ export async function importContacts(
   }
   const count = (status: ImportRow['status']) => rows.filter((row) => row.status === status).length
   const failed = count('open') ? `, ${count('open')} need attention` : ''
+  const unread = rows.filter(({ status, error }) => status === 'blocked' && error).length
+  const refused = unread ? `, ${unread} could not be read` : ''
   const left = file.left > 0 || rows.some((row) => isChosen(row) && row.status === 'ready')
-  tell(`${count('done')} imported${failed}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
+  tell(`${count('done')} imported${failed}${refused}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
 }

@@ -43,6 +43,7 @@ function transferOf(write: (operationId: string) => void = () => {}, changes: Pa
     preview: async (_account: string, _book: string, records: { content: string }[]) => ({
       items: records.map(({ content }) => {
         const uid = /UID:(.*)\r/.exec(content)![1]!
+        if (uid === 'broken') return { error: 'No name' }
         return person(uid, uid === 'old')
       }),
     }),
@@ -92,15 +93,15 @@ test('the rest of a large file follows by itself, and what failed is sent again 
     sent.push(operationId)
     if (sent.length === 2) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
   })
-  const file = await opened(transfer, [...Array.from({ length: 1200 }, (_, index) => `u${index}`), 'old'])
+  const file = await opened(transfer, [...Array.from({ length: 1200 }, (_, index) => `u${index}`), 'broken', 'old'])
   await previewContacts(file, telling)
-  expect([shown.at(-1)?.length, file.left]).toEqual([1000, 201])
+  expect([shown.at(-1)?.length, file.left]).toEqual([1000, 202])
   await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
-  expect(told.at(-1)).toBe('1199 imported, 1 need attention.')
+  expect(told.at(-1)).toBe('1199 imported, 1 need attention, 1 could not be read.')
   expect(shown.at(-1)?.at(-1)).toMatchObject({ selected: false, status: 'ready', item: { name: 'old' } })
   await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
   expect([sent.length, new Set(sent).size, sent.at(-1)]).toEqual([1201, 1200, 'op-u1'])
-  expect(told.at(-1)).toBe('1200 imported.')
+  expect(told.at(-1)).toBe('1200 imported, 1 could not be read.')
 })
 
 test('a contact that the mail server made wait is left as it was when the import is stopped', async () => {
