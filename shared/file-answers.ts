@@ -1,3 +1,4 @@
+import type { FileUploadAnswers, FileUploadRequests } from './file-uploads.ts'
 import type {
   FileAction,
   FileActionOutcome,
@@ -10,7 +11,7 @@ import type {
 } from './files.ts'
 import type { ShareAction, SharePeople, ShareResult } from './sharing.ts'
 
-export interface FileAnswers {
+export interface FileAnswers extends FileUploadAnswers {
   files: FilePage
   'file-inspect': { node: FileItem }
   'file-collection': FileCollection
@@ -24,7 +25,7 @@ export interface FileAnswers {
   'file-share': ShareResult
 }
 
-export interface FileRequests {
+export interface FileRequests extends FileUploadRequests {
   'file-collection': { accountId: string; ids: string[] }
   'file-action': { accountId: string; action: FileAction }
   'file-actions': { accountId: string; actions: FileAction[] }

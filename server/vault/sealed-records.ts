@@ -2,12 +2,14 @@ import { hash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { setImmediate as othersTurn } from 'node:timers/promises'
 import { open, seal, sealOf } from './seal.ts'
 import { readExisting, replaceFile } from './vault-file.ts'
 
 const RECORD = /^[0-9a-f]{64}\.[0-9a-f]{64}$/
 const PARTS = '.parts'
 const REMOVED = '.removed'
+const DAMAGED = '.damaged'
 
 /** Whose a record is, and its name among theirs. Neither can be read from the files. */
 export interface RecordName {
@@ -94,6 +96,29 @@ export class SealedRecords<Content> {
     return { removed: over.length, unreadable: all.filter(({ record }) => !record).length }
   }
 
+  /**
+   * The same for a store that may hold very many. What does not open gets out of everybody's way, but stays on the disk;
+   * gives the names of such files.
+   */
+  async tidy(isOver: (content: Content) => boolean): Promise<string[]> {
+    const damaged: string[] = []
+    for (const file of this.#names().filter((name) => RECORD.test(name))) {
+      await othersTurn()
+      const sealed = this.#sealed(file)
+      if (!sealed) continue
+      const record = this.#opened(file, sealed)
+      if (record && isOver(record.content)) this.#delete(file)
+      if (!record) damaged.push(this.#setAside(file))
+    }
+    this.#sweep()
+    return damaged
+  }
+
+  /** The record stays, and what is left of its parts is gone. */
+  deleteParts(name: RecordName): void {
+    this.#deleteParts(fileName(name))
+  }
+
   async writePart(name: RecordName, part: number, bytes: Uint8Array): Promise<void> {
     const { path, binding } = this.#part(name, part)
     const temporary = `${path}.${randomUUID()}`
@@ -152,11 +177,25 @@ export class SealedRecords<Content> {
     return this.#tried(() => readdirSync(this.#directory))
   }
 
+  #setAside(file: string): string {
+    const path = join(this.#directory, file)
+    this.#tried(() => {
+      // With its parts first: those that no record goes with are deleted.
+      if (existsSync(path + PARTS)) renameSync(path + PARTS, path + DAMAGED)
+      renameSync(path, `${path}.record${DAMAGED}`)
+    })
+    return `${path}.record${DAMAGED}`
+  }
+
   #delete(file: string): void {
+    this.#tried(() => rmSync(join(this.#directory, file), { force: true }))
+    this.#deleteParts(file)
+  }
+
+  #deleteParts(file: string): void {
     const path = join(this.#directory, file)
     const parts = path + PARTS
     this.#tried(() => {
-      rmSync(path, { force: true })
       if (!existsSync(parts)) return
       // Thousands of parts take their time, and a new record may have the name at once.
       const away = `${path}.${randomUUID()}${REMOVED}`

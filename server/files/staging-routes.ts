@@ -1,0 +1,63 @@
+import type { IncomingMessage } from 'node:http'
+import { readFileBody } from '../http/body.ts'
+import { body, csrf, drain, noIdleLimit, originCheck, uploadGate, vault } from '../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { Failure } from '../jmap/failure.ts'
+import { FilesJmap } from './files-jmap.ts'
+import type { FileStaging } from './staging/file-staging.ts'
+import { FileStagingService } from './staging/file-staging-service.ts'
+
+const storage = vault('FILE_STAGE_UNAVAILABLE', 'Upload recovery requires server storage.')
+const changing = [originCheck, csrf('Reconnect before changing files.'), storage]
+
+export function stagingRoutes(staging: FileStaging | undefined): Route[] {
+  /** The guards have seen to it that there is a store. */
+  const staged = ({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown) =>
+    new FileStagingService(new FilesJmap(mailServer, accountId), staging!)
+  return [
+    read('api/file-stages', [storage], (exchange) => ({
+      items: staged(exchange, exchange.query.get('accountId')).list(),
+    })),
+    read('api/file-stage-evidence', [storage], (exchange) =>
+      staged(exchange, exchange.query.get('accountId')).evidence(exchange.query.get('id')),
+    ),
+    write('api/file-stage-create', [...changing, body()], (exchange) =>
+      staged(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.file),
+    ),
+    write('api/file-stage-chunk', [...changing, uploadGate('FILE_TRANSFER_BUSY'), drain], (exchange) => {
+      const { query, request } = exchange
+      const offset = /^(0|[1-9]\d*)$/.test(query.get('offset') ?? '') ? Number(query.get('offset')) : Number.NaN
+      return staged(exchange, query.get('accountId')).append(query.get('id'), offset, (size) => receive(request, size))
+    }),
+    write('api/file-stage-rename', [...changing, body()], (exchange) =>
+      staged(exchange, exchange.body.accountId).rename(exchange.body.id, exchange.body.name),
+    ),
+    write('api/file-stage-publish', [...changing, noIdleLimit, body()], (exchange) => {
+      const { app, session, body } = exchange
+      const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
+      return staged(exchange, body.accountId).publish(body.id, { begin })
+    }),
+    write('api/file-stage-discard', [...changing, body()], (exchange) =>
+      staged(exchange, exchange.body.accountId).discard(exchange.body.id),
+    ),
+  ]
+}
+
+/** A chunk that is exactly as long as it has to be. */
+async function receive(request: IncomingMessage, size: number): Promise<Buffer> {
+  const { 'content-type': type = '', 'content-length': length } = request.headers
+  if (type.split(';')[0]?.trim() !== 'application/octet-stream')
+    throw new Failure(415, 'INVALID_FILE_TYPE', 'Upload chunks must contain file bytes.')
+  if (length !== undefined && Number(length) !== size)
+    throw new Failure(400, 'FILE_SIZE_MISMATCH', 'This chunk does not match its expected size.')
+  const tooLarge = () => new Failure(413, 'FILE_SIZE_MISMATCH', 'This chunk is larger than expected.')
+  const interrupted = new Failure(400, 'FILE_SIZE_MISMATCH', 'This chunk was interrupted. Retry to continue.')
+  const bytes = await readFileBody(request, size, tooLarge).catch((error: unknown) => {
+    if (!(error instanceof Failure)) throw error
+    if (error.status === 408)
+      throw new Failure(408, 'FILE_UPLOAD_INTERRUPTED', 'This upload chunk timed out. Retry to continue.')
+    throw error.code === 'INVALID_BODY' ? interrupted : error
+  })
+  if (bytes.length < size) throw interrupted
+  return bytes
+}

@@ -1,0 +1,199 @@
+import { Readable } from 'node:stream'
+import { FILE_CHUNK_SIZE, type StagedFile, type StageEvidence, type UploadStage } from '../../../shared/file-uploads.ts'
+import type { FileActionResult } from '../../../shared/files.ts'
+import { whole } from '../../../shared/json.ts'
+import { exactRecord, isAnything, nullable, optional, record } from '../../../shared/record.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+import { isRevision, revisionOf } from '../../jmap/revision.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import type { FileChange, PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
+import { FileWriter } from '../writing/file-writer.ts'
+import { checkedName, checkPlace } from '../writing/places.ts'
+import { checkUpload, uploadFile } from '../writing/uploads.ts'
+import { chunkSize, type FileStaging, receivedBytes, type StagedUpload } from './file-staging.ts'
+
+/** What lies in no folder is kept by mail servers for an hour. */
+const SENT_LIFETIME = 30 * 60_000
+/** Chunks may follow one another faster than a mail server likes to be asked. */
+const CHECK_LIFETIME = 15_000
+
+const isStagedFile = exactRecord<{ [Field in keyof StagedFile]: unknown }>({
+  name: isAnything,
+  mediaType: isAnything,
+  size: whole,
+  parentId: nullable(isId),
+  lastModified: whole,
+  replacement: optional(record<NonNullable<StagedFile['replacement']>>({ id: isId, revision: isRevision })),
+})
+
+const checkedOf = perSignIn(() => new ShortMemory<true>({ lifetime: CHECK_LIFETIME }))
+
+export interface PublishOptions {
+  /** Waits for the place of a transfer, and gives what ends it; only asked when bytes have to be sent. */
+  begin?: () => Promise<() => void>
+  /** Called right before the file is written, each time; throws to keep it from that. */
+  beforeWrite?: () => Promise<void>
+}
+
+/**
+ * Uploads files in chunks that outlast a lost line, a closed page and a restart, and then saves each with exactly one
+ * write: `create`, `append` until all is there, `publish`. Whatever is repeated finds what was done.
+ */
+export class FileStagingService {
+  readonly #files: FilesJmap
+  readonly #staging: FileStaging
+  readonly scope: Scope
+
+  constructor(files: FilesJmap, staging: FileStaging) {
+    const { server, session } = files.connection
+    this.#files = files
+    this.#staging = staging
+    this.scope = [server.sessionUrl, session.username, files.account.id]
+  }
+
+  list(): UploadStage[] {
+    return this.#staging.list(this.scope)
+  }
+
+  evidence(id: unknown): StageEvidence {
+    return this.#staging.evidence(this.scope, id)
+  }
+
+  /** Whatever can be refused is refused here, before the first byte. */
+  async create(id: unknown, given: unknown): Promise<UploadStage> {
+    if (!isStagedFile(given)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
+    const file = { ...given, name: checkedName(this.#files, given.name) } as StagedFile
+    await this.#check(file)
+    return this.#staging.create(this.scope, id, file)
+  }
+
+  /** `receive` is asked for the bytes once it is clear how many there have to be. */
+  async append(id: unknown, offset: number, receive: (size: number) => Promise<Uint8Array>): Promise<UploadStage> {
+    const upload = this.#staging.find(this.scope, id)
+    const { file } = upload
+    if (!whole(offset)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Refresh this upload before continuing.')
+    const size = chunkSize(file, offset)
+    if (offset > receivedBytes(upload) || offset % FILE_CHUNK_SIZE > 0 || size <= 0)
+      throw new Failure(409, 'FILE_STAGE_CHANGED', 'Refresh this upload before continuing.')
+    const checked = checkedOf(this.#files.connection.session)
+    const key = revisionOf([this.scope, file])
+    if (!checked.get(key)) await this.#check(file)
+    checked.set(key, true)
+    return this.#staging.append(this.scope, id, offset, await receive(size))
+  }
+
+  /** Until it is being saved: the name may have been taken meanwhile. */
+  async rename(id: unknown, given: unknown): Promise<UploadStage> {
+    const { file } = this.#staging.find(this.scope, id)
+    if (file.replacement) throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
+    const name = checkedName(this.#files, given)
+    await this.#check({ ...file, name })
+    return this.#staging.rename(this.scope, id, name)
+  }
+
+  /** Saves the file. It goes on when nobody waits any more, so that a long one is done some time. */
+  publish(id: unknown, options: PublishOptions = {}): Promise<FileActionResult> {
+    return this.#staging.save(this.scope, id, async (upload) => {
+      const { saving } = upload
+      if (saving?.phase === 'saved') return { ...saving.result, unchanged: true }
+      if (saving?.phase === 'rejected') {
+        const { status, code, message } = saving.error
+        throw new Failure(status, code, message)
+      }
+      const result = (saving && (await this.#recovered(id, saving.write))) ?? (await this.#save(upload, options))
+      try {
+        this.#note(id, { saving: { phase: 'saved', result } })
+      } catch {
+        throw uncertain()
+      }
+      return result
+    })
+  }
+
+  /** Works also for somebody who may no longer write there. */
+  async discard(id: unknown): Promise<{ discarded: true }> {
+    await this.#staging.discard(this.scope, id)
+    return { discarded: true }
+  }
+
+  async #check(file: StagedFile): Promise<void> {
+    checkUpload(this.#files, file)
+    await checkPlace(this.#files, file, file.replacement)
+  }
+
+  #note(id: unknown, step: Pick<StagedUpload, 'sent' | 'saving'>): void {
+    this.#staging.note(this.scope, id, step)
+  }
+
+  /** What an earlier write with a lost answer has done; nothing when it certainly did not happen. */
+  async #recovered(id: unknown, write: PreparedFileWrite): Promise<FileActionResult | undefined> {
+    try {
+      const result = await new FileWriter(this.#files).recover(write)
+      if (!result) this.#note(id, { saving: undefined })
+      return result
+    } catch (error) {
+      if (!(error instanceof Failure)) throw error
+      const { status, code, message } = error
+      if (status === 401 || status === 429) throw error
+      if (code !== 'FILES_CHANGED') throw uncertain()
+      // Written or not: it must not be done twice.
+      this.#note(id, { saving: { phase: 'rejected', error: { status, code, message } } })
+      throw error
+    }
+  }
+
+  async #save(upload: StagedUpload, { begin, beforeWrite }: PublishOptions): Promise<FileActionResult> {
+    const { id, file } = upload
+    await this.#check(file)
+    const content = await this.#sent(upload, begin)
+    const notePending = (write: PreparedFileWrite) => this.#note(id, { saving: { phase: 'pending', write } })
+    const writer = new FileWriter(this.#files, {
+      prepared: async (write) => {
+        await beforeWrite?.()
+        notePending(write)
+      },
+      created: notePending,
+    })
+    try {
+      return await writer.save(changeTo(file, content))
+    } catch (error) {
+      if (error instanceof Failure && error.status === 401) throw error
+      if (error instanceof Failure && error.code === uncertain().code) throw uncertain()
+      // Nothing was written, and the bytes are still there for another try; perhaps only here.
+      const isForgotten = error instanceof Failure && ['INVALID_FILE_ACTION', 'FILE_REJECTED'].includes(error.code)
+      this.#note(id, { saving: undefined, ...(isForgotten && { sent: undefined }) })
+      throw error
+    }
+  }
+
+  /** The mail server counts the bytes that it gets, so those that it still has are not sent again. */
+  async #sent({ id, file, sent }: StagedUpload, begin?: PublishOptions['begin']): Promise<UploadedFile> {
+    if (sent && Date.now() - sent.at < SENT_LIFETIME) return sent.content
+    const end = await begin?.()
+    const bytes = Readable.from(this.#staging.read(this.scope, id))
+    try {
+      const content = await uploadFile(this.#files, { ...file, content: bytes })
+      this.#note(id, { sent: { content, at: Date.now() } })
+      return content
+    } finally {
+      bytes.destroy()
+      end?.()
+    }
+  }
+}
+
+function changeTo({ name, parentId, replacement }: StagedFile, content: UploadedFile): FileChange {
+  const place = { name, parentId, content }
+  return replacement ? { kind: 'replace', ...replacement, ...place } : { kind: 'upload', ...place }
+}
+
+function uncertain(): Failure {
+  return new Failure(
+    409,
+    'FILE_SAVE_UNCERTAIN',
+    'The save could not be confirmed. Retry this upload to check its result.',
+  )
+}
