@@ -33,7 +33,15 @@ export async function startBackend(name: BackendName, accounts: SeedAccount[]): 
 function entryOf(server: Cyrus | Dovecot): object {
   if ('jmapUrl' in server) return testServer(server.jmapUrl)
   const imap = { host: '127.0.0.1', port: server.imapPort, security: 'none' }
-  return { id: 'mail', label: 'Test mail', kind: 'imap', password: true, allowLoopbackHttp: true, imap }
+  return {
+    id: 'mail',
+    label: 'Test mail',
+    kind: 'imap',
+    password: true,
+    mailActions: true,
+    allowLoopbackHttp: true,
+    imap,
+  }
 }
 
 async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBackend> {

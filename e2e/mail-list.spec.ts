@@ -91,7 +91,7 @@ test('every conversation is there once, whatever changed elsewhere while the lis
 })
 
 test('a message opened under "Unread" stays until the next one is chosen', {
-  tag: '@cyrus',
+  tag: ['@cyrus', '@dovecot'],
 }, async () => {
   for (const number of [1301, 1302, 1303]) await mail.deliver(ANN, letter(number))
   await page.getByRole('button', { name: 'Unread', exact: true }).click()

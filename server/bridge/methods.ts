@@ -3,11 +3,13 @@ import type { Method } from './call.ts'
 import { folderMethods } from './folders/folder-methods.ts'
 import { getQuota } from './reading/quota.ts'
 import { readingMethods } from './reading/reading-methods.ts'
+import { writingMethods } from './writing/email-set.ts'
 
 /** All that the bridge answers: groups of methods with the capability that a request has to name for them. */
 const groups: [capability: string, methods: Record<string, Method>][] = [
   [MAIL, folderMethods],
   [MAIL, readingMethods],
+  [MAIL, writingMethods],
   [QUOTA, { 'Quota/get': getQuota }],
 ]
 

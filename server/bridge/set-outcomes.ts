@@ -1,7 +1,9 @@
 import type { JsonObject } from '../../shared/json.ts'
 import { SetError } from '../jmap-host/errors.ts'
-import { BridgeError } from './bridge-error.ts'
+import { BridgeError, type FailureKind } from './bridge-error.ts'
 import type { Call } from './call.ts'
+import type { Listing } from './folders/folders.ts'
+import type { MailboxConnection } from './imap/mailbox-connection.ts'
 
 /** The failures after which nothing else will work either; nothing for any other error. */
 export function lossOfProvider(error: unknown): 'auth' | 'busy' | 'unavailable' | undefined {
@@ -35,4 +37,34 @@ export async function outcomes<Result>(
     }
   }
   return { done, failed }
+}
+
+/**
+ * Changes something at the provider. Its refusals are told of the one object, in the words of `refused`; without the
+ * provider nothing goes on.
+ */
+export async function atProvider<T>(
+  { account, changed }: Call,
+  write: (mailbox: MailboxConnection) => Promise<T>,
+  refused: (kind: FailureKind) => SetError,
+): Promise<T> {
+  try {
+    const result = await write(account.mailbox)
+    changed()
+    return result
+  } catch (error) {
+    // Nobody knows how far it came.
+    account.folders.changed()
+    throw lossOfProvider(error) || !(error instanceof BridgeError) ? error : refused(error.kind)
+  }
+}
+
+/** The state after all was written. A provider that is lost after a change costs the new state, not the answer. */
+export async function stateAfter({ account, hasChanged }: Call, state: (listing: Listing) => string): Promise<string> {
+  try {
+    return state(await account.folders.recent())
+  } catch (error) {
+    if (lossOfProvider(error) && hasChanged()) return 'unknown'
+    throw error
+  }
 }

@@ -1,11 +1,10 @@
 import { type JsonObject, line, object, text, whole } from '../../../shared/json.ts'
 import type { Mailbox } from '../../../shared/mail.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
-import { BridgeError } from '../bridge-error.ts'
+import type { FailureKind } from '../bridge-error.ts'
 import type { Call, Method } from '../call.ts'
 import { isNameablePath, mailboxId } from '../ids.ts'
-import type { MailboxConnection } from '../imap/mailbox-connection.ts'
-import { lossOfProvider, outcomes } from '../set-outcomes.ts'
+import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
 import { isInbox, LAST_IN_ORDER, rights, sortOrder } from './folder-roles.ts'
 import type { Folders, ListedFolder, Listing } from './folders.ts'
 
@@ -130,7 +129,7 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   const destroyed = await outcomes(destroy, call, (id) => destroyFolder(id, args.onDestroyRemoveEmails === true, call))
   return {
     oldState,
-    newState: await stateAfter(folders, call),
+    newState: await stateAfter(call, ({ folderState }) => folderState),
     created: Object.fromEntries(created.done),
     updated: Object.fromEntries(updated.done),
     destroyed: [...destroyed.done.keys()],
@@ -140,22 +139,12 @@ async function setFolders(args: JsonObject, call: Call): Promise<JsonObject> {
   }
 }
 
-/** A provider that is lost after a change costs the new state, not the answer. */
-async function stateAfter(folders: Folders, { hasChanged }: Call): Promise<string> {
-  try {
-    return (await folders.recent()).folderState
-  } catch (error) {
-    if (lossOfProvider(error) && hasChanged()) return 'unknown'
-    throw error
-  }
-}
-
 async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
   const { name, parentId, role = null }: JsonObject = object(folder) ? folder : {}
   if (role !== null) throw invalidProperties('A role is given by the provider.', 'role')
   const listing = await call.account.folders.recent()
   const wanted = targetPath(call.account.folders, listing, { name, parentId })
-  const path = await atProvider(call, (mailbox) => mailbox.createFolder(wanted))
+  const path = await atProvider(call, (mailbox) => mailbox.createFolder(wanted), refused)
   return {
     id: mailboxId(path),
     sortOrder: LAST_IN_ORDER,
@@ -181,7 +170,7 @@ async function updateFolder(id: string, patch: unknown, call: Call): Promise<nul
   const { name = folder.name, parentId = listing.folders.get(folder.parentPath)?.id } = patch
   const path = targetPath(folders, listing, { name, parentId }, folder)
   if (path === folder.path) return null
-  await atProvider(call, (mailbox) => mailbox.renameFolder(folder.path, path))
+  await atProvider(call, (mailbox) => mailbox.renameFolder(folder.path, path), refused)
   folders.renamed(folder.path, path, folder.delimiter)
   return null
 }
@@ -193,7 +182,7 @@ async function destroyFolder(id: string, removesMail: boolean, call: Call): Prom
   if (listing.folders.values().some(({ parentPath }) => parentPath === folder.path))
     throw new SetError('mailboxHasChild', 'It holds other folders.')
   if (!removesMail && !(await isEmpty(folder, call))) throw new SetError('mailboxHasEmail', 'It holds messages.')
-  await atProvider(call, (mailbox) => mailbox.deleteFolder(folder.path))
+  await atProvider(call, (mailbox) => mailbox.deleteFolder(folder.path), refused)
 }
 
 /** Counters can be behind, and the messages would go with the folder: so this looks inside. */
@@ -231,20 +220,8 @@ function known(folder: ListedFolder | undefined): ListedFolder {
   return folder
 }
 
-/** Changes something at the provider. Its refusals are told of the one folder; without the provider nothing goes on. */
-async function atProvider<T>(
-  { account, changed }: Call,
-  write: (mailbox: MailboxConnection) => Promise<T>,
-): Promise<T> {
-  try {
-    const result = await write(account.mailbox)
-    changed()
-    return result
-  } catch (error) {
-    // Nobody knows how far it came.
-    account.folders.changed()
-    if (lossOfProvider(error) || !(error instanceof BridgeError)) throw error
-    if (error.kind === 'exists') throw invalidProperties('A folder with this name already exists.', 'name')
-    throw new SetError(error.kind === 'missing' ? 'notFound' : 'forbidden', 'The provider refused this.')
-  }
+/** The words for what the provider will not do. */
+function refused(kind: FailureKind): SetError {
+  if (kind === 'exists') return invalidProperties('A folder with this name already exists.', 'name')
+  return new SetError(kind === 'missing' ? 'notFound' : 'forbidden', 'The provider refused this.')
 }

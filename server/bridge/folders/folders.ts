@@ -27,8 +27,8 @@ export interface Listing {
   mailState: string
   /** Another one when folders come, go, or get another role. */
   folderState: string
-  /** How often mail was changed here; always 0 where the server's counters show that. */
-  writes: number
+  /** Names what was changed here as far as the server's counters do not show it. */
+  unseenChanges: string
   delimiter: string
   /** What the paths of one's own folders begin with. */
   prefix: string
@@ -42,6 +42,7 @@ export class Folders {
   #last?: Listing
   #reading?: Promise<Listing>
   #writes = 0
+  #marks = 0
   #renames: { from: string; to: string; delimiter: string }[] = []
 
   constructor(mailbox: MailboxConnection, now: () => number) {
@@ -64,6 +65,12 @@ export class Folders {
     this.#writes++
     this.#last = undefined
     this.#reading = undefined
+  }
+
+  /** A mark was changed that only this process keeps. */
+  marked(): void {
+    this.#marks++
+    this.changed()
   }
 
   renamed(from: string, to: string, delimiter: string): void {
@@ -120,13 +127,13 @@ export class Folders {
     const inOrder = [...folders.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
     const { capabilities } = this.#mailbox
     const isCounted = capabilities.has('CONDSTORE') || capabilities.has('QRESYNC')
-    const writes = isCounted ? 0 : this.#writes
+    const unseenChanges = `${isCounted ? 0 : this.#writes} ${this.#marks}`
     return {
       at: this.#now(),
       folders,
-      mailState: digest(['email', writes, inOrder.flatMap(counters)]),
+      mailState: digest(['email', unseenChanges, inOrder.flatMap(counters)]),
       folderState: digest(['mailbox', inOrder.map(({ path, role, flags }) => [path, role, lasting(flags)])]),
-      writes,
+      unseenChanges,
       delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
       prefix,
     }

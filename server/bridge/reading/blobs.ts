@@ -10,9 +10,10 @@ import { findPart, parseMessage, partBytes } from '../../mime/parse.ts'
 import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
-import { type Place, parseBlobId, uploadBlobId } from '../ids.ts'
+import { emailId, type Place, parseBlobId, uploadBlobId } from '../ids.ts'
 import type { FetchRequest } from '../imap/mailbox-connection.ts'
-import { relocate } from './message-rows.ts'
+import { sourceOf } from '../message-memory.ts'
+import { locate } from './message-rows.ts'
 
 /** Most bytes of a message that is held whole. */
 export const LARGEST_MESSAGE = 41_943_040
@@ -63,8 +64,10 @@ export async function openBlob(call: Call, blobId: unknown): Promise<AsyncIterab
     const upload = uploads(account).get(blob.token, account.now())
     return upload && only(upload.bytes)
   }
-  const place = relocate(call, await account.folders.recent(), blob)
+  const place = locate(call, await account.folders.recent(), emailId(blob))
   if (!place) return undefined
+  const source = sourceOf(account, place)
+  if (source) return blob.kind === 'message' ? only(source) : partOf(source, blob.part)
   const [message] = await mailbox.fetch(place.path, [place.uid], { bodyStructure: blob.kind === 'part' })
   if (!message) return undefined
   if (blob.kind === 'message') return pieces(call, place)

@@ -18,7 +18,7 @@ export async function changedEmails({ sinceState, maxChanges }: JsonObject, call
 
   const before = folders.at(sinceState)
   const open = (listing: typeof now) => [...listing.folders.values()].filter(({ status }) => status)
-  if (before?.writes !== now.writes || open(before).length !== open(now).length) throw unknown()
+  if (before?.unseenChanges !== now.unseenChanges || open(before).length !== open(now).length) throw unknown()
   const most = whole(maxChanges, 1) ? maxChanges : MOST_CHANGES
   for (const { path, status } of open(now)) {
     const old = before.folders.get(path)?.status

@@ -9,6 +9,7 @@ import type { Call } from '../call.ts'
 import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
 import { keywordsFromFlags } from '../keywords.ts'
+import { marksOf } from '../message-memory.ts'
 import { LARGEST_MESSAGE, readBlob } from './blobs.ts'
 import { emailObject, type Question, questionOf, valueLimit, valueParts } from './email-object.ts'
 import { type LocatedMessage, locate, readRows } from './message-rows.ts'
@@ -74,7 +75,7 @@ async function describe(list: FoundMessage[], question: Question, call: Call): P
   const previews = properties.includes('preview') ? await readPreviews(call, described) : new Map<string, string>()
   return described.map(({ id, place, row, structure, contents }) => {
     const message = {
-      stored: storedProperties(id, place, row),
+      stored: storedProperties(id, place, row, marksOf(call.account, place)),
       fields: parseHeaders(row.headers ?? ''),
       structure,
       contents,
@@ -103,14 +104,19 @@ async function readBody({ place, structure }: FoundMessage, { args }: Question, 
   return { structure: message, contents: contentsOf(source, valueParts(message, args)) }
 }
 
-function storedProperties(id: string, place: LocatedMessage, row: FetchedMessage): JsonObject {
+function storedProperties(
+  id: string,
+  place: LocatedMessage,
+  row: FetchedMessage,
+  marks: ReadonlySet<string>,
+): JsonObject {
   const { flags = [], size, internalDate, threadId: thread } = row
   return {
     id,
     blobId: messageBlobId(place),
     threadId: thread ? nativeThreadId(place.path, thread) : threadId(place),
     mailboxIds: { [place.folder.id]: true },
-    keywords: keywordsFromFlags(flags),
+    keywords: keywordsFromFlags([...flags, ...marks]),
     size,
     receivedAt: internalDate && utcTime(internalDate.getTime()),
   }

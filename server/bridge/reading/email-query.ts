@@ -33,7 +33,7 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
   const collapses = args.collapseThreads === true && account.isGmail
   const coordinates = folders.map(({ path, status }) => {
     const { uidValidity, uidNext, messages, unseen, highestModseq } = status!
-    return [path, uidValidity, uidNext, messages, filter.readsFlags && [unseen, highestModseq, listing.writes]]
+    return [path, uidValidity, uidNext, messages, filter.readsFlags && [unseen, highestModseq, listing.unseenChanges]]
   })
   const queryState = digest(['query', args.filter ?? null, isAscending, collapses, coordinates])
 

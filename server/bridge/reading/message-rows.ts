@@ -1,7 +1,8 @@
 import type { Call } from '../call.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
-import { emailId, type Place, parseEmailId } from '../ids.ts'
+import { emailId, type Place } from '../ids.ts'
 import type { FetchedMessage, FetchRequest, MailboxConnection } from '../imap/mailbox-connection.ts'
+import { placeNow } from '../message-memory.ts'
 
 /** Where a message lies by now, with its folder. */
 export interface LocatedMessage extends Place {
@@ -13,7 +14,7 @@ const known = new WeakMap<Call, Map<string, FetchedMessage>>()
 
 /** The message that an id names; nothing when its folder is gone or numbers its messages anew. */
 export function locate(call: Call, listing: Listing, id: unknown): LocatedMessage | undefined {
-  const place = parseEmailId(id)
+  const place = placeNow(call.account, id)
   return place && relocate(call, listing, place)
 }
 

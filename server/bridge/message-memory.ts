@@ -1,0 +1,58 @@
+import { SEND_CANCELED, SEND_PENDING } from '../../shared/mail-tags.ts'
+import { perSignIn, ShortMemory } from '../jmap/sign-in-memory.ts'
+import type { Account } from './account.ts'
+import { emailId, type Place, parseEmailId } from './ids.ts'
+
+const MOST_MOVES = 2000
+const LONGEST_WAY = 8
+const MOST_MARKED = 500
+const MOST_BYTES = 50_331_648
+const SOURCE_LIFETIME = 300_000
+
+/** Marks that sending relies on. They are kept here for folders that cannot store them. */
+export const VITAL_MARKS: readonly string[] = [SEND_PENDING, SEND_CANCELED]
+
+/** A message that is moved gets another id; by these, the one before still leads to it. */
+const moves = perSignIn<ShortMemory<string>, Account>(() => new ShortMemory({ most: MOST_MOVES }))
+const marks = perSignIn<ShortMemory<ReadonlySet<string>>, Account>(() => new ShortMemory({ most: MOST_MARKED }))
+/** Messages that were just stored: whoever saves a letter reads it back, with all its files. */
+const sources = perSignIn<ShortMemory<Buffer>, Account>(
+  () => new ShortMemory({ most: MOST_BYTES, lifetime: SOURCE_LIFETIME, weigh: ({ length }) => length + 1000 }),
+)
+
+/** Where a message was put last, by any id that it has had. */
+export function placeNow(account: Account, id: unknown): Place | undefined {
+  let now = id
+  for (let step = 0; typeof now === 'string' && step < LONGEST_WAY; step++) {
+    const next = moves(account).get(now)
+    if (next === undefined) break
+    now = next
+  }
+  return parseEmailId(now)
+}
+
+export function noteMove(account: Account, from: Place, to: Place): void {
+  moves(account).set(emailId(from), emailId(to))
+  const kept = marks(account).get(emailId(from))
+  if (kept) marks(account).set(emailId(to), kept)
+  const source = sourceOf(account, from)
+  if (source) keepSource(account, to, source)
+}
+
+export function marksOf(account: Account, place: Place): ReadonlySet<string> {
+  return marks(account).get(emailId(place)) ?? new Set()
+}
+
+export function mark(account: Account, place: Place, wanted: ReadonlySet<string>): void {
+  if (marksOf(account, place).symmetricDifference(wanted).size === 0) return
+  marks(account).set(emailId(place), wanted)
+  account.folders.marked()
+}
+
+export function keepSource(account: Account, place: Place, source: Buffer): void {
+  sources(account).set(emailId(place), source, account.now())
+}
+
+export function sourceOf(account: Account, place: Place): Buffer | undefined {
+  return sources(account).get(emailId(place), account.now())
+}

@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { emailId, mailboxId } from '../ids.ts'
+import { testAccount } from '../testing.ts'
+
+const letter = 'Subject: Hello\r\nMessage-ID: <hello@tavro.test>\r\n\r\nHello\r\n'
+const inbox = mailboxId('INBOX')
+const archive = mailboxId('Archive')
+const drafts = mailboxId('Drafts')
+
+function accountWith(count = 1, folders: Parameters<typeof testAccount>[0] = { INBOX: {}, Archive: {}, Drafts: {} }) {
+  const { run, ...rest } = testAccount(folders)
+  const ids = Array.from({ length: count }, () => {
+    return emailId({ path: 'INBOX', uidValidity: 1000, uid: rest.mailbox.deliver('INBOX', letter) })
+  })
+  const set = (args: JsonObject) => run('Email/set', args)
+  const state = async () => (await run('Email/get', { ids: [] })).state
+  const get = async (...wanted: string[]) => {
+    const { list } = await run('Email/get', { ids: wanted, properties: ['keywords', 'mailboxIds'] })
+    return (list as JsonObject[]).map(({ keywords, mailboxIds }) => [
+      Object.keys(keywords as object).join(' '),
+      ...Object.keys(mailboxIds as object),
+    ])
+  }
+  const patchAll = (patch: JsonObject) => ({ update: Object.fromEntries(ids.map((id) => [id, patch])) })
+  return { ...rest, run, set, state, get, ids, patchAll }
+}
+
+const toArchive = { [`mailboxIds/${inbox}`]: null, [`mailboxIds/${archive}`]: true }
+
+test('fifty messages are archived by one command, and found under their old ids', async () => {
+  const { mailbox, set, get, ids, patchAll } = accountWith(50)
+  const answer = await set(patchAll(toArchive))
+  expect(Object.keys(answer.updated as object)).toEqual(ids)
+  expect(mailbox.asked).toEqual(['list', 'fetch', 'move', 'list'])
+  expect(mailbox.folders.get('Archive')?.messages).toHaveLength(50)
+  expect(await get(ids[7]!)).toEqual([['', archive]])
+  await set(patchAll({ mailboxIds: { [inbox]: true }, 'keywords/$seen': true }))
+  expect(await get(...ids)).toEqual(ids.map(() => ['$seen', inbox]))
+})
+
+test('a server that tells no new places is searched for them', async () => {
+  const { mailbox, set, get, ids, patchAll } = accountWith()
+  mailbox.deliver('Archive', letter)
+  mailbox.capabilities.delete('UIDPLUS')
+  const { move, append } = mailbox
+  mailbox.move = (...args) => move.apply(mailbox, args).then(() => ({}))
+  mailbox.append = (...args) => append.apply(mailbox, args).then(() => ({}))
+  await set(patchAll(toArchive))
+  expect(await get(ids[0]!)).toEqual([['', archive]])
+  const { created } = await set({ create: { one: { mailboxIds: { [drafts]: true }, subject: 'One' } } })
+  expect(await get((created as { one: { id: string } }).one.id)).toEqual([['', drafts]])
+})
+
+test.each([
+  ['a change since the state that was named', false],
+  ['a change at the same moment', true],
+])('of two that reserve one message, %s lets one lose', async (_, isLate) => {
+  const { mailbox, set, state, ids, patchAll } = accountWith()
+  const ifInState = await state()
+  const other = () => mailbox.store('INBOX', [1], { add: [SEND_PENDING] })
+  const { fetch } = mailbox
+  if (isLate) {
+    mailbox.fetch = async (...args) => {
+      const rows = await fetch.apply(mailbox, args)
+      await other()
+      return rows
+    }
+  } else await other()
+  await expect(set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })).rejects.toMatchObject({
+    type: 'stateMismatch',
+  })
+  expect(ids).toHaveLength(1)
+})
+
+test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {
+  const { set, state, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })
+  const before = await state()
+  await set(patchAll({ [`keywords/${SEND_PENDING}`]: true, 'keywords/$seen': true }))
+  expect(await get(ids[0]!)).toEqual([[`$seen ${SEND_PENDING}`, inbox]])
+  expect(await state()).not.toBe(before)
+  await set(patchAll({ [`keywords/${SEND_PENDING}`]: null }))
+  expect(await get(ids[0]!)).toEqual([['$seen', inbox]])
+  expect(await set(patchAll({ 'keywords/holiday': true }))).toMatchObject({
+    notUpdated: { [ids[0]!]: { description: 'This folder cannot store custom keywords.' } },
+  })
+})
+
+test.each([
+  [{ [`mailboxIds/${archive}`]: true }, 'tooManyMailboxes'],
+  [{ [`mailboxIds/${inbox}`]: null }, 'invalidProperties'],
+  [{ mailboxIds: { gone: true } }, 'invalidProperties'],
+  [{ 'keywords/Capital': true }, 'invalidProperties'],
+  [{ 'keywords/$seen': false }, 'invalidProperties'],
+  [{ subject: 'Other' }, 'invalidProperties'],
+])('%o is refused as %s', async (patch, type) => {
+  const { set, ids, patchAll } = accountWith()
+  expect(await set(patchAll(patch))).toMatchObject({ updated: {}, notUpdated: { [ids[0]!]: { type } } })
+})
+
+test('a draft is stored as it was written, and read back without asking for its files', async () => {
+  const { mailbox, run, newRequest } = accountWith()
+  const { keepUpload, readBlob } = await import('../reading/blobs.ts')
+  const { account } = newRequest()
+  const { blobId } = await keepUpload(account, new Response('a file').body!, 'text/plain')
+  const draft = {
+    mailboxIds: { [drafts]: true },
+    keywords: { $draft: true, $seen: true },
+    subject: 'Grüße',
+    textBody: [{ partId: 'text' }],
+    bodyValues: { text: { value: 'Hello' } },
+    attachments: [{ blobId, type: 'text/plain', name: 'a.txt' }],
+  }
+  const broken = { ...draft, attachments: [{ blobId: 'gone' }] }
+  const { created, notCreated } = await run('Email/set', { create: { draft, broken } })
+  expect(notCreated).toMatchObject({ broken: { description: 'An attachment is unavailable' } })
+  const { id } = (created as { draft: { id: string } }).draft
+  const { list } = await run('Email/get', { ids: [id], fetchTextBodyValues: true })
+  const [email] = list as [JsonObject]
+  expect(email).toMatchObject({ subject: 'Grüße', keywords: { $draft: true, $seen: true }, attachments: [{ size: 6 }] })
+  expect(Object.values(email.bodyValues as object)).toMatchObject([{ value: 'Hello' }])
+  mailbox.asked.length = 0
+  const [file] = email.attachments as [{ blobId: string }]
+  expect(String(await readBlob(newRequest(), file.blobId, 100))).toBe('a file')
+  expect(mailbox.asked).toEqual([])
+
+  const emails = { copy: { blobId: email.blobId, mailboxIds: { [archive]: true }, receivedAt: '2020-01-01T00:00:00Z' } }
+  expect(await run('Email/import', { emails })).toMatchObject({ created: { copy: { size: email.size } } })
+  const { messages } = mailbox.folders.get('Archive')!
+  expect(messages[0]?.receivedAt).toEqual(new Date('2020-01-01'))
+  expect(messages[0]?.source.equals(mailbox.folders.get('Drafts')!.messages[0]!.source)).toBe(true)
+})
+
+test('a full mailbox, and one that is lost after the first of two letters, tell what was done', async () => {
+  const { mailbox, set } = accountWith()
+  const draft = { mailboxIds: { [drafts]: true } }
+  mailbox.faults.push({ method: 'append', kind: 'limit' })
+  expect(await set({ create: { draft } })).toMatchObject({ notCreated: { draft: { type: 'overQuota' } } })
+  const { append } = mailbox
+  mailbox.append = async (...args) => {
+    const appended = await append.apply(mailbox, args)
+    mailbox.faults.push({ method: 'append', kind: 'unavailable' })
+    return appended
+  }
+  expect(await set({ create: { one: draft, two: draft, three: draft } })).toMatchObject({
+    created: { one: { id: expect.any(String) } },
+    notCreated: { three: { type: 'serverFail' } },
+  })
+})
+
+test('deleted messages are gone, and at Gmail from everywhere', async () => {
+  for (const isGmail of [false, true]) {
+    const folders = { INBOX: {}, Trash: { specialUse: '\\Trash' } }
+    const { mailbox, set, ids } = accountWith(2, folders)
+    if (isGmail) mailbox.capabilities.add('X-GM-EXT-1')
+    expect(await set({ destroy: [ids[1], 'x'] })).toMatchObject({
+      destroyed: [ids[1]],
+      notDestroyed: { x: { type: 'notFound' } },
+    })
+    expect([...mailbox.folders.values()].map(({ messages }) => messages.length)).toEqual([1, 0])
+    expect(mailbox.asked.includes('move')).toBe(isGmail)
+  }
+})

@@ -1,0 +1,152 @@
+import { ATTACHMENT_LIMIT } from '../../../shared/attachment-limit.ts'
+import { type JsonObject, object, text } from '../../../shared/json.ts'
+import { MethodError, SetError } from '../../jmap-host/errors.ts'
+import type { Call, Method } from '../call.ts'
+import type { Listing } from '../folders/folders.ts'
+import { emailId } from '../ids.ts'
+import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
+import { type LocatedMessage, locate, readRows } from '../reading/message-rows.ts'
+import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
+import { buildMessage } from './build-message.ts'
+import { alike, carryOut, moveMessages, plannedUpdate, refused, type Update } from './message-updates.ts'
+import { storeMessage } from './store-message.ts'
+
+export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 'Email/import': importEmails }
+
+async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
+  const listing = await unchanged(args, call)
+  const create = object(args.create) ? args.create : {}
+  const created = await outcomes(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
+  const update = object(args.update) ? args.update : {}
+  const updated = await updateEmails(update, call, listing, text(args.ifInState))
+  const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
+  const destroyed = await destroyEmails(destroy, call, listing)
+  return {
+    oldState: listing.mailState,
+    newState: await stateAfter(call, ({ mailState }) => mailState),
+    created: Object.fromEntries(created.done),
+    updated: Object.fromEntries(updated.done.map((id) => [id, null])),
+    destroyed: destroyed.done,
+    notCreated: Object.fromEntries(created.failed),
+    notUpdated: Object.fromEntries(updated.failed),
+    notDestroyed: Object.fromEntries(destroyed.failed),
+  }
+}
+
+async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
+  const listing = await unchanged(args, call)
+  const emails = object(args.emails) ? args.emails : {}
+  const { done, failed } = await outcomes(Object.keys(emails), call, async (key) => {
+    const email = emails[key]
+    const source = object(email) ? await readBlob(call, email.blobId, LARGEST_MESSAGE) : undefined
+    if (!source) throw new SetError('blobNotFound', 'There is no such message.')
+    return storeMessage(call, listing, source, email as JsonObject)
+  })
+  return {
+    oldState: listing.mailState,
+    newState: await stateAfter(call, ({ mailState }) => mailState),
+    created: Object.fromEntries(done),
+    notCreated: Object.fromEntries(failed),
+  }
+}
+
+/** The folders as they are, if they still are as the caller believes. */
+async function unchanged({ ifInState }: JsonObject, { account }: Call): Promise<Listing> {
+  const listing = await account.folders.current()
+  if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken()
+  return listing
+}
+
+function overtaken(): MethodError {
+  return new MethodError('stateMismatch', 'Mail has changed.')
+}
+
+async function createEmail(email: unknown, call: Call, listing: Listing): Promise<JsonObject> {
+  if (!object(email)) throw new SetError('invalidProperties', 'This is no message.')
+  const read = (blobId: string) => readBlob(call, blobId, ATTACHMENT_LIMIT)
+  return storeMessage(call, listing, await buildMessage(email, read, call.account.now()), email)
+}
+
+interface Results {
+  done: string[]
+  failed: [string, JsonObject][]
+}
+
+/** Messages with their ids as the caller knows them; those that are gone have failed. */
+async function find(ids: string[], call: Call, listing: Listing) {
+  const places = new Map(ids.map((id) => [id, locate(call, listing, id)]))
+  const rows = await readRows(
+    call,
+    [...places.values()].filter((place) => place !== undefined),
+    { flags: true },
+  )
+  const found = [...places].flatMap(([id, place]) => {
+    const row = place && rows.get(emailId(place))
+    return row ? { id, place, row } : []
+  })
+  const known = new Set(found.map(({ id }) => id))
+  const notFound = new SetError('notFound', 'There is no such message.').details
+  const failed = ids.filter((id) => !known.has(id)).map((id): [string, JsonObject] => [id, notFound])
+  return { found, failed }
+}
+
+/**
+ * Messages that change alike go in one command. Where the caller has named a state, the server itself leaves alone what
+ * has changed since: of two computers that reserve one draft at the same moment, one has to lose.
+ */
+async function updateEmails(
+  update: JsonObject,
+  call: Call,
+  listing: Listing,
+  isConditional: boolean,
+): Promise<Results> {
+  const { found, failed } = await find(Object.keys(update), call, listing)
+  const messages = new Map(found.map((message) => [message.id, message]))
+  const planned = await outcomes([...messages.keys()], call, (id) =>
+    plannedUpdate(call, listing, { ...messages.get(id)!, patch: update[id] }),
+  )
+  failed.push(...planned.failed)
+  const ids = new Map<Update, string>([...planned.done].map(([id, each]) => [each, id]))
+  const groups = new Map(alike([...ids.keys()]).map((group, index) => [String(index), group]))
+  const written = await outcomes([...groups.keys()], call, (key) => {
+    const group = groups.get(key)!
+    return carryOut(call, group, isConditional ? group[0]!.place.folder.status?.highestModseq : undefined)
+  })
+
+  const done: string[] = []
+  for (const [key, lost] of written.done) {
+    if (ids.size === 1 && lost.size === 1) throw overtaken()
+    for (const each of groups.get(key)!) {
+      if (lost.has(emailId(each.place))) failed.push([ids.get(each)!, { type: 'stateMismatch' }])
+      else done.push(ids.get(each)!)
+    }
+  }
+  for (const [key, error] of written.failed)
+    failed.push(...groups.get(key)!.map((each): [string, JsonObject] => [ids.get(each)!, error]))
+  return { done, failed }
+}
+
+async function destroyEmails(ids: string[], call: Call, listing: Listing): Promise<Results> {
+  const { found, failed } = await find(ids, call, listing)
+  const groups = Map.groupBy(found, ({ place }) => place.path)
+  const written = await outcomes([...groups.keys()], call, (path) =>
+    destroyIn(
+      call,
+      listing,
+      groups.get(path)!.map(({ place }) => place),
+    ),
+  )
+  for (const [path, error] of written.failed)
+    failed.push(...groups.get(path)!.map(({ id }): [string, JsonObject] => [id, error]))
+  return { done: [...written.done.keys()].flatMap((path) => groups.get(path)!.map(({ id }) => id)), failed }
+}
+
+/** Gmail keeps what is deleted in any other folder than its Trash. */
+async function destroyIn(call: Call, { folders }: Listing, places: LocatedMessage[]): Promise<void> {
+  const [{ folder }] = places as [LocatedMessage]
+  const trash = call.account.isGmail ? folders.values().find(({ role }) => role === 'trash') : undefined
+  const last = trash?.status && trash.path !== folder.path ? await moveMessages(call, places, trash) : places
+  if (last.length === 0) return
+  const uids = last.map(({ uid }) => uid)
+  await atProvider(call, (mailbox) => mailbox.expunge(last[0]!.path, uids), refused)
+}

@@ -1,0 +1,128 @@
+import { object, trueKeys } from '../../../shared/json.ts'
+import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
+import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
+import type { FailureKind } from '../bridge-error.ts'
+import type { Call } from '../call.ts'
+import { rights } from '../folders/folder-roles.ts'
+import type { ListedFolder, Listing } from '../folders/folders.ts'
+import { emailId, type Place } from '../ids.ts'
+import type { FetchedMessage } from '../imap/mailbox-connection.ts'
+import { flagFromKeyword, keywordsFromFlags } from '../keywords.ts'
+import { mark, marksOf, noteMove } from '../message-memory.ts'
+import { fetchByUid, type LocatedMessage } from '../reading/message-rows.ts'
+import { atProvider } from '../set-outcomes.ts'
+import { keptIn } from './keywords-in-folder.ts'
+import { copyIn, messageIdOf, oneFolder } from './store-message.ts'
+
+/** What is to be done with a message. */
+export interface Update {
+  place: LocatedMessage
+  add: string[]
+  remove: string[]
+  /** What this process is to keep of it. */
+  marks: ReadonlySet<string>
+  /** Where it is to go. */
+  target?: ListedFolder
+}
+
+/** Compares a message as it is with what is wanted. */
+export async function plannedUpdate(
+  call: Call,
+  listing: Listing,
+  { place, row, patch }: { place: LocatedMessage; row: FetchedMessage; patch: unknown },
+): Promise<Update> {
+  const marks = marksOf(call.account, place)
+  const keywords = keywordsFromFlags([...(row.flags ?? []), ...marks])
+  const unknown = object(patch) ? Object.keys(patch).find((key) => !/^(keywords|mailboxIds)(\/|$)/.test(key)) : ''
+  if (!object(patch) || unknown !== undefined) throw invalidProperties('This cannot be changed.', unknown ?? '')
+  const wanted = pointerPatched({ keywords, mailboxIds: { [place.folder.id]: true } }, patch)
+  for (const [name, set] of Object.entries(wanted))
+    if (!object(set) || trueKeys(set).length < Object.keys(set).length)
+      throw invalidProperties('Members are set or left out.', name)
+
+  const [before, after] = [new Set(Object.keys(keywords)), new Set(trueKeys(wanted.keywords))]
+  const [added, removed] = [after.difference(before), before.difference(after)]
+  if (![...added].every(flagFromKeyword)) throw invalidProperties('This is no keyword.', 'keywords')
+  const kept = await keptIn(call, place.folder, [...added])
+  return {
+    place,
+    add: kept.flags,
+    remove: [...removed].filter((keyword) => !marks.has(keyword)).map((keyword) => flagFromKeyword(keyword)!),
+    marks: marks.difference(removed).union(new Set(kept.marks)),
+    target: targetOf(call, listing, place, trueKeys(wanted.mailboxIds)),
+  }
+}
+
+function targetOf(
+  { account }: Call,
+  listing: Listing,
+  { folder }: LocatedMessage,
+  [id, ...others]: string[],
+): ListedFolder | undefined {
+  if (others.length > 0) throw oneFolder()
+  const target = account.folders.find(listing, id)
+  if (!target?.status) throw invalidProperties('A message lies in a folder.', 'mailboxIds')
+  if (target.path === folder.path) return undefined
+  if (!rights(target).mayAddItems) throw new SetError('forbidden', 'Nothing can be put into this folder.')
+  return target
+}
+
+/** Updates that are one command for the server. */
+export function alike(updates: readonly Update[]): Update[][] {
+  const key = ({ place, add, remove, target }: Update) => JSON.stringify([place.path, add, remove, target?.path])
+  return [...Map.groupBy(updates, key).values()]
+}
+
+/**
+ * Carries out updates that are alike, and gives the ids of messages that were left alone, as somebody else has changed
+ * them since `unchangedSince`.
+ */
+export async function carryOut(call: Call, updates: Update[], unchangedSince?: string): Promise<Set<string>> {
+  const [{ place, add, remove, target }] = updates as [Update]
+  const uids = updates.map((update) => update.place.uid)
+  const change = { add, remove, unchangedSince }
+  const lost =
+    add.length + remove.length > 0
+      ? new Set(await atProvider(call, (mailbox) => mailbox.store(place.path, uids, change), refused))
+      : new Set()
+  const open = updates.filter((update) => !lost.has(update.place.uid))
+  for (const { place, marks } of open) mark(call.account, place, marks)
+  if (target && open.length > 0)
+    await moveMessages(
+      call,
+      open.map((update) => update.place),
+      target,
+    )
+  return new Set(updates.filter((update) => !open.includes(update)).map((update) => emailId(update.place)))
+}
+
+/** Moves messages of one folder, and notes where they lie then. */
+export async function moveMessages(call: Call, places: Place[], target: ListedFolder): Promise<Place[]> {
+  const { account } = call
+  const [{ path }] = places as [Place]
+  const uids = places.map(({ uid }) => uid)
+  // Other servers do not tell where the messages have got to.
+  const isTold = account.mailbox.capabilities.has('UIDPLUS')
+  const headers = isTold ? undefined : await fetchByUid(account.mailbox, places, { headers: ['Message-ID'] })
+  const first = isTold ? undefined : (await account.mailbox.select(target.path)).uidNext
+  const moved = await atProvider(call, (mailbox) => mailbox.move(path, uids, target.path), refused)
+  const uidValidity =
+    moved.uidValidity ?? target.status?.uidValidity ?? (await account.mailbox.select(target.path)).uidValidity
+  const now: Place[] = []
+  for (const place of places) {
+    const header = headers?.get(place.uid)?.headers
+    const uid =
+      moved.uids?.get(place.uid) ?? (header && (await copyIn(account.mailbox, target.path, messageIdOf(header), first)))
+    if (uid === undefined) continue
+    const to = { path: target.path, uidValidity, uid }
+    noteMove(account, place, to)
+    now.push(to)
+  }
+  return now
+}
+
+export function refused(kind: FailureKind): SetError {
+  return kind === 'limit'
+    ? new SetError('overQuota', 'The mailbox is full.')
+    : new SetError('forbidden', 'The provider refused this.')
+}
