@@ -307,12 +307,14 @@ interface NameOffer {
   value: { name: JsonObject; translations: JsonObject }
 }
 
-/** Without names that read the same as another and say less of it. */
+/** Without names that are empty, or read the same as another and say less of it. */
 function withoutLesserNames(named: NameOffer[]): NameOffer[] {
   const partsOf = ({ components }: JsonObject) =>
     (Array.isArray(components) ? components.filter(object) : []).map(({ kind, value }) => [kind, value])
+  const isEmpty = ({ name }: NameOffer['value']) => !name.full && partsOf(name).length === 0
   const isLess = ({ value: a }: NameOffer, { value: b }: NameOffer) => {
     const [less, more] = [partsOf(a.name), partsOf(b.name)]
+    if (isEmpty(a)) return !isEmpty(b)
     const sameParts = contactFingerprint(less) === contactFingerprint(more)
     const saysMore = (less.length === 0 && more.length > 0) || Object.keys(b.name).length > Object.keys(a.name).length
     return (

@@ -203,6 +203,18 @@ describe('the plan', () => {
     expect(plan).toMatchObject({ conflicts: [], desired: imported('first', shoe) })
   })
 
+  test.each([
+    [{ full: 'Ann Fox' }, { full: 'Ann Fox', isOrdered: true, components: [{ kind: 'given', value: 'Ann' }] }],
+    [{ full: '' }, { full: 'Ann Fox' }],
+    [{ full: 'Ann Fox' }, { full: 'Ann Fox' }],
+  ])('takes of the names %j and %j the one that says more', (less, more) => {
+    for (const [a, b] of [
+      [less, more],
+      [more, less],
+    ])
+      expect(desired({ name: a }, { name: b })).toMatchObject({ conflicts: [], desired: { name: more } })
+  })
+
   test('decides no disagreement by itself', () => {
     const translated = { name: { full: 'Anna' }, localizations: { de: { 'name/full': 'Änne' } }, prodId: 'b' }
     const open = desired({ name: { full: 'Ann' }, prodId: 'a' }, translated)
