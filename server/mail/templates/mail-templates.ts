@@ -11,13 +11,14 @@ import { isUuid } from '../../../shared/uuid.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
 import { templateContent } from './template-content.ts'
+import { templateContents } from './template-contents.ts'
 
 const LARGEST_TEXT = 2_097_152
 const LARGEST_FILE = 4_194_304
 
 export interface MailTemplateStore {
   list: (scope: Scope) => MailTemplateLibrary
-  act: (scope: Scope, action: unknown) => MailTemplateResult
+  act: (scope: Scope, action: unknown) => Promise<MailTemplateResult>
 }
 
 /** The templates of each account, in an encrypted directory; the mail server never has them. */
@@ -35,8 +36,9 @@ export function mailTemplateStore(directory: string, key: Buffer, now: () => num
   const list = (scope: Scope) => files.read(scope) ?? { version: 1, items: [] }
   return {
     list,
-    act(scope, action) {
-      const change = object(action) && action.kind === 'import' ? imported(action.items) : changed(action)
+    async act(scope, action) {
+      const change = await (object(action) && action.kind === 'import' ? imported(action.items) : changed(action))
+      // From here on nothing waits: the account's file is read, changed and written at once.
       const { unchanged, ...result } = change(list(scope), now())
       if (unchanged) return { ...result, unchanged }
       files.write(scope, { version: 1, items: result.items })
@@ -49,12 +51,13 @@ export function mailTemplateStore(directory: string, key: Buffer, now: () => num
 type Change = (library: MailTemplateLibrary, now: number) => MailTemplateResult
 
 /** Adds what is not there yet, so that an import that is repeated adds nothing twice. */
-function imported(given: unknown): Change {
+async function imported(given: unknown): Promise<Change> {
   const entries = Array.isArray(given) ? given.filter(object) : []
   const ids = new Set(entries.map(({ id }) => id))
   const valid = Array.isArray(given) && given.length > 0 && given.length <= MOST_TEMPLATES && ids.size === given.length
   if (!valid || ![...ids].every(isUuid)) throw invalid('Choose between 1 and 100 valid templates to import.')
-  const wanted = entries.map(({ id, template }) => ({ id: id as string, content: templateContent(template) }))
+  const contents = await templateContents(entries.map(({ template }) => template))
+  const wanted = contents.map((content, index) => ({ id: entries[index]!.id as string, content }))
 
   return ({ items }, now) => {
     const all = [...items]
@@ -75,12 +78,12 @@ function imported(given: unknown): Change {
   }
 }
 
-function changed(action: unknown): Change {
+async function changed(action: unknown): Promise<Change> {
   const { kind, id, expectedRevision = null, template } = object(action) ? action : {}
   const isKnown = kind === 'use' || kind === 'save' || kind === 'delete'
   if (!isKnown || !isUuid(id) || !(kind === 'use' || expectedRevision === null || isUuid(expectedRevision)))
     throw invalid('Reload templates before making this change.')
-  const content = kind === 'save' ? templateContent(template) : undefined
+  const [content] = kind === 'save' ? await templateContents([template]) : []
 
   return (found, now) => {
     const { items } = found
@@ -123,7 +126,7 @@ function storedTemplate(item: unknown): MailTemplate | undefined {
   if (!object(item)) return undefined
   const { id, revision, updatedAt, lastUsedAt } = item
   const valid = isUuid(id) && isUuid(revision) && isMoment(updatedAt) && isMoment(lastUsedAt)
-  return valid ? { id, revision, ...templateContent(item), updatedAt, lastUsedAt } : undefined
+  return valid ? { id, revision, ...templateContent(item, { stored: true }), updatedAt, lastUsedAt } : undefined
 }
 
 /** Clocks can stand before 1970. */

@@ -1,11 +1,9 @@
-import { object } from '../../../shared/json.ts'
 import { csrf, largeBody, originCheck, vault } from '../../http/guards.ts'
 import { type Route, read, type SignedInExchange, write } from '../../http/route.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { MailTemplateStore } from './mail-templates.ts'
-import { cleanInTurn } from './template-content.ts'
 
 /** A full library, as an import brings it. */
 const LIBRARY_LIMIT = 4_194_304
@@ -23,9 +21,7 @@ export function templateRoutes(templates: MailTemplateStore | undefined): Route[
       [storage, originCheck, csrf('Reconnect before changing templates.'), ...largeBody(LIBRARY_LIMIT)],
       async (exchange) => {
         const accountId = exchange.body.accountId ?? exchange.query.get('accountId')
-        const { action } = exchange.body
-        if (object(action)) await cleanInTurn(action.items)
-        return templates!.act(await templateScope(exchange, accountId), action)
+        return templates!.act(await templateScope(exchange, accountId), exchange.body.action)
       },
     ),
   ]
