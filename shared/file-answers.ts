@@ -9,9 +9,10 @@ import type {
   FileShareDetail,
   UploadReceipt,
 } from './files.ts'
+import type { FolderUploadAnswers, FolderUploadRequests } from './folder-uploads.ts'
 import type { ShareAction, SharePeople, ShareResult } from './sharing.ts'
 
-export interface FileAnswers extends FileUploadAnswers {
+export interface FileAnswers extends FileUploadAnswers, FolderUploadAnswers {
   files: FilePage
   'file-inspect': { node: FileItem }
   'file-collection': FileCollection
@@ -25,7 +26,7 @@ export interface FileAnswers extends FileUploadAnswers {
   'file-share': ShareResult
 }
 
-export interface FileRequests extends FileUploadRequests {
+export interface FileRequests extends FileUploadRequests, FolderUploadRequests {
   'file-collection': { accountId: string; ids: string[] }
   'file-action': { accountId: string; action: FileAction }
   'file-actions': { accountId: string; actions: FileAction[] }

@@ -1,5 +1,7 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { fileBrowsingRoutes } from './browsing-routes.ts'
+import { folderUploadRoutes } from './folder-upload-routes.ts'
+import { FileFolderJournal } from './folders/file-folder-journal.ts'
 import { FileStaging } from './staging/file-staging.ts'
 import { stagingRoutes } from './staging-routes.ts'
 import { fileWritingRoutes } from './writing-routes.ts'
@@ -8,15 +10,24 @@ const TIDYING = 5 * 60_000
 
 export function files({ vault, now }: AppContext): Feature {
   const staging = vault?.store('file-staging', (directory, key) => new FileStaging(directory, key, { now }))
-  // A disk that fails now is told to whoever uploads.
-  const tidy = () => void staging?.prune().catch(() => {})
+  const folders = vault?.store('file-folders', (directory, key) => new FileFolderJournal(directory, key, now))
+  const tidy = () => {
+    // A disk that fails now is told to whoever uploads.
+    for (const store of [staging, folders]) store?.prune().catch(() => {})
+  }
   tidy()
   const tidying = setInterval(tidy, TIDYING).unref()
   return {
-    routes: [...fileBrowsingRoutes, ...fileWritingRoutes, ...stagingRoutes(staging)],
-    sessionFacts: ({ server, jmap }) => ({
-      fileStagesAvailable: staging !== undefined && server.mailActions === true && jmap.fileAccounts.length > 0,
-    }),
+    routes: [
+      ...fileBrowsingRoutes,
+      ...fileWritingRoutes,
+      ...stagingRoutes(staging),
+      ...folderUploadRoutes(folders, staging),
+    ],
+    sessionFacts: ({ server, jmap }) => {
+      const isAvailable = vault !== undefined && server.mailActions === true && jmap.fileAccounts.length > 0
+      return { fileStagesAvailable: isAvailable, fileFoldersAvailable: isAvailable }
+    },
     close: () => clearInterval(tidying),
   }
 }

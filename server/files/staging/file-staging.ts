@@ -6,6 +6,7 @@ import {
   type StagedChunk,
   type StagedFile,
   type StageEvidence,
+  type StagePhase,
   type UploadStage,
 } from '../../../shared/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files.ts'
@@ -172,11 +173,11 @@ export class FileStaging {
     if (saving?.phase === 'saved') this.#records.deleteParts(name)
   }
 
-  /** Gives an upload up. What may have reached the mail server stays until that is known. */
-  discard(scope: Scope, id: unknown): Promise<void> {
+  /** Gives an upload up. What may have been saved stays until that is known, and longer where the receipt is needed. */
+  discard(scope: Scope, id: unknown, kept: StagePhase[] = ['pending']): Promise<void> {
     const name = recordName(scope, id)
     return this.#alone(name, async () => {
-      if (this.#found(name).saving?.phase === 'pending') throw changed()
+      if (kept.includes(told(this.#found(name)).phase)) throw changed()
       this.#records.delete(name)
     })
   }

@@ -1,0 +1,40 @@
+import { body, csrf, largeBody, noIdleLimit, originCheck, vault } from '../http/guards.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { FilesJmap } from './files-jmap.ts'
+import type { FileFolderJournal } from './folders/file-folder-journal.ts'
+import { FileFolderService } from './folders/file-folder-service.ts'
+import type { FileStaging } from './staging/file-staging.ts'
+
+const PLAN_BYTES = 2_097_152
+
+const storage = vault('FOLDER_PLAN_UNAVAILABLE', 'Folder recovery requires server storage.')
+const changing = [originCheck, csrf('Reconnect before changing files.'), storage]
+
+export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileStaging): Route[] {
+  /** The guards have seen to it that there are stores. */
+  const folders = ({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown) =>
+    new FileFolderService(new FilesJmap(mailServer, accountId), journal!, staging!)
+  return [
+    read('api/file-folder-plans', [storage], (exchange) => ({
+      items: folders(exchange, exchange.query.get('accountId')).list(),
+    })),
+    read('api/file-folder-plan', [storage], (exchange) =>
+      folders(exchange, exchange.query.get('accountId')).get(exchange.query.get('id')),
+    ),
+    write('api/file-folder-create', [...changing, ...largeBody(PLAN_BYTES)], (exchange) =>
+      folders(exchange, exchange.body.accountId).create(exchange.body.id, exchange.body.plan),
+    ),
+    write('api/file-folder-advance', [...changing, noIdleLimit, body()], (exchange) => {
+      const { app, session, body } = exchange
+      const begin = () => app.transfers.begin('upload', session, 'FILE_TRANSFER_BUSY')
+      return folders(exchange, body.accountId).advance(body.id, body.entryId, { begin })
+    }),
+    write('api/file-folder-skip', [...changing, body()], (exchange) => {
+      const { accountId, id, entryId, revision } = exchange.body
+      return folders(exchange, accountId).skip(id, entryId, revision)
+    }),
+    write('api/file-folder-discard', [...changing, body()], (exchange) =>
+      folders(exchange, exchange.body.accountId).discard(exchange.body.id, exchange.body.revision),
+    ),
+  ]
+}

@@ -1,0 +1,142 @@
+import type { FolderEntryProgress, FolderPlan } from '../../../shared/folder-uploads.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { canonicalJson } from '../../jmap/revision.ts'
+import { logCause } from '../../lib/log.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import type { PreparedFileWrite } from '../writing/file-change.ts'
+import { invalidPlan } from './folder-plan.ts'
+
+const LARGEST = 3_145_728
+/** Unfinished ones of one person. */
+const MOST_OPEN = 100
+/** For which one that is finished can still be looked at. */
+const FINISHED_LIFETIME = 7 * 24 * 60 * 60_000
+
+export interface EntryProgress extends FolderEntryProgress {
+  /** Of a folder: its creation, which was sent or is about to be. */
+  write?: PreparedFileWrite
+}
+
+export interface FolderUpload {
+  accountId: string
+  id: string
+  created: number
+  updated: number
+  plan: FolderPlan
+  progress: Record<string, EntryProgress>
+}
+
+export interface JournalEntry extends FolderUpload {
+  /** Another one after each change. */
+  revision: string
+}
+
+/** How far each upload of a folder has come, noted before each write on the mail server and after its answer. */
+export class FileFolderJournal {
+  readonly #records: SealedRecords<FolderUpload>
+  readonly #now: () => number
+  readonly #held = new Set<string>()
+
+  constructor(directory: string, key: Buffer, now: () => number) {
+    this.#now = now
+    this.#records = new SealedRecords(directory, key, {
+      label: 'file-folders-1',
+      largest: LARGEST,
+      accept: (content) => content as FolderUpload,
+      failed: () => new Failure(503, 'FOLDER_PLAN_STORAGE', 'Folder upload recovery could not be read or saved.'),
+    })
+  }
+
+  /** The upload that the page has sent before, if it is the same. */
+  known(scope: Scope, id: unknown, plan: FolderPlan): JournalEntry | undefined {
+    const upload = this.#read(recordName(scope, id))
+    if (upload && canonicalJson(upload.plan) !== canonicalJson(plan)) throw journalChanged()
+    return upload
+  }
+
+  create(scope: Scope, id: unknown, plan: FolderPlan): JournalEntry {
+    const name = recordName(scope, id)
+    const known = this.known(scope, id, plan)
+    if (known) return known
+    const open = this.#records.list(name.owner).records.filter(({ content }) => !isFinished(content))
+    if (open.length >= MOST_OPEN)
+      throw new Failure(429, 'FOLDER_PLAN_LIMIT', 'Clear completed folder uploads before adding more.')
+    const created = this.#now()
+    return this.#write(name, { accountId: scope[2], id: String(id), created, updated: created, plan, progress: {} })
+  }
+
+  get(scope: Scope, id: unknown): JournalEntry {
+    const upload = this.#read(recordName(scope, id))
+    if (upload) return upload
+    throw new Failure(404, 'FOLDER_PLAN_MISSING', 'This folder upload is no longer available.')
+  }
+
+  list(scope: Scope): JournalEntry[] {
+    const { records } = this.#records.list(ownerOf(scope))
+    return records
+      .filter(({ content }) => content.accountId === scope[2])
+      .map(({ content, revision }) => ({ ...content, revision }))
+  }
+
+  /** Notes how far some entries are; without a progress, one is as if nobody had begun it. */
+  note(scope: Scope, id: string, steps: Record<string, EntryProgress | undefined>): JournalEntry {
+    const { revision: _, ...upload } = this.get(scope, id)
+    const { progress } = upload
+    for (const [entryId, step] of Object.entries(steps))
+      if (step) progress[entryId] = step
+      else delete progress[entryId]
+    return this.#write(recordName(scope, id), { ...upload, updated: this.#now() })
+  }
+
+  delete(scope: Scope, id: unknown): void {
+    this.#records.delete(recordName(scope, id))
+  }
+
+  /** Does one step of an upload, unless another one is under way. */
+  async alone<Result>(scope: Scope, id: unknown, busy: string, step: () => Promise<Result>): Promise<Result> {
+    const key = JSON.stringify(recordName(scope, id))
+    if (this.#held.has(key)) throw new Failure(409, 'FILE_TRANSFER_BUSY', busy)
+    this.#held.add(key)
+    try {
+      return await step()
+    } finally {
+      this.#held.delete(key)
+    }
+  }
+
+  /** Deletes what was finished long ago. */
+  async prune(): Promise<void> {
+    const isOver = (upload: FolderUpload) => isFinished(upload) && upload.updated + FINISHED_LIFETIME <= this.#now()
+    for (const file of await this.#records.tidy(isOver))
+      logCause(file, `A folder upload cannot be read and was set aside as ${file}`)
+  }
+
+  #read(name: RecordName): JournalEntry | undefined {
+    const record = this.#records.read(name)
+    return record && { ...record.content, revision: record.revision }
+  }
+
+  #write(name: RecordName, upload: FolderUpload): JournalEntry {
+    return { ...upload, revision: this.#records.write(name, upload) }
+  }
+}
+
+function isFinished({ plan, progress }: FolderUpload): boolean {
+  return plan.entries.every(({ id }) => progress[id] && progress[id].phase !== 'pending')
+}
+
+function recordName(scope: Scope, id: unknown): RecordName {
+  if (!isUuid(id) || id !== id.toLowerCase()) throw invalidPlan()
+  return { owner: ownerOf(scope), id: JSON.stringify([scope[2], id]) }
+}
+
+/** Limits are a person's, whichever account a folder goes to. */
+function ownerOf([sessionUrl, username]: Scope): string[] {
+  return [sessionUrl, username]
+}
+
+export function journalChanged(): Failure {
+  return new Failure(409, 'FOLDER_PLAN_CHANGED', 'This folder upload changed. Reload its progress.')
+}

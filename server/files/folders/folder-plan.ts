@@ -1,0 +1,74 @@
+import { type FolderPlan, type FolderPlanEntry, MOST_FOLDER_ENTRIES } from '../../../shared/folder-uploads.ts'
+import { whole } from '../../../shared/json.ts'
+import { hasControls } from '../../../shared/plain-text.ts'
+import { listOf, nullable, record, variants } from '../../../shared/record.ts'
+import { isUuid } from '../../../shared/uuid.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { isId } from '../../jmap/ids.ts'
+
+const DEEPEST = 32
+const LONGEST_NAME = 255
+
+const isEntryId = (value: unknown): value is string => isUuid(value) && value === value.toLowerCase()
+const isText = (value: unknown): value is string => typeof value === 'string'
+const place = { id: isEntryId, path: isPath }
+const isPlan = record<FolderPlan>({
+  parentId: nullable(isId),
+  entries: listOf(
+    variants<FolderPlanEntry>({
+      folder: place,
+      file: { ...place, size: whole, mediaType: isText, lastModified: whole },
+    }),
+    MOST_FOLDER_ENTRIES,
+  ),
+})
+
+/** A plan in the one form in which it is stored and compared, when it is a tree with its root first. */
+export function folderPlan(given: unknown): FolderPlan {
+  if (!isPlan(given)) throw invalidPlan()
+  const plan = { parentId: given.parentId, entries: given.entries.map(normalised) }
+  const folders = new Set<string>()
+  const paths = new Set<string>()
+  for (const { kind, path } of plan.entries) {
+    const isRoot = paths.size === 0 && kind === 'folder' && folderOf(path) === ''
+    if (paths.has(path) || !(isRoot || folders.has(folderOf(path)))) throw invalidPlan()
+    paths.add(path)
+    if (kind === 'folder') folders.add(path)
+  }
+  const bytes = plan.entries.reduce((sum, entry) => sum + (entry.kind === 'file' ? entry.size : 0), 0)
+  if (plan.entries.length === 0 || !whole(bytes) || new Set(plan.entries.map(({ id }) => id)).size < paths.size)
+    throw invalidPlan()
+  return plan
+}
+
+/** The path of the folder that an entry lies in; empty for the root. */
+export function folderOf(path: string): string {
+  return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+}
+
+export function nameOf({ path }: { path: string }): string {
+  return path.slice(path.lastIndexOf('/') + 1)
+}
+
+export function invalidPlan(): Failure {
+  return new Failure(400, 'INVALID_FOLDER_PLAN', 'Review the folder tree and destination again.')
+}
+
+/** Mac computers send accents apart from their letters. */
+function normalised(entry: FolderPlanEntry): FolderPlanEntry {
+  const { id, kind } = entry
+  const path = entry.path.normalize()
+  if (kind === 'folder') return { id, path, kind }
+  const { size, mediaType, lastModified } = entry
+  return { id, path, kind, size, mediaType, lastModified }
+}
+
+function isPath(value: unknown): value is string {
+  if (typeof value !== 'string' || !value.isWellFormed() || hasControls(value) || value.includes('\\')) return false
+  const names = value.normalize().split('/')
+  return names.length <= DEEPEST && names.every(isName)
+}
+
+function isName(name: string): boolean {
+  return name.trim() !== '' && name !== '.' && name !== '..' && Buffer.byteLength(name) <= LONGEST_NAME
+}
