@@ -2,6 +2,7 @@ import { isMainThread, parentPort, Worker, workerData } from 'node:worker_thread
 import { bulkMessages } from '../mailserver/bulk.ts'
 import { bulkEvents, weeklyEvents } from '../mailserver/bulk-events.ts'
 import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
+import type { SeedFile } from '../mailserver/seed.ts'
 import { startMailServer } from '../mailserver/server.ts'
 
 export const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
@@ -9,6 +10,8 @@ export const user = { login: 'ada@tavro.test', password: 'secret', displayName: 
 export interface GreatMailServer {
   url: string
   deliver(source: Buffer): void
+  /** An hour passes, after which the mail server keeps no upload that nobody has used. */
+  forgetUploads(): void
   close(): Promise<unknown>
 }
 
@@ -18,7 +21,11 @@ interface Size {
   events?: number
   /** As many events in each week around today. */
   weekly?: number
+  /** As many to move, and as many others; and a great one. */
+  files?: number
 }
+
+export const greatFile = { path: 'film', size: 50_000_000 }
 
 /** A Monday in whose week many of the events lie. */
 export const busyWeek = '2030-03-04'
@@ -27,19 +34,37 @@ export const busyWeek = '2030-03-04'
 export async function startGreatMailServer(size: Size): Promise<GreatMailServer> {
   const worker = new Worker(new URL(import.meta.url), { workerData: size })
   const url = await new Promise<string>((resolve, reject) => worker.once('message', resolve).once('error', reject))
-  return { url, deliver: (source) => worker.postMessage(source), close: () => worker.terminate() }
+  return {
+    url,
+    deliver: (source) => worker.postMessage(source),
+    forgetUploads: () => worker.postMessage(null),
+    close: () => worker.terminate(),
+  }
 }
 
 if (!isMainThread) {
-  const { messages: count = 0, contacts = 0, events = 0, weekly = 0 }: Size = workerData
+  const { messages: count = 0, contacts = 0, events = 0, weekly = 0, files: fileCount = 0 }: Size = workerData
   const now = new Date()
   const messages = bulkMessages({ count, until: now })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]
   const calendars = [{ events: [...bulkEvents({ count: events, week: busyWeek }), ...weeklyEvents(weekly, now)] }]
   const server = await startMailServer({
-    accounts: [{ ...user, messages, addressBooks, calendars }],
+    accounts: [{ ...user, messages, addressBooks, calendars, files: fileCount > 0 ? manyFiles(fileCount) : [] }],
     rateLimits: false,
   })
-  parentPort!.on('message', (source: Buffer) => server.deliver(user.login, source))
+  parentPort!.on('message', (source: Buffer | null) => {
+    if (source) server.deliver(user.login, source)
+    else server.clock.advance(3_600_001)
+  })
   parentPort!.postMessage(server.url)
+}
+
+function manyFiles(count: number): SeedFile[] {
+  const each = Array.from({ length: count }, (_, index) => index)
+  return [
+    { path: 'To' },
+    ...each.map((index) => ({ path: `From/mine ${index}`, content: 'x' })),
+    ...each.map((index) => ({ path: `Other/theirs ${index}`, content: 'x' })),
+    { path: greatFile.path, content: { source: Buffer.alloc(greatFile.size) } },
+  ]
 }

@@ -2,11 +2,17 @@
  * How many times longer `work` takes than `baseline`, by their medians.
  * They run by turns, so that whatever else the machine does slows both.
  */
-export async function ratio(runs: number, work: () => Promise<unknown>, baseline: () => Promise<unknown>) {
+export async function ratio(
+  runs: number,
+  work: () => Promise<unknown>,
+  baseline: () => Promise<unknown>,
+  between?: () => Promise<unknown>,
+) {
   const times = { work: [] as number[], baseline: [] as number[] }
   for (let run = 0; run < runs; run++) {
     times.work.push(await milliseconds(work))
     times.baseline.push(await milliseconds(baseline))
+    await between?.()
   }
   return median(times.work) / median(times.baseline)
 }

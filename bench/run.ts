@@ -1,6 +1,7 @@
 import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
+import { files } from './files.ts'
 import { folderPage } from './folder-page.ts'
 import { imapPage } from './imap-page.ts'
 import { inbox } from './inbox.ts'
@@ -18,6 +19,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   imapPage,
   mailRequests,
   contacts,
+  files,
   calendarWeek,
   busyGrid,
   inbox,

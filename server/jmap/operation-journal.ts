@@ -63,7 +63,11 @@ export class OperationJournal<Plan, Result extends object> {
 
   #entry(id: string, digest: string): Entry<Plan, Result> {
     const now = Date.now()
-    for (const [old, { running, expires }] of this.#entries) if (!running && expires <= now) this.#entries.delete(old)
+    // All live equally long, so that the oldest come first.
+    for (const [old, { running, expires }] of this.#entries) {
+      if (expires > now) break
+      if (!running) this.#entries.delete(old)
+    }
     const known = this.#entries.get(id)
     if (known && known.digest !== digest) throw this.#rules.altered()
     if (!known && this.#entries.size >= this.#rules.most) throw this.#rules.full()

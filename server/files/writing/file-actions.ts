@@ -17,7 +17,8 @@ import { FileWriter } from './file-writer.ts'
 import { checkedName } from './places.ts'
 import { giveBackUpload, takeUpload, type WaitingUpload } from './uploads.ts'
 
-const MOST_OPERATIONS = 2000
+/** Ten thousands of files are moved, or uploaded with their folder, in one go. */
+const MOST_OPERATIONS = 20_000
 const UNCERTAIN = uncertain().code
 
 const isName = (value: unknown): value is string => typeof value === 'string'
