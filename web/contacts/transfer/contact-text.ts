@@ -1,29 +1,26 @@
 import type { ContactFileFormat } from '../../../shared/contact-files.ts'
 import { object } from '../../../shared/json.ts'
+import { readTextFile } from '../../lib/read-text-file.ts'
 import { smallPhoto } from '../editor/prepare-photo.ts'
 import type { Piece } from './contact-pieces.ts'
 
 /** Mail servers take no larger contact. */
 const LARGEST_CARD = 524_288
-const LARGEST_FILE = 16 * 1024 * 1024
+/** With photos, which can be made smaller. */
+const LIMITS = {
+  bytes: 16 * 1024 * 1024,
+  tooLarge: 'A contact exceeds the 512 KiB import limit.',
+  malformed: 'Save the contact file as UTF-8 before importing it.',
+}
 const SHORTEST_PHOTO = 4096
 const PHOTO = /^((?:[\w-]+\.)?PHOTO)[;:].*(?:(?:\r{0,2}\n|\r)[ \t].*)*/gim
 
 /** The text of one contact, with smaller photos when it would be too large. */
 export async function contactText(file: Blob, [from, to]: Piece, format: ContactFileFormat): Promise<string> {
-  if (to - from > LARGEST_FILE) throw tooLarge()
-  const text = utf8(await file.slice(from, to).arrayBuffer())
+  const text = await readTextFile(file.slice(from, to), LIMITS)
   if (format === 'vcard') return to - from > LARGEST_CARD ? fitting(await smallerVcard(text)) : text
   const card = parsed(text)
   return to - from > LARGEST_CARD ? fitting(JSON.stringify(await smallerCard(card))) : text
-}
-
-function utf8(bytes: ArrayBuffer): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    throw new Error('Save the contact file as UTF-8 before importing it.')
-  }
 }
 
 function parsed(text: string): unknown {
@@ -64,10 +61,6 @@ function smallerPhoto(base64: string): Promise<string> {
 }
 
 function fitting(text: string): string {
-  if (text.length > LARGEST_CARD) throw tooLarge()
+  if (text.length > LARGEST_CARD) throw new Error(LIMITS.tooLarge)
   return text
-}
-
-function tooLarge(): Error {
-  return new Error('A contact exceeds the 512 KiB import limit.')
 }
