@@ -43,7 +43,9 @@ function OpenDialog(dialog: CalendarDialog) {
           initialAction={dialog.action}
           onEdit={calendar.mayEdit(event) ? () => calendar.openDialog({ kind: 'edit-event', event }) : undefined}
           onReminders={
-            calendar.mayRemind(event) ? () => calendar.openDialog({ kind: 'event-reminders', event }) : undefined
+            calendar.mayRemind(event)
+              ? () => calendar.openDialog({ kind: 'event-reminders', event, inDetails: true })
+              : undefined
           }
         />
       )
@@ -101,14 +103,14 @@ function OpenDialog(dialog: CalendarDialog) {
         />
       )
     case 'event-reminders': {
-      const { event } = dialog
+      const { event, inDetails } = dialog
       return (
         <EventRemindersDialog
           key={keyOf(account, event)}
           source={source}
           account={account}
           event={event}
-          onClose={() => calendar.open(event)}
+          onClose={inDetails ? () => calendar.open(event) : calendar.close}
           onSaved={() => calendar.saved('Reminders saved.')}
         />
       )

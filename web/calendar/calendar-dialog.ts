@@ -9,7 +9,8 @@ export type CalendarDialog =
   /** With the reminder that led to it, or with what its context menu asked for. */
   | { kind: 'event'; event: EventSummary; reminder?: CalendarReminderNotice; action?: EventDialogAction }
   | ({ kind: 'edit-event' } & EventEditorRequest)
-  | { kind: 'event-reminders'; event: EventSummary }
+  /** `inDetails` when they were open before, and are to come back. */
+  | { kind: 'event-reminders'; event: EventSummary; inDetails?: boolean }
   | { kind: 'task'; task: TaskSummary; reminder?: CalendarReminderNotice }
   /** Without a task a new one begins. */
   | { kind: 'edit-task'; task?: TaskSummary | TaskReference }

@@ -6,6 +6,11 @@ export function isWritable({ myRights: { mayReadItems, mayWriteAll, mayWriteOwn 
   return mayReadItems && (mayWriteAll || mayWriteOwn)
 }
 
+/** Whether the overview shows what is in this calendar. */
+export function isShown({ isSubscribed, isVisible }: CalendarItem): boolean {
+  return isSubscribed && isVisible
+}
+
 /** The calendar that new events and tasks go into: the one that is shown, if it takes them. */
 export function calendarForNew(calendars: CalendarItem[], shown: string): string | undefined {
   const writable = calendars.filter(isWritable)

@@ -1,4 +1,5 @@
 import type { CalendarItem, EventSummary, TaskSummary } from '../../../shared/calendar.ts'
+import { isShown } from '../../events/calendar-rights.ts'
 import { dateOf } from '../../lib/calendar-dates.ts'
 import { daysCoveredByEvent, eventTiming } from '../../lib/event-timing.ts'
 import type { EventWindow } from './event-windows.ts'
@@ -22,9 +23,7 @@ export interface DayIndex {
 
 /** With a calendar chosen, the server has left out the others. */
 export function itemFilter(calendars: CalendarItem[], calendarId: string, showCompleted: boolean): ItemFilter {
-  const visible = new Set(
-    calendars.filter(({ isSubscribed, isVisible }) => isSubscribed && isVisible).map(({ id }) => id),
-  )
+  const visible = new Set(calendars.filter(isShown).map(({ id }) => id))
   const event = ({ calendarIds }: EventSummary) => calendarId !== '' || calendarIds.some((id) => visible.has(id))
   const isOver = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
   return { event, task: (task) => event(task) && (showCompleted || !isOver(task)) }

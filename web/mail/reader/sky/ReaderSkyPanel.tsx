@@ -65,11 +65,7 @@ function WeatherLine({ date }: { date: string }) {
 
 function NextUp({ now }: { now: Date }) {
   const next = useNextCalendarEvent(now)
-  const [title, when] = next
-    ? [next.title || 'Untitled event', relativeTimeText(next.start, now)]
-    : next === null
-      ? ['Nothing scheduled', 'Your next few days are open']
-      : ['Checking your calendar', '']
+  const [title, when] = nextText(next, now)
   return (
     <div>
       <small>
@@ -80,6 +76,13 @@ function NextUp({ now }: { now: Date }) {
       <span>{when}</span>
     </div>
   )
+}
+
+function nextText(next: ReturnType<typeof useNextCalendarEvent>, now: Date): [title: string, when: string] {
+  if (next === undefined) return ['Checking your calendar', '']
+  if (next === null) return ['Nothing scheduled', 'Your next few days are open']
+  if (next === 'unknown') return ['Calendar unavailable', 'Your events could not be read']
+  return [next.title || 'Untitled event', relativeTimeText(next.start, now)]
 }
 
 function Unread() {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar.ts'
 import { accountToShow } from '../../../api/account-to-show.ts'
+import { isShown } from '../../../events/calendar-rights.ts'
 import { eventTiming } from '../../../lib/event-timing.ts'
 import { ownTimeZone } from '../../../lib/local-date-time.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
@@ -25,13 +26,17 @@ export function useMinuteClock(): Date {
   return now
 }
 
-/** What the calendar has next within three days; nothing until that is known, null when there is nothing. */
-export function useNextCalendarEvent(now: Date): NextEvent | null | undefined {
+/**
+ * What the calendar has next within three days; nothing until that is known, null when there is nothing, and "unknown"
+ * when it cannot be read.
+ */
+export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 'unknown' {
   const { calendar } = useSource()
   const accountId = accountToShow(calendar)?.id
   const [events, setEvents] = useState<NextEvent[]>()
-  const hour = localDateTimeString(now).slice(0, 13)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once an hour is enough
+  const [failed, setFailed] = useState(false)
+  const round = localDateTimeString(now).slice(0, failed ? 16 : 13)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once an hour is enough, or each minute until it succeeds
   useEffect(() => {
     if (!calendar || !accountId) return
     const load = new AbortController()
@@ -39,13 +44,25 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined {
     const last = new Date(now)
     last.setDate(last.getDate() + DAYS_AHEAD)
     const range = { after: localDateTimeString(now), before: localDateTimeString(last), timeZone }
-    Promise.all([calendar.list(accountId, range, load.signal), loadTemporal()]).then(
-      ([{ items }]) => load.signal.aborted || setEvents(timedEvents(items, timeZone)),
-      () => load.signal.aborted || setEvents([]),
+    const reading = Promise.all([
+      calendar.list(accountId, range, load.signal),
+      calendar.calendars(accountId, load.signal),
+      loadTemporal(),
+    ])
+    reading.then(
+      ([{ items }, calendars]) => {
+        if (load.signal.aborted) return
+        const shown = new Set(calendars.filter(isShown).map(({ id }) => id))
+        const events = items.filter(({ calendarIds }) => calendarIds.some((id) => shown.has(id)))
+        setEvents(timedEvents(events, timeZone))
+        setFailed(false)
+      },
+      () => load.signal.aborted || setFailed(true),
     )
     return () => load.abort()
-  }, [calendar, accountId, hour])
+  }, [calendar, accountId, round])
   if (!accountId) return null
+  if (!events && failed) return 'unknown'
   return events && (events.find(({ start }) => start > now) ?? null)
 }
 
