@@ -1,3 +1,4 @@
+import type { FileExportAnswers, FileExportRequests } from './file-exports.ts'
 import type { FileUploadAnswers, FileUploadRequests } from './file-uploads.ts'
 import type {
   FileAction,
@@ -12,7 +13,7 @@ import type {
 import type { FolderUploadAnswers, FolderUploadRequests } from './folder-uploads.ts'
 import type { ShareAction, SharePeople, ShareResult } from './sharing.ts'
 
-export interface FileAnswers extends FileUploadAnswers, FolderUploadAnswers {
+export interface FileAnswers extends FileExportAnswers, FileUploadAnswers, FolderUploadAnswers {
   files: FilePage
   'file-inspect': { node: FileItem }
   'file-collection': FileCollection
@@ -26,7 +27,7 @@ export interface FileAnswers extends FileUploadAnswers, FolderUploadAnswers {
   'file-share': ShareResult
 }
 
-export interface FileRequests extends FileUploadRequests, FolderUploadRequests {
+export interface FileRequests extends FileExportRequests, FileUploadRequests, FolderUploadRequests {
   'file-collection': { accountId: string; ids: string[] }
   'file-action': { accountId: string; action: FileAction }
   'file-actions': { accountId: string; actions: FileAction[] }

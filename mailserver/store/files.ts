@@ -43,7 +43,8 @@ export class Files {
     this.#ownerId = ownerId
     for (const { path, content, type = null, modified = new Date() } of seeds) {
       const node = this.#at(path.split('/'), modified.getTime(), content !== undefined)
-      if (content) this.setContent(node, typeof content === 'string' ? { source: Buffer.from(content) } : content)
+      if (content !== undefined)
+        this.setContent(node, typeof content === 'string' ? { source: Buffer.from(content) } : content)
       node.type = type
     }
   }

@@ -1,5 +1,6 @@
-import type { JsonObject } from '../../shared/json.ts'
+import { type JsonObject, whole } from '../../shared/json.ts'
 import { foundIds, foundObjects, inOrder } from '../jmap/answers.ts'
+import type { Failure } from '../jmap/failure.ts'
 import { fromAnswer } from '../jmap/joint-reads.ts'
 import { wholeList } from '../jmap/paged-read.ts'
 import { type FilesJmap, filesChanged } from './files-jmap.ts'
@@ -9,20 +10,33 @@ const MOST_NODES = 100_000
 
 interface Wanted {
   filter: JsonObject
-  properties: string[]
+  /** All of them when left out. */
+  properties?: string[]
   sort?: JsonObject[]
+  /** Whoever wants no more than so many says what happens then. */
+  most?: number
+  tooMany?: () => Failure
 }
 
 /** All files and folders that a filter finds, and a state that is no younger than any of them. */
-export async function allNodes(files: FilesJmap, { filter, properties, sort }: Wanted) {
+export async function allNodes(files: FilesJmap, wanted: Wanted) {
+  const { filter, properties, sort, most = MOST_NODES, tooMany = filesChanged } = wanted
   const before = files.call('FileNode/get', { ids: [] })
-  const readPage = async (position: number) => {
-    const found = files.call('FileNode/query', { filter, sort, position, calculateTotal: true })
-    const read = files.call('FileNode/get', { ids: fromAnswer(found, '/ids'), properties: ['id', ...properties] })
+  let last: string | undefined
+  const readPage = async () => {
+    // A place counted from the top would pass over something when others delete files.
+    const place = last === undefined ? {} : { anchor: last, anchorOffset: 1 }
+    const found = files.call('FileNode/query', { filter, sort, ...place, calculateTotal: true })
+    const read = files.call('FileNode/get', {
+      ids: fromAnswer(found, '/ids'),
+      ...(properties && { properties: ['id', ...properties] }),
+    })
     const { total, ...answer } = await found
     const ids = foundIds(answer, COMPLAINT)
+    if (whole(total, most + 1)) throw tooMany()
+    last = ids.at(-1)
     return { ids, state: null, total, nodes: inOrder(ids, foundObjects(await read, COMPLAINT)) }
   }
-  const pages = await wholeList(readPage, { most: MOST_NODES, changed: filesChanged, tooLong: filesChanged })
+  const pages = await wholeList(readPage, { most, changed: filesChanged, tooLong: tooMany })
   return { state: String((await before).state), nodes: pages.flatMap(({ nodes }) => nodes) }
 }

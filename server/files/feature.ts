@@ -1,5 +1,6 @@
 import type { AppContext, Feature } from '../app-context.ts'
 import { fileBrowsingRoutes } from './browsing-routes.ts'
+import { fileExportRoutes } from './export-routes.ts'
 import { folderUploadRoutes } from './folder-upload-routes.ts'
 import { FileFolderJournal } from './folders/file-folder-journal.ts'
 import { FileStaging } from './staging/file-staging.ts'
@@ -20,6 +21,7 @@ export function files({ vault, now }: AppContext): Feature {
   return {
     routes: [
       ...fileBrowsingRoutes,
+      ...fileExportRoutes(now),
       ...fileWritingRoutes,
       ...stagingRoutes(staging),
       ...folderUploadRoutes(folders, staging),

@@ -63,6 +63,10 @@ export async function sendArchive(
     'x-accel-buffering': 'no',
     'content-security-policy': "sandbox; default-src 'none'",
   })
+  // The mail server may be silent for long, but whoever takes nothing of what is there has gone.
+  response.setTimeout(IDLE_TIMEOUT, () => {
+    if (response.writableNeedDrain) response.destroy()
+  })
   await pipeline(stream, response, { signal })
 }
 

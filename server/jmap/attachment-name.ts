@@ -21,5 +21,10 @@ export function attachmentName(value?: unknown): string {
     Array.from(name.slice(0, 2 * LONGEST_NAME))
       .slice(0, LONGEST_NAME)
       .join('') || 'Attachment'
-  return DEVICE_NAME.test(short) ? `_${short}` : short
+  return noDevice(short)
+}
+
+/** Windows takes some names for devices, whatever follows their first dot. */
+export function noDevice(name: string): string {
+  return DEVICE_NAME.test(name) ? `_${name}` : name
 }

@@ -2,14 +2,11 @@ import { createHash } from 'node:crypto'
 import { BACKUP_INDEX_NAME } from '../../../shared/mail-backup.ts'
 import type { OpenArchive } from '../../http/send-download.ts'
 import { zipSize, zipStream } from '../../http/zip-stream.ts'
+import { BlobPortions } from '../../jmap/blob-portions.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { type ExportManifest, indexText } from './export-manifest.ts'
 import type { MessageFile, TransferMail } from './transfer-mail.ts'
-
-/** Messages that are looked after with one request, and the most bytes that come with its answer. */
-const PORTION_FILES = 250
-const PORTION_BYTES = 2_097_152
 
 /**
  * Writes a prepared export as a ZIP. The first messages are read before this returns, so that a mailbox that has
@@ -20,7 +17,7 @@ export async function exportArchive(
   { files, backup, indexBytes }: ExportManifest,
   signal: AbortSignal,
 ): Promise<OpenArchive> {
-  const portions = new Portions(mail, files)
+  const portions = new BlobPortions(files, (portion, small) => readPortion(mail, portion, small))
   if (files.length > 0) await portions.bytesOf(0)
 
   const checksums: string[] = []
@@ -51,46 +48,16 @@ export async function exportArchive(
   }
 }
 
-/** Many small messages come with one request: a server that counts requests would need hours for a great mailbox. */
-class Portions {
-  readonly #mail: TransferMail
-  readonly #files: readonly MessageFile[]
-  #start = 0
-  #end = 0
-  #bytes = new Map<string, Buffer>()
-
-  constructor(mail: TransferMail, files: readonly MessageFile[]) {
-    this.#mail = mail
-    this.#files = files
-  }
-
-  /** The bytes of a message that is still as it was; nothing for one that is worth a download of its own. */
-  async bytesOf(index: number): Promise<Buffer | undefined> {
-    if (index < this.#start || index >= this.#end) await this.#read(index)
-    return this.#bytes.get(this.#files[index]!.blobId)
-  }
-
-  async #read(start: number): Promise<void> {
-    const portion: MessageFile[] = []
-    const small: MessageFile[] = []
-    let bytes = 0
-    for (const file of this.#files.slice(start, start + PORTION_FILES)) {
-      const isSmall = file.size <= PORTION_BYTES / 2
-      if (isSmall && bytes + file.size > PORTION_BYTES) break
-      if (isSmall) bytes += file.size
-      if (isSmall) small.push(file)
-      portion.push(file)
-    }
-    const ids = portion.map(({ id }) => id)
-    const reading = underWay(this.#mail.files(ids))
-    this.#bytes = await this.#mail.smallFiles(small)
-    // An answer that was too long on its way had both in it.
-    const current = await reading.catch(() => this.#mail.files(ids))
-    const blobs = new Map(current.map(({ id, blobId }) => [id, blobId]))
-    for (const { id, blobId } of portion) if (blobs.get(id) !== blobId) throw changed(blobs.has(id))
-    this.#start = start
-    this.#end = start + portion.length
-  }
+/** Reads the small messages of a portion, and makes sure that all in it are still as they were. */
+async function readPortion(mail: TransferMail, portion: MessageFile[], small: MessageFile[]) {
+  const ids = portion.map(({ id }) => id)
+  const reading = underWay(mail.files(ids))
+  const bytes = await mail.smallFiles(small)
+  // An answer that was too long on its way had both in it.
+  const current = await reading.catch(() => mail.files(ids))
+  const blobs = new Map(current.map(({ id, blobId }) => [id, blobId]))
+  for (const { id, blobId } of portion) if (blobs.get(id) !== blobId) throw changed(blobs.has(id))
+  return bytes
 }
 
 function changed(isThere: boolean): Failure {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
 import type { MailAccount } from '../../../shared/session.ts'
 import { foundObjects, inOrder, isIdList } from '../../jmap/answers.ts'
+import { smallBlobs, toldBlobs } from '../../jmap/blob-portions.ts'
 import type { BlobDownload } from '../../jmap/blob-streams.ts'
 import { openBlob } from '../../jmap/blobs.ts'
 import { BLOB, MAIL } from '../../jmap/capabilities.ts'
@@ -134,29 +135,12 @@ export class TransferMail {
 
   /** The checksums that the mail server works out itself, by blob id. */
   async toldChecksums(files: MessageFile[]): Promise<Map<string, string>> {
-    const told = await this.#blobs(files, 'digest:sha-256')
+    const told = this.#tellsBlobs ? await toldBlobs(this.call, files, 'digest:sha-256') : new Map<string, string>()
     return new Map([...told].map(([blobId, digest]) => [blobId, Buffer.from(digest, 'base64').toString('hex')]))
   }
 
   /** The bytes of small messages, by blob id; some may be missing. */
   async smallFiles(files: MessageFile[]): Promise<Map<string, Buffer>> {
-    const told = await this.#blobs(files, 'data:asBase64')
-    return new Map([...told].map(([blobId, data]) => [blobId, Buffer.from(data, 'base64')]))
+    return this.#tellsBlobs ? smallBlobs(this.call, files) : new Map()
   }
-
-  /** Whatever does not come so, for whatever reason, is downloaded by itself. */
-  async #blobs(files: MessageFile[], property: string): Promise<Map<string, string>> {
-    if (!this.#tellsBlobs || files.length === 0) return new Map()
-    const ids = files.map(({ blobId }) => blobId)
-    const { list } = await this.call('Blob/get', { ids, properties: [property, 'size'] }).catch(missing)
-    const sizes = new Map(files.map(({ blobId, size }) => [blobId, size]))
-    const found = Array.isArray(list) ? list.filter(object) : []
-    const isWhole = ({ id, size }: JsonObject) => sizes.get(String(id)) === size
-    return new Map(found.filter(isWhole).map((blob) => [String(blob.id), String(blob[property])]))
-  }
-}
-
-function missing(error: unknown): JsonObject {
-  if (error instanceof Failure && error.status === 502) return {}
-  throw error
 }

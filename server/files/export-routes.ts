@@ -1,0 +1,46 @@
+import { ExportTickets } from '../http/export-tickets.ts'
+import { body, csrf, downloadGate, noIdleLimit, originCheck } from '../http/guards.ts'
+import { disconnectSignal } from '../http/reply.ts'
+import { type Route, read, type SignedInExchange, write } from '../http/route.ts'
+import { sendArchive } from '../http/send-download.ts'
+import { type FileExportManifest, FileExports } from './export/file-exports.ts'
+import { FilesJmap } from './files-jmap.ts'
+
+const SELECTION_BYTES = 524_288
+
+export function fileExportRoutes(now: () => number): Route[] {
+  const tickets = new ExportTickets<FileExportManifest>(now)
+  return [
+    write(
+      'api/file-export-prepare',
+      [
+        originCheck,
+        csrf('Reconnect before downloading selected files.'),
+        downloadGate('DOWNLOAD_BUSY'),
+        noIdleLimit,
+        body(SELECTION_BYTES),
+      ],
+      async (exchange) => {
+        const { body, response, session } = exchange
+        const signal = disconnectSignal(response)
+        const manifest = await fileExports(exchange, body.accountId, signal).prepare(body.ids, signal)
+        const { count, folders, renamed } = manifest
+        return { ...tickets.issue(session, manifest), count, folders, renamed }
+      },
+    ),
+    read('api/file-export', [downloadGate('DOWNLOAD_BUSY'), noIdleLimit], async (exchange) => {
+      const { query, response, session } = exchange
+      const accountId = query.get('accountId')
+      const manifest = tickets.get(session, accountId, query.get('ticket'))
+      const signal = disconnectSignal(response)
+      const archive = await fileExports(exchange, accountId, signal).open(manifest, signal)
+      await sendArchive(response, manifest.name, archive, signal)
+    }),
+  ]
+}
+
+/** A mail server that counts requests is waited for: thousands of files need more than it takes in a minute. */
+function fileExports({ mailServer }: SignedInExchange<object>, accountId: unknown, patience: AbortSignal): FileExports {
+  mailServer.patience = patience
+  return new FileExports(new FilesJmap(mailServer, accountId))
+}

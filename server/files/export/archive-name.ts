@@ -1,0 +1,23 @@
+import { noDevice, readOneWay } from '../../jmap/attachment-name.ts'
+
+const LONGEST = 180
+/** What some system forbids in names, or takes for more than a name. */
+const UNSAFE = /[\p{Cc}"*/:<>?\\|]/gu
+
+/** The names of one folder of an archive, in lower case, each with the number that its next twin gets. */
+export type UsedNames = Map<string, number>
+
+/** A name that any system can unpack, beside those that the folder has already. */
+export function archiveName(name: string, used: UsedNames): string {
+  const safe = readOneWay(name.toWellFormed().normalize()).replace(UNSAFE, '_')
+  const short = Array.from(safe).slice(0, LONGEST).join('')
+  const free = noDevice(short.replace(/[. ]+$/, '') || 'Unnamed')
+  const dot = free.lastIndexOf('.')
+  const [stem, ending] = dot > 0 ? [free.slice(0, dot), free.slice(dot)] : [free, '']
+  let number = used.get(free.toLowerCase()) ?? 1
+  let chosen = number === 1 ? free : ''
+  while (chosen === '' || used.has(chosen.toLowerCase())) chosen = `${stem} (${++number})${ending}`
+  used.set(free.toLowerCase(), number)
+  if (chosen !== free) used.set(chosen.toLowerCase(), 1)
+  return chosen
+}
