@@ -1,7 +1,7 @@
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { type Cyrus, startCyrus } from './cyrus.ts'
-import { type Dovecot, startDovecot } from './dovecot.ts'
+import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
+import { type Dovecot, startDovecot, testsDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 import { testServer } from './tavro.ts'
 
@@ -29,8 +29,14 @@ export async function startBackend(name: BackendName, accounts: SeedAccount[]): 
   return { ...throughImap(server.imapPort), entry: entryOf(server), close: server.close }
 }
 
-/** The one speaks JMAP, the other only IMAP. */
-function entryOf(server: Cyrus | Dovecot): object {
+/** Mail servers that other people run. They are left out where they are not installed. */
+export const realServers = [
+  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
+  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
+]
+
+/** How Tavro reaches a real server: the one speaks JMAP, the other only IMAP. */
+export function entryOf(server: Cyrus | Dovecot): object {
   if ('jmapUrl' in server) return testServer(server.jmapUrl)
   const imap = { host: '127.0.0.1', port: server.imapPort, security: 'none' }
   return {

@@ -3,9 +3,8 @@ import { connect, createServer } from 'node:net'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { SeedMessage } from '../mailserver/seed.ts'
 import type { Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
-import { startCyrus, testsCyrus } from './cyrus.ts'
+import { realServers } from './backend.ts'
 import { freePorts } from './daemon.ts'
-import { startDovecot, testsDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 import { exportMail } from './transfer.ts'
@@ -44,10 +43,7 @@ const letters = Array.from({ length: 130 }, (_, index): SeedMessage => {
   }
 })
 
-describe.each([
-  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
-  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
-])('mail at $name', ({ start, isThere }) => {
+describe.each(realServers)('mail at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   let provider: Awaited<ReturnType<typeof start>>
   let line: Awaited<ReturnType<typeof countingLine>>

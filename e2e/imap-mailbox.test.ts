@@ -2,7 +2,7 @@ import { X509Certificate } from 'node:crypto'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
-import { startCyrus, testsCyrus } from './cyrus.ts'
+import { realServers } from './backend.ts'
 import { startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 
@@ -12,10 +12,7 @@ const message = (subject: string) => ({
   source: Buffer.from(`From: ada@tavro.test\r\nSubject: ${subject}\r\n\r\nThe text of ${subject}\r\n`),
 })
 
-describe.each([
-  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
-  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
-])('a mailbox at $name', ({ start, isThere }) => {
+describe.each(realServers)('a mailbox at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   let server: Awaited<ReturnType<typeof start>>
   let mailbox: ImapMailbox

@@ -5,26 +5,27 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { ImportOptions } from '../shared/mail-transfer.ts'
-import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
-import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+import { entryOf, realServers } from './backend.ts'
+import { Client, startTavro, type Tavro } from './tavro.ts'
 import { exportMail, Importer } from './transfer.ts'
 
-describe.runIf(testsCyrus)('moving mail from one account of a real Cyrus to another', () => {
+describe.each(realServers)('moving mail from one account at $name to another', ({ start, isThere }) => {
+  if (!isThere) return test.skip('is missing')
   const { messages = [], ...mira } = sampleAccounts(new Date())[0]!
   const heir = { login: 'heir@tavro.test', password: 'tavro', displayName: 'Heir' }
-  let cyrus: Cyrus
+  let server: Awaited<ReturnType<typeof start>>
   let tavro: Tavro
 
   beforeAll(async () => {
-    cyrus = await startCyrus()
-    await cyrus.addAccount({ ...mira, messages: [...messages].slice(0, 40) })
-    await cyrus.addAccount(heir)
+    server = await start()
+    await server.addAccount({ ...mira, messages: [...messages].slice(0, 40) })
+    await server.addAccount(heir)
     const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
-    tavro = await startTavro([testServer(cyrus.jmapUrl)], { sessionDirectory })
+    tavro = await startTavro([entryOf(server)], { sessionDirectory })
   }, 60_000)
   afterAll(async () => {
     await tavro?.close()
-    await cyrus?.close()
+    await server?.close()
   })
 
   test('keeps bytes, marks and dates, and a second time finds everything there', async () => {

@@ -2,26 +2,27 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { MessageActionResult } from '../shared/organising.ts'
-import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
-import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
+import { entryOf, realServers } from './backend.ts'
+import { Client, startTavro, type Tavro } from './tavro.ts'
 
-describe.runIf(testsCyrus)('organising mail on a real Cyrus', () => {
+describe.each(realServers)('organising mail at $name', ({ start, isThere }) => {
+  if (!isThere) return test.skip('is missing')
   const { messages = [], ...account } = sampleAccounts(new Date())[0]!
-  let cyrus: Cyrus
+  let server: Awaited<ReturnType<typeof start>>
   let tavro: Tavro
   let client: Client
   let accountId: string
 
   beforeAll(async () => {
-    cyrus = await startCyrus()
-    await cyrus.addAccount({ ...account, messages: [...messages].slice(0, 20) })
-    tavro = await startTavro([testServer(cyrus.jmapUrl)])
+    server = await start()
+    await server.addAccount({ ...account, messages: [...messages].slice(0, 20) })
+    tavro = await startTavro([entryOf(server)])
     client = new Client(tavro.url)
     accountId = (await client.signIn(account.login, account.password)).primaryAccountId
   }, 60_000)
   afterAll(async () => {
     await tavro?.close()
-    await cyrus?.close()
+    await server?.close()
   })
 
   async function act<T = { id: string }>(path: string, action: object): Promise<T> {
@@ -31,15 +32,19 @@ describe.runIf(testsCyrus)('organising mail on a real Cyrus', () => {
   }
 
   test('is what other programs then see', async () => {
-    const { items } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
-    const inbox = items.find(({ role }) => role === 'inbox')!
-    const { id: folder } = await act('api/mailbox-action', { kind: 'create', name: 'Caf\u00e9 & Co', parentId: null })
-    const rename = (expectedName: string, name: string) => {
-      const action = { kind: 'update', id: folder, name, parentId: null, expectedName, expectedParentId: null }
+    const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
+    const inbox = (await folders()).find(({ role }) => role === 'inbox')!
+    // At IMAP servers a folder has another id when it has another name.
+    const named = async (name: string) => (await folders()).find((folder) => folder.name === name)!.id
+    await act('api/mailbox-action', { kind: 'create', name: 'Caf\u00e9 & Co', parentId: null })
+    const rename = async (expectedName: string, name: string) => {
+      const id = await named(expectedName)
+      const action = { kind: 'update', id, name, parentId: null, expectedName, expectedParentId: null }
       return act('api/mailbox-action', action)
     }
     await rename('Caf\u00e9 & Co', 'visits')
     await rename('visits', 'Visits')
+    const folder = await named('Visits')
 
     const page = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox.id })).body
     const { id, keywords } = page.items[0]!
@@ -50,7 +55,7 @@ describe.runIf(testsCyrus)('organising mail on a real Cyrus', () => {
     const tag = { id, keyword: 'trip', value: true, expectedValue: false }
     expect((await act<MessageActionResult>('api/mail-tag', tag)).keywords).toMatchObject({ trip: true })
 
-    const moved = await cyrus.messagesIn(account.login, 'Visits')
+    const moved = await server.messagesIn(account.login, 'Visits')
     expect(moved).toHaveLength(1)
     expect(moved[0]?.flags).toEqual(expect.arrayContaining(['\\Flagged', 'trip']))
 
@@ -59,7 +64,6 @@ describe.runIf(testsCyrus)('organising mail on a real Cyrus', () => {
     expect(refused).toMatchObject({ status: 409, body: { code: 'MAILBOX_NOT_EMPTY' } })
     await act('api/mail-membership', { id, kind: 'restore', targetIds: [inbox.id], expectedMailboxIds: [folder] })
     await act('api/mailbox-action', shown)
-    const left = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
-    expect(left.map(({ name }) => name)).not.toContain('Visits')
+    expect((await folders()).map(({ name }) => name)).not.toContain('Visits')
   })
 })
