@@ -22,7 +22,9 @@ export async function imapPage(): Promise<Measurement[]> {
   await provider.addAccount(user)
   await fill(provider.imapPort)
   const imap = { host: '127.0.0.1', port: provider.imapPort, security: 'none' } as const
-  const tavro = await startTavro([{ id: 'mail', kind: 'imap', password: true, allowLoopbackHttp: true, imap }])
+  const tavro = await startTavro([
+    { id: 'mail', kind: 'imap', password: true, mailActions: true, allowLoopbackHttp: true, imap },
+  ])
   const client = new Client(tavro.url, { keepAlive: true })
   const { primaryAccountId } = await client.signIn(user.login, user.password)
   const direct = ImapMailbox.at(imap, { user: user.login, pass: user.password })
@@ -51,13 +53,42 @@ export async function imapPage(): Promise<Measurement[]> {
     tasks.push(delay.max / 1e6)
   }
 
+  const archiving = await archive(client, primaryAccountId!, direct)
+
   direct.close()
   await tavro.close()
   await provider.close()
   return [
     { name: 'the first page of 100,000 messages at an IMAP server, over SORT and FETCH alone', ratio: time, most: 2 },
+    { name: 'to archive 50 messages there, over MOVE and one list of 100 folders', ratio: archiving, most: 2 },
     { name: `its longest task, over ${LONGEST_TASK} ms`, ratio: median(tasks) / LONGEST_TASK, most: 1 },
   ]
+}
+
+async function archive(client: Client, accountId: string, direct: ImapMailbox): Promise<number> {
+  for (let folder = 0; folder < 100; folder++) await direct.createFolder(`Folder ${folder}`)
+  const [inbox, target] = [mailboxId('INBOX'), mailboxId('Archive')]
+  const { items } = (await client.get<MessagePage>('api/messages', { accountId, mailboxId: inbox })).body
+  const ids = items.map(({ id }) => id)
+  const move = async (sourceId: string, targetId: string) => {
+    const actions = ids.map((id) => ({ id, kind: 'move', sourceId, targetId, expectedMailboxIds: [sourceId] }))
+    const { body } = await client.post<{ items: object[] }>('api/mail-memberships', { accountId, actions })
+    if (body.items.some((item) => 'code' in item)) throw new Error(JSON.stringify(body.items[0]))
+  }
+  let isArchived = false
+  const moveThere = async () => {
+    await (isArchived ? move(target, inbox) : move(inbox, target))
+    isArchived = !isArchived
+  }
+  let uids = (await direct.sort('INBOX', { and: [] })).slice(100, 150)
+  let [from, to] = ['INBOX', 'Archive']
+  const moveDirectly = async () => {
+    const moved = await direct.move(from, uids, to)
+    await direct.list()
+    uids = [...moved.uids!.values()]
+    ;[from, to] = [to, from]
+  }
+  return ratio(9, moveThere, moveDirectly)
 }
 
 async function fill(port: number): Promise<void> {

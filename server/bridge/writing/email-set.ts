@@ -4,6 +4,7 @@ import { MethodError, SetError } from '../../jmap-host/errors.ts'
 import type { Call, Method } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId } from '../ids.ts'
+import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate, readRows } from '../reading/message-rows.ts'
 import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
@@ -15,10 +16,15 @@ export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 
 
 async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const listing = await unchanged(args, call)
+  const isConditional = text(args.ifInState)
+  const update = object(args.update) ? args.update : {}
+  const messages = await find(Object.keys(update), call, listing)
+  if (isConditional && messages.found.some(hasChangedSince)) throw overtaken()
   const create = object(args.create) ? args.create : {}
   const created = await outcomes(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
-  const update = object(args.update) ? args.update : {}
-  const updated = await updateEmails(update, call, listing, text(args.ifInState))
+  const updated = await updateEmails(messages, { update, isConditional }, call, listing)
+  // Of two computers that reserve one draft at the same moment, one has to lose.
+  if (updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken()
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const destroyed = await destroyEmails(destroy, call, listing)
   return {
@@ -50,9 +56,13 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   }
 }
 
-/** The folders as they are, if they still are as the caller believes. */
-async function unchanged({ ifInState }: JsonObject, { account }: Call): Promise<Listing> {
-  const listing = await account.folders.current()
+/**
+ * The folders as they are, if they still are as the caller believes. Where the server itself compares each message that
+ * is updated, it is enough to have looked some seconds ago.
+ */
+async function unchanged({ ifInState, create, destroy, emails }: JsonObject, { account }: Call): Promise<Listing> {
+  const isCompared = !create && !destroy && !emails && account.mailbox.capabilities.has('CONDSTORE')
+  const listing = await (isCompared ? account.folders.recent() : account.folders.current())
   if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken()
   return listing
 }
@@ -72,8 +82,14 @@ interface Results {
   failed: [string, JsonObject][]
 }
 
-/** Messages with their ids as the caller knows them; those that are gone have failed. */
-async function find(ids: string[], call: Call, listing: Listing) {
+interface Found {
+  /** With their ids as the caller knows them. */
+  found: { id: string; place: LocatedMessage; row: FetchedMessage }[]
+  /** Those that are gone. */
+  failed: [string, JsonObject][]
+}
+
+async function find(ids: string[], call: Call, listing: Listing): Promise<Found> {
   const places = new Map(ids.map((id) => [id, locate(call, listing, id)]))
   const rows = await readRows(
     call,
@@ -90,17 +106,22 @@ async function find(ids: string[], call: Call, listing: Listing) {
   return { found, failed }
 }
 
+/** Whether a message was changed after its folder was counted. */
+function hasChangedSince({ place, row }: Found['found'][0]): boolean {
+  const { highestModseq } = place.folder.status!
+  return highestModseq !== undefined && row.modseq !== undefined && BigInt(row.modseq) > BigInt(highestModseq)
+}
+
 /**
  * Messages that change alike go in one command. Where the caller has named a state, the server itself leaves alone what
- * has changed since: of two computers that reserve one draft at the same moment, one has to lose.
+ * has changed since.
  */
 async function updateEmails(
-  update: JsonObject,
+  { found, failed }: Found,
+  { update, isConditional }: { update: JsonObject; isConditional: boolean },
   call: Call,
   listing: Listing,
-  isConditional: boolean,
-): Promise<Results> {
-  const { found, failed } = await find(Object.keys(update), call, listing)
+): Promise<Results & { overtaken: number }> {
   const messages = new Map(found.map((message) => [message.id, message]))
   const planned = await outcomes([...messages.keys()], call, (id) =>
     plannedUpdate(call, listing, { ...messages.get(id)!, patch: update[id] }),
@@ -114,8 +135,9 @@ async function updateEmails(
   })
 
   const done: string[] = []
+  let overtaken = 0
   for (const [key, lost] of written.done) {
-    if (ids.size === 1 && lost.size === 1) throw overtaken()
+    overtaken += lost.size
     for (const each of groups.get(key)!) {
       if (lost.has(emailId(each.place))) failed.push([ids.get(each)!, { type: 'stateMismatch' }])
       else done.push(ids.get(each)!)
@@ -123,7 +145,7 @@ async function updateEmails(
   }
   for (const [key, error] of written.failed)
     failed.push(...groups.get(key)!.map((each): [string, JsonObject] => [ids.get(each)!, error]))
-  return { done, failed }
+  return { done, failed, overtaken }
 }
 
 async function destroyEmails(ids: string[], call: Call, listing: Listing): Promise<Results> {
