@@ -2,10 +2,18 @@ import type { IncomingMessage } from 'node:http'
 import { type JsonObject, object } from '../../shared/json.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
 import { Failure } from '../jmap/failure.ts'
+import { inTurn } from '../jmap/turns.ts'
 import { parseJson } from '../lib/bounded-json.ts'
+import { runWorker } from '../lib/run-worker.ts'
 
 const BODY_LIMIT = 16_384
 const BODY_TIMEOUT = 30_000
+/** Bodies up to this size may come from as many people at once as like to send them. */
+export const SMALL_BODY = 1_048_576
+
+const WORKER = new URL('./body-worker.ts', import.meta.url)
+const MEMORY = 256
+const MOST_AT_ONCE = 2
 
 /** Reads a request body that must be a JSON object. */
 export async function readBody(
@@ -16,12 +24,17 @@ export async function readBody(
   const tooLarge = () => new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')
   const bytes = await readBytes(request, { limit, timeout, tooLarge })
   try {
-    const value = parseJson(bytes.toString('utf8'))
+    const value = bytes.length > SMALL_BODY ? await parsedElsewhere(bytes) : parseJson(bytes.toString('utf8'))
     if (object(value)) return value
   } catch {
     // Told below, as for any other value that is no object.
   }
   throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
+}
+
+/** A file as JSON text takes a while to read, in which others are served. */
+function parsedElsewhere(bytes: Uint8Array): Promise<unknown> {
+  return inTurn('large bodies', MOST_AT_ONCE, () => runWorker(WORKER, bytes, { memory: MEMORY }))
 }
 
 interface BodyLimits {

@@ -1,5 +1,5 @@
 import { Failure } from '../jmap/failure.ts'
-import { readBody } from './body.ts'
+import { readBody, SMALL_BODY } from './body.ts'
 import { clientAddress } from './client-address.ts'
 import { IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange, Guard, SignedInExchange } from './route.ts'
@@ -26,9 +26,6 @@ export function body(limit?: number): Guard {
     exchange.body = await readBody(exchange.request, limit)
   }
 }
-
-/** Bodies up to this size may come from as many people at once as like to send them. */
-const SMALL_BODY = 1_048_576
 
 /** A body that can be as large as a file: one that is takes the place of one. */
 export function largeBody(limit: number): Guard<SignedInExchange>[] {
