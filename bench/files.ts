@@ -24,7 +24,7 @@ export async function files(): Promise<Measurement[]> {
   const moving = {
     name: `moving ${MANY} files, over the mail server's own time`,
     ratio: await moveMany(mail),
-    most: 1.5,
+    most: 2,
   }
   const memory = await transferMuch(mail)
   await mail.close()

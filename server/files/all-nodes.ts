@@ -9,7 +9,8 @@ const COMPLAINT = 'The server returned an invalid file list.'
 const MOST_NODES = 100_000
 
 interface Wanted {
-  filter: JsonObject
+  /** Absent for the whole account. */
+  filter?: JsonObject
   /** All of them when left out. */
   properties?: string[]
   sort?: JsonObject[]

@@ -12,7 +12,7 @@ export async function sharedTop(
 ): Promise<FoundPage> {
   const properties = ['parentId']
   const [all, matching] = await Promise.all([
-    allNodes(files, { filter: {}, properties, sort }),
+    allNodes(files, { properties, sort }),
     query?.trim() ? allNodes(files, { filter: nameFilter(query), properties, sort }) : undefined,
   ])
   const known = new Set(all.nodes.map(({ id }) => id))

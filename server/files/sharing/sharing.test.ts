@@ -53,6 +53,7 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
     expect((await sharing.detail(held('F/a').id)).inherited).toEqual([{ id: held('F').id, name: 'F' }])
     await share('F', null)
     expect(await opens('F/top.txt', 'F/a/b/deep.txt')).toEqual([false, false])
+    await expect(filesOf(server, BOB)).rejects.toMatchObject({ code: 'FILES_UNAVAILABLE' })
     expect(
       stored()
         .nodes.all()

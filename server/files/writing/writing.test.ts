@@ -64,6 +64,8 @@ describe.each([false, true])('in the newer form: %s', (isNewer) => {
     })
     await actions.save({ kind: 'delete', operationId: operationId(), ...(await reviewed('B')) })
     expect(stored().find('B')).toBeUndefined()
+    // The mail server tells what the files hold.
+    expect(server.seen.filter(({ at }) => at === 'download')).toEqual([])
   })
 })
 
