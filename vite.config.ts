@@ -74,25 +74,46 @@ function notificationWorker(): Plugin {
   }
 }
 
+/** The first screen of the desktop application, which shares no file with the page: that loads as fast as without it. */
+function desktopSetup(): Plugin {
+  return {
+    name: 'desktop-setup',
+    apply: 'build',
+    async writeBundle() {
+      await build({
+        configFile: false,
+        logLevel: 'warn',
+        root: 'web',
+        base: './',
+        publicDir: false,
+        plugins: [react()],
+        css,
+        build: { ...files, emptyOutDir: false, rollupOptions: { input: 'web/desktop/setup.html' } },
+      })
+    },
+  }
+}
+
 /** The first that know what the page's scripts use anyway (RegExp.escape): nothing is rewritten for older ones. */
 const target = ['chrome136', 'firefox134', 'safari18.2']
 
 /** The flag by which the bundled Lightning CSS writes nested rules out. */
 const NESTING = 1
 
+/** Browsers try a nested rule on every element: written out, it costs half the time to style hundreds of them. */
+const css = { lightningcss: { include: NESTING } }
+
+const files = { outDir: 'dist', target, assetsInlineLimit: 0, modulePreload: { polyfill: false } }
+
 export default defineConfig({
   root: 'web',
   // The page works below any path, and the server's content policy refuses `data:` fonts and inline scripts.
   base: './',
-  plugins: [react(), pdfResources(), notificationWorker(), packedCopies()],
-  // Browsers try a nested rule on every element: written out, it costs half the time to style hundreds of them.
-  css: { lightningcss: { include: NESTING } },
+  plugins: [react(), pdfResources(), notificationWorker(), desktopSetup(), packedCopies()],
+  css,
   build: {
-    outDir: 'dist',
+    ...files,
     emptyOutDir: true,
-    target,
-    assetsInlineLimit: 0,
-    modulePreload: { polyfill: false },
     // In kB, for a single file. What counts for the user is all that the Inbox loads: `npm run bench` watches it.
     chunkSizeWarningLimit: 700,
   },

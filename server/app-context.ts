@@ -1,4 +1,5 @@
 import type { PublicSession } from '../shared/session.ts'
+import type { StartBrowserSignIn } from './accounts/desktop-sign-in.ts'
 import type { Sessions } from './accounts/sessions.ts'
 import type { Bridge } from './bridge/bridge.ts'
 import type { DiscoveryWays } from './bridge/discovery/discover-provider.ts'
@@ -29,6 +30,8 @@ export interface AppContext {
   unsubscribeTransport?: Partial<OutsideTransport>
   /** The same for subscribed calendars. */
   feedTransport?: Partial<OutsideTransport>
+  /** Present in the desktop application, which signs in through the system's browser. */
+  desktopOAuth?: StartBrowserSignIn
   /** Other ways to what a domain publishes of its mail servers. */
   providerDiscovery?: DiscoveryWays
   /** Where mail servers reach this server; without it, nobody is told of new mail by push. */

@@ -35,6 +35,7 @@ export interface ApplicationOptions {
   bridgeConnect?: BridgeOptions['connect']
   providerLookup?: BridgeOptions['lookup']
   providerDiscovery?: AppContext['providerDiscovery']
+  desktopOAuth?: AppContext['desktopOAuth']
 }
 
 export interface Application {
@@ -66,11 +67,19 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     bridge,
     vault,
     staticDir,
-    sessions: new Sessions({ config, now, fetcher, store, release: bridge.release }),
+    sessions: new Sessions({
+      config,
+      now,
+      fetcher,
+      store,
+      release: bridge.release,
+      desktop: options.desktopOAuth !== undefined,
+    }),
     attempts: new Attempts(now),
     transfers: new Transfers(),
     unsubscribeTransport: options.unsubscribeTransport,
     feedTransport: options.feedTransport,
+    desktopOAuth: options.desktopOAuth,
     providerDiscovery: { lookup: options.providerLookup, ...options.providerDiscovery },
     pushRelayUrl: options.pushRelayUrl ?? config.pushRelayUrl,
     features: [],

@@ -4,8 +4,10 @@ export interface AccountAnswers {
   config: PublicConfig
   login: PublicSession
   'provider-discover': FoundProvider
-  /** The mail server's sign-in page. */
-  'oauth/start': { url: string }
+  /** The mail server's sign-in page; the desktop application opens it itself, and tells what to ask for. */
+  'oauth/start': { url: string } | { external: true; ticket: string; resumed?: true }
+  'oauth/finish': { pending: true } | { session: PublicSession }
+  'oauth/cancel': { cancelled: true }
   /** Leads back to the page. */
   'oauth/callback': undefined
   session: PublicSession
@@ -17,5 +19,7 @@ export interface AccountRequests {
   login: SignInRequest
   'provider-discover': { email: string }
   'oauth/start': Pick<SignInRequest, 'serverId' | 'remember' | 'addConnection'>
+  'oauth/finish': { ticket: string }
+  'oauth/cancel': { ticket: string }
   logout: object
 }

@@ -33,7 +33,7 @@ const LAYERS = `
   web/mail  web/compose  web/calendar  web/contacts  web/files
   web/settings
   web/shell
-  web/app  web/studies
+  web/app  web/studies  web/desktop
   web
 
   desktop  tools  e2e  bench

@@ -2,8 +2,10 @@ import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { AppRoot } from './app/AppRoot.tsx'
 import { ViewErrorBoundary } from './app/ViewErrorBoundary.tsx'
+import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { addressParameter, isSecurePage } from './lib/page-address.ts'
+import { installDesktopWindowFrame } from './shell/window-frame.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyPart } from './ui/LazyPart.tsx'
 import { enablePressFocus } from './ui/press-focus.ts'
@@ -31,6 +33,7 @@ const REVIEWS = {
 }
 
 enableBackdropClose()
+if (isDesktopShell()) installDesktopWindowFrame()
 enablePressFocus()
 takeSectionFromUrl()
 const [Review] = Object.entries(REVIEWS).flatMap(([name, screen]) => (addressParameter(name) === null ? [] : [screen]))

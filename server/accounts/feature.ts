@@ -1,4 +1,5 @@
 import type { AppContext, Feature } from '../app-context.ts'
+import { DesktopSignIns } from './desktop-sign-in.ts'
 import { HeldIds } from './held-ids.ts'
 import { providerDiscoveryRoutes } from './provider-discovery.ts'
 import { sessionRoutes } from './session-routes.ts'
@@ -6,11 +7,12 @@ import { signInRoutes } from './sign-in-routes.ts'
 import { PendingSignIns, webOAuthRoutes } from './web-oauth.ts'
 
 /** Signing in and out. */
-export function accounts({ config, now, sessions, bridge }: AppContext): Feature {
-  const pending = new PendingSignIns(now)
+export function accounts({ config, now, sessions, bridge, desktopOAuth }: AppContext): Feature {
+  const desktop = desktopOAuth && new DesktopSignIns(desktopOAuth)
+  const oauthRoutes = desktop?.routes() ?? webOAuthRoutes(new PendingSignIns(now))
   const registering = new HeldIds()
   return {
-    publicRoutes: [...signInRoutes(registering), ...providerDiscoveryRoutes(), ...webOAuthRoutes(pending)],
+    publicRoutes: [...signInRoutes(registering), ...providerDiscoveryRoutes(), ...oauthRoutes],
     routes: sessionRoutes,
     prune() {
       sessions.prune()
@@ -19,6 +21,9 @@ export function accounts({ config, now, sessions, bridge }: AppContext): Feature
       const used = new Set(Array.from(sessions.values(), ({ server }) => server.id))
       bridge.retain((id) => used.has(id) || registering.has(id))
     },
-    close: () => sessions.close(),
+    close() {
+      desktop?.close()
+      sessions.close()
+    },
   }
 }

@@ -9,7 +9,8 @@ import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
-import type { SelectedConnection, SessionAuth, SignInSession } from '../session-types.ts'
+import type { OAuthCredential, SelectedConnection, SessionAuth, SignInSession } from '../session-types.ts'
+import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchange, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
 
@@ -46,6 +47,8 @@ interface Surroundings {
   store?: SessionStore
   /** Told when nobody is signed in with a password any more. */
   release: Bridge['release']
+  /** Only there are sign-ins through the system's browser renewed. */
+  desktop: boolean
 }
 
 /** The signed-in connections: who they are, how they prove themselves upstream, and when they end. */
@@ -156,7 +159,7 @@ export class Sessions {
   /** The Authorization value of this moment; a token about to expire is renewed first, once for all who ask. */
   async authorization(session: SignInSession): Promise<string> {
     if (session.auth.kind === 'password') return session.auth.value
-    if (session.auth.desktopOAuth)
+    if (session.auth.desktopOAuth && !this.#around.desktop)
       throw new Failure(401, 'DESKTOP_OAUTH_INVALID', 'This sign-in needs the desktop app.')
     if (session.auth.expires <= this.#around.now() + REFRESH_AHEAD_MS) {
       const { refresh } = session.auth
@@ -210,14 +213,11 @@ export class Sessions {
 
   async #renew(session: SignInSession, refresh: string): Promise<void> {
     const { fetcher, now } = this.#around
-    const { token: endpoint } = await metadata(session.server, fetcher)
-    const answer = await exchange(
-      session.server,
-      endpoint,
-      { grant_type: 'refresh_token', refresh_token: refresh },
-      fetcher,
-    )
-    session.auth = oauthTokens(answer, now(), refresh)
+    const { desktopOAuth } = session.auth as OAuthCredential
+    const server = desktopOAuth ? desktopOAuthServer(session.server, desktopOAuth) : session.server
+    const { token: endpoint } = await metadata(server, fetcher)
+    const answer = await exchange(server, endpoint, { grant_type: 'refresh_token', refresh_token: refresh }, fetcher)
+    session.auth = { ...oauthTokens(answer, now(), refresh), ...(desktopOAuth && { desktopOAuth }) }
     this.persist(session)
   }
 }

@@ -8,6 +8,8 @@ import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { addingConnection } from './adding-connection.ts'
+import { serverById } from './configured-server.ts'
+import { prepareBinding } from './desktop-sign-in.ts'
 import type { HeldIds } from './held-ids.ts'
 import { customEntry, customFailure } from './other-provider.ts'
 import { publicSession } from './public-session.ts'
@@ -25,13 +27,10 @@ export function signInRoutes(registering: HeldIds): PublicRoute[] {
   ]
 }
 
-export function serverById(app: AppContext, id: unknown): ServerEntry {
-  const server = app.config.servers.find((entry) => entry.id === id)
-  if (!server) throw new Failure(400, 'UNKNOWN_SERVER', 'Choose a configured mail server.')
-  return server
-}
-
-function publicConfig({ app, request }: Exchange): PublicConfig {
+function publicConfig(exchange: Exchange): PublicConfig {
+  const { app, request } = exchange
+  const desktop = app.desktopOAuth !== undefined
+  if (desktop) prepareBinding(exchange)
   const { servers, providerPolicy } = app.config
   const open = providersOpen({ app, request })
   const other = open && providerPolicy.other.enabled
@@ -40,32 +39,34 @@ function publicConfig({ app, request }: Exchange): PublicConfig {
   const localBridge = other && personal?.localBridge === true
   return {
     persistentSignIn: app.vault !== undefined,
-    desktop: false,
+    desktop,
     otherProvider: other,
     ...(localBridge && { localBridge }),
     ...(other && personal?.privateHosts === true && { privateHosts: true }),
     unsupportedProviders:
       open && (bridged || other)
-        ? UNSUPPORTED.filter(({ desktopOnly }) => !desktopOnly || !localBridge).map(({ id, label, reason }) => ({
-            id,
-            label,
-            reason,
-          }))
+        ? UNSUPPORTED.filter(({ desktopOnly }) => !desktopOnly || !(desktop || localBridge)).map(
+            ({ id, label, reason }) => ({
+              id,
+              label,
+              reason,
+            }),
+          )
         : [],
     servers: servers
       .filter((server) => server.kind !== 'imap' || (open && providerGuide(server) !== 'outlook'))
-      .map(publicServer),
+      .map((server) => publicServer(server, desktop)),
     readOnly: !servers.some(({ drafts, mailActions }) => drafts === true || mailActions === true),
   }
 }
 
-function publicServer(server: ServerEntry): PublicServer {
+function publicServer(server: ServerEntry, desktop: boolean): PublicServer {
   const imap = server.kind === 'imap'
   return {
     id: server.id,
     label: server.label || server.id,
     password: server.password === true,
-    oauth: !imap && Boolean(server.oauth),
+    oauth: !imap && (desktop || Boolean(server.oauth)),
     ...(imap && { appPassword: true, guide: providerGuide(server) }),
     mailActions: server.mailActions === true,
     drafts: server.drafts === true,

@@ -7,9 +7,9 @@ import { same, token } from '../http/tokens.ts'
 import { Failure } from '../jmap/failure.ts'
 import { ShortMemory } from '../jmap/sign-in-memory.ts'
 import { addingConnection } from './adding-connection.ts'
+import { serverById } from './configured-server.ts'
 import { exchange as exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
 import type { ParentConnection } from './sessions.ts'
-import { serverById } from './sign-in-routes.ts'
 
 const MOST_PENDING = 10_000
 const LIFE_SECONDS = 600

@@ -58,7 +58,7 @@ const OTHER: PublicServer = {
 const BRIDGE: PublicServer = { ...OTHER, id: 'bridge', label: 'Proton Mail (Bridge)' }
 
 function ServerForm({ connections, config }: ServerFormProps) {
-  const { busy, form } = useConnections(connections)
+  const { busy, form, browserSignIn } = useConnections(connections)
   const [chosen, setChosen] = useState(form.serverId)
   const [username, setUsername] = useState(form.username)
   const [password, setPassword] = useState('')
@@ -97,9 +97,8 @@ function ServerForm({ connections, config }: ServerFormProps) {
     connections.clearSignInError()
   }
 
-  return (
-    <form onSubmit={signIn}>
-      <ServerChoice servers={servers} server={server} onChange={chooseServer} />
+  const fields = (
+    <>
       {config.unsupportedProviders.some(({ id }) => id === 'microsoft') && (
         <p className="provider-missing">
           Outlook, Hotmail and Microsoft 365 are not listed. They need Sign in with Microsoft, which Tavro does not have
@@ -146,6 +145,12 @@ function ServerForm({ connections, config }: ServerFormProps) {
           {server.password ? 'Sign in with your browser' : 'Continue to server sign-in'}
         </button>
       )}
+    </>
+  )
+  return (
+    <form onSubmit={signIn}>
+      <ServerChoice servers={servers} server={server} desktop={config.desktop} onChange={chooseServer} />
+      {browserSignIn ? <BrowserWait onCancel={() => connections.cancelBrowserSignIn()} /> : fields}
     </form>
   )
 }
@@ -158,31 +163,49 @@ function serverFor(servers: PublicServer[], chosen: string, username: string): P
   return hasBridge ? BRIDGE : server
 }
 
+/** The mail server's own page is open elsewhere. */
+function BrowserWait({ onCancel }: { onCancel(): void }) {
+  return (
+    <>
+      <StatusLine busy>Finish signing in in your browser. Tavro will open your mailbox here.</StatusLine>
+      <button type="button" onClick={onCancel}>
+        Cancel browser sign-in
+      </button>
+    </>
+  )
+}
+
 interface ServerChoiceProps {
   servers: PublicServer[]
   server: PublicServer
+  /** The desktop application lets its user name more of them. */
+  desktop: boolean
   onChange(id: string): void
 }
 
-function ServerChoice({ servers, server, onChange }: ServerChoiceProps) {
+function ServerChoice({ servers, server, desktop, onChange }: ServerChoiceProps) {
   if (servers.length === 1) {
     return (
       <p className="signin-server">
         <span>Mail server</span>
         <strong>{server.label}</strong>
+        {desktop && <a href="/desktop/setup">Change</a>}
       </p>
     )
   }
   return (
-    <Field label="Mail server">
-      <select value={server.id} onChange={(event) => onChange(event.target.value)}>
-        {servers.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
-      </select>
-    </Field>
+    <>
+      <Field label="Mail server">
+        <select value={server.id} onChange={(event) => onChange(event.target.value)}>
+          {servers.map(({ id, label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {desktop && <a href="/desktop/setup">Add your own mail server</a>}
+    </>
   )
 }
 

@@ -15,6 +15,8 @@ export interface ConnectionState {
   starting: boolean
   /** One sign-in, sign-out or switch runs at a time. */
   busy: boolean
+  /** Ends the sign-in that waits for the system's browser. */
+  browserSignIn: AbortController | null
   /** The connection whose mail is shown. */
   active: PublicSession | null
   /** The chosen account of the active connection. */
@@ -71,6 +73,7 @@ export function initialState(
   return {
     starting: true,
     busy: false,
+    browserSignIn: null,
     active: null,
     accountId: '',
     waiting: null,

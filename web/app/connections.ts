@@ -6,6 +6,7 @@ import { connectionKey } from '../api/draft-scope.ts'
 import { ApiError, apiGetJson, apiPostJson, connectionApi } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
 import { readStored, store } from '../lib/browser-storage.ts'
+import { pageClock, pause } from '../lib/clock.ts'
 import { finishWork, isWorkHeld } from '../lib/held-work.ts'
 import { messageOf } from '../lib/message-of.ts'
 import { addressParameter, dropAddressParameter, isSecurePage } from '../lib/page-address.ts'
@@ -53,6 +54,8 @@ const LAST_CONNECTION_KEY = 'tavro:active-connection'
 const ALL_INBOXES_KEY = 'tavro:all-inboxes'
 const REPEAT_SIGN_OUT_MS = 15_000
 const OAUTH_START_TIMEOUT = 60_000
+const BROWSER_LIFE = 600_000
+const BROWSER_INTERVAL = 800
 
 const SIGNED_OUT = 'Signed out of every mailbox on this device.'
 const NOT_SIGNED_OUT = 'Sign-out could not reach the server. Try again.'
@@ -93,6 +96,7 @@ export class Connections {
     return () => {
       end.abort()
       clearTimeout(this.#repeat)
+      this.cancelBrowserSignIn()
     }
   }
 
@@ -120,9 +124,7 @@ export class Connections {
         throw credentials.provider?.network === 'loopback' ? bridgeFailure(error) : error
       })
       saveProviderSettings(emailDomain(session.username), session.customProvider)
-      this.#activateSession(session)
-      const connectionError = session.notRemembered ? NOT_REMEMBERED : ''
-      this.#set({ connectionError, dialogOpen: connectionError !== '' })
+      this.#signedIn(session)
       // The new mailbox is open; the others can be listed at the next occasion.
       await this.#refreshConnections().catch(() => {})
     })
@@ -131,10 +133,32 @@ export class Connections {
   /** Leaves for the mail server's own sign-in page, which comes back with the connection in the address. */
   signInWithBrowser(choice: Pick<Credentials, 'serverId' | 'remember'>): Promise<void> {
     return this.#alone('Sign-in failed.', async () => {
-      const { url } = await this.#postSignIn('oauth/start', choice, OAUTH_START_TIMEOUT)
-      if (!url) throw new Error('The server did not provide a sign-in page.')
-      location.assign(url)
+      const started = await this.#postSignIn('oauth/start', choice, OAUTH_START_TIMEOUT)
+      if ('external' in started) return this.#finishInBrowser(started.ticket)
+      if (!started.url) throw new Error('The server did not provide a sign-in page.')
+      location.assign(started.url)
     })
+  }
+
+  /** Gives up the sign-in that waits for the system's browser. */
+  cancelBrowserSignIn(): void {
+    this.#state.browserSignIn?.abort()
+  }
+
+  /** The desktop application has opened the sign-in page in the system's browser. */
+  async #finishInBrowser(ticket: string | undefined): Promise<void> {
+    if (!ticket) throw new Error('Browser sign-in could not start.')
+    const cancel = new AbortController()
+    this.#set({ browserSignIn: cancel })
+    try {
+      this.#signedIn(await browserSession(ticket, cancel.signal))
+    } catch (error) {
+      apiPostJson('oauth/cancel', { ticket }).catch(() => {})
+      throw cancel.signal.aborted ? new Error('Browser sign-in cancelled.') : error
+    } finally {
+      this.#set({ browserSignIn: null })
+    }
+    await this.#refreshConnections().catch(() => {})
   }
 
   /** Shows the mailbox of another connection, or asks to sign in to it again. */
@@ -360,6 +384,12 @@ export class Connections {
       this.chooseStartupMailbox({ ...startupMailbox, connectionId })
   }
 
+  #signedIn(session: PublicSession): void {
+    this.#activateSession(session)
+    const connectionError = session.notRemembered ? NOT_REMEMBERED : ''
+    this.#set({ connectionError, dialogOpen: connectionError !== '' })
+  }
+
   #rememberAccount(): void {
     const { active, accountId } = this.#state
     if (active) accountMemory(active).save({ accountId })
@@ -445,6 +475,18 @@ async function firstSession(wanted: string | undefined, signal: AbortSignal) {
 /** The account that was shown last, when a mailbox has several. */
 function accountMemory(session: PublicSession) {
   return openNavigationMemory<{ accountId: string }>(connectionKey(session), 'connection')
+}
+
+/** The sign-in that the system's browser comes back with. */
+async function browserSession(ticket: string, signal: AbortSignal): Promise<PublicSession> {
+  const deadline = Date.now() + BROWSER_LIFE
+  while (Date.now() < deadline) {
+    const answer = await apiPostJson('oauth/finish', { ticket }, undefined, signal)
+    if ('session' in answer) return answer.session
+    if (!answer.pending) throw new Error('Browser sign-in could not finish.')
+    await pause(pageClock, BROWSER_INTERVAL, signal)
+  }
+  throw new Error('Browser sign-in timed out. Try again.')
 }
 
 const BRIDGE_REFUSALS: Record<string, string> = {

@@ -1,4 +1,30 @@
-/** Whether the page runs in the desktop shell, whose browser names its runtime. */
+/** What the desktop application tells of itself. */
+export interface DesktopAppInfo {
+  version: string
+  closeToTray: boolean
+  /** "win32", "darwin" or "linux" */
+  platform: string
+  /** Of the mail server that its user has named. */
+  address?: string
+}
+
+/** Whether the page runs in the desktop application, whose browser names it. */
 export function isDesktopShell(): boolean {
-  return /\bElectron\/\d/.test(navigator.userAgent)
+  return /\bTavroDesktop\/\d/.test(navigator.userAgent)
+}
+
+/** Asks the desktop application, or tells it something; nothing when it does not answer as it should. */
+export async function askDesktop<Answer = unknown>(
+  name: 'app' | 'action' | 'configure' | 'settings' | 'window',
+  body?: object,
+  signal?: AbortSignal,
+): Promise<{ ok: boolean; answer?: Answer }> {
+  const post = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+  try {
+    const reply = await fetch(`/desktop/${name}`, { cache: 'no-store', signal, ...(body && post) })
+    const isJson = reply.headers.get('content-type')?.includes('json')
+    return { ok: reply.ok, answer: isJson ? ((await reply.json()) as Answer) : undefined }
+  } catch {
+    return { ok: false }
+  }
 }

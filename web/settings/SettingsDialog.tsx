@@ -19,6 +19,7 @@ import type { WorkspaceStyle } from '../ui/workspace-styles.ts'
 import { accountSources } from '../workspace/account.ts'
 import { useSource } from '../workspace/use-workspace.ts'
 import { AppearanceSettings } from './AppearanceSettings.tsx'
+import { DesktopAppSettings, useDesktopApp } from './DesktopAppSettings.tsx'
 import { SampleAccountSettings } from './SampleAccountSettings.tsx'
 import { useSectionSummaries } from './section-summaries.ts'
 import { matchingSections, SETTINGS_SECTIONS, type SectionKey, type SettingsSection } from './settings-sections.ts'
@@ -68,11 +69,16 @@ export function SettingsDialog(props: SettingsDialogProps) {
     undoSeconds: undoSend.seconds,
   })
   const source = useSource()
+  const [desktop, setDesktop] = useDesktopApp()
   const offered: Partial<Record<SectionKey, boolean>> = {
     rules: source.rules !== undefined || source.automaticReplies !== undefined,
     transfer: accountSources(source).some(({ mailImport, exportScope }) => mailImport ?? exportScope),
+    desktop: desktop !== null,
   }
-  const sections = SETTINGS_SECTIONS.filter(({ key }) => offered[key] ?? true)
+  const named = desktop?.platform === 'win32' ? { label: 'Windows app' } : {}
+  const sections = SETTINGS_SECTIONS.filter(({ key }) => offered[key] ?? true).map((section) =>
+    section.key === 'desktop' ? { ...section, ...named } : section,
+  )
   const shown = sections.find(({ key }) => key === chosen) ?? sections[0]!
   useAccount(account, onClose)
 
@@ -105,6 +111,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     rules: <RulesSettings onOpen={(kind) => setOpened({ kind })} />,
     folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
     transfer: <TransferSettings onOpen={(kind) => setOpened({ kind })} />,
+    desktop: desktop && <DesktopAppSettings info={desktop} onChange={setDesktop} />,
   }
   return (
     <Modal className="tavro-settings" labelledBy="settings-title" onClose={leave}>

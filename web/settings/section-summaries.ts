@@ -30,6 +30,7 @@ export function useSectionSummaries({ scope, style, account, undoSeconds }: Show
     rules: [source.automaticReplies && 'Automatic reply', source.rules && 'mail rules'].filter(Boolean).join(', '),
     folders: 'Folders and message tags',
     transfer: 'Message files and backups',
+    desktop: 'Tray, updates, mail server',
   }
 }
 

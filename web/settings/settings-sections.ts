@@ -1,7 +1,16 @@
 import type { IconName } from '../ui/Icon.tsx'
 
 export type SectionKey =
-  'account' | 'appearance' | 'reading' | 'writing' | 'privacy' | 'notifications' | 'rules' | 'folders' | 'transfer'
+  | 'account'
+  | 'appearance'
+  | 'reading'
+  | 'writing'
+  | 'privacy'
+  | 'notifications'
+  | 'rules'
+  | 'folders'
+  | 'transfer'
+  | 'desktop'
 
 export interface SettingsSection {
   key: SectionKey
@@ -68,6 +77,12 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
     label: 'Import & export',
     icon: 'arrow-left-right',
     words: 'import export backup eml mbox',
+  },
+  {
+    key: 'desktop',
+    label: 'Desktop app',
+    icon: 'monitor',
+    words: 'tray updates version mail server permissions desktop',
   },
 ]
 

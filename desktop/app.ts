@@ -1,0 +1,372 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { object } from '../shared/json.ts'
+import { readIfThere, writeWhole } from './files.ts'
+import { Permissions } from './permissions.ts'
+import type { AppWindow, MenuItem, Platform, Question } from './platform.ts'
+import { externalUrl, sameOrigin } from './policy.ts'
+import { CAPABILITY, type DesktopRuntime, type DesktopRuntimeOptions, ORIGIN, startDesktop } from './runtime/runtime.ts'
+import type { ReleaseSource } from './updates/release.ts'
+import { updatePolicy } from './updates/update-policy.ts'
+import { Updater } from './updates/updater.ts'
+import { LockedVault, putVaultAside, vaultKey } from './vault-key.ts'
+
+export interface DesktopAppOptions {
+  platform: Platform
+  /** The profile. */
+  directory: string
+  version: string
+  staticDir: string
+  /** Started in the tray. */
+  hidden: boolean
+  /** Of an installed copy; absent when it runs from its sources. */
+  packageType?: string
+  releases?: ReleaseSource
+  env?: Record<string, string | undefined>
+  fetcher?: DesktopRuntimeOptions['fetcher']
+  bridgeConnect?: DesktopRuntimeOptions['bridgeConnect']
+}
+
+/** How the application ended: with a package to install, and whether it is to start again after that. */
+export interface Ending {
+  status: number
+  update?: string
+  restart: boolean
+}
+
+const PREFERENCES = 'desktop-preferences.json'
+const SETUP = `${ORIGIN}/desktop/setup`
+
+/** The application around the page: its window, its place beside the clock, and its end. */
+export class DesktopApp {
+  readonly #options: DesktopAppOptions
+  readonly #platform: Platform
+  readonly #end = Promise.withResolvers<Ending>()
+  #window?: AppWindow
+  #runtime?: DesktopRuntime
+  #permissions?: Permissions
+  #updater?: Updater
+  #closeToTray = true
+  #hasTray = false
+  #downloads = 0
+  /** The user wants to end it: closing the window then really closes it. */
+  #quitting = false
+  #closing = false
+  #restart = false
+  #linkAsked = false
+  /** Somebody opened the application while it was ending. */
+  #wantedAgain = false
+
+  constructor(options: DesktopAppOptions) {
+    this.#options = options
+    this.#platform = options.platform
+  }
+
+  /** Runs until the application ends. */
+  async run(): Promise<Ending> {
+    try {
+      await this.#start()
+    } catch (error) {
+      await this.#failed(error)
+    }
+    return this.#end.promise
+  }
+
+  /** Somebody opens the application, which is there already. */
+  open(): void {
+    if (this.#closing) this.#wantedAgain = true
+    else this.showWindow()
+  }
+
+  showWindow = (): void => this.#window?.show()
+
+  /** Ends it, after the page was asked. */
+  async quit(): Promise<void> {
+    if (this.#closing || !this.#window) return this.#close()
+    if (this.#downloads > 0 && !(await this.#mayStopDownloads())) return
+    this.#quitting = true
+    // A question that nobody sees would hold it up for ever; the page asks only where there is something to lose.
+    this.#window.close()
+  }
+
+  async #start(): Promise<void> {
+    const { directory, staticDir, fetcher, bridgeConnect, hidden } = this.#options
+    const platform = this.#platform
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    this.#closeToTray = await readCloseToTray(directory)
+    const sessionKey = await this.#unlock()
+    const runtime = await startDesktop({
+      directory,
+      staticDir,
+      sessionKey,
+      fetcher,
+      bridgeConnect,
+      openBrowser: (url) => platform.openLink(url),
+      showWindow: this.showWindow,
+      windowControls: platform.name === 'win32' ? this.#windowControls() : undefined,
+      appSettings: {
+        read: () => ({ version: this.#options.version, closeToTray: this.#closeToTray, platform: platform.name }),
+        setCloseToTray: (value) => this.#setCloseToTray(value),
+        run: (action) => void (action === 'updates' ? this.#updater?.check() : this.#resetPermissions()),
+      },
+    })
+    this.#runtime = runtime
+    this.#permissions = await Permissions.open(directory, ORIGIN, platform)
+    this.#window = await this.#openWindow(runtime)
+    this.#updater = this.#makeUpdater()
+    await this.#showMenus()
+    await this.#window.load(runtime.configured ? `${ORIGIN}/?connect=1` : SETUP)
+    if (!hidden) this.#window.show()
+  }
+
+  /** The key to the saved sign-ins. When it cannot be had, the user decides how to go on. */
+  async #unlock(): Promise<Buffer | undefined> {
+    const { directory } = this.#options
+    for (;;) {
+      try {
+        return await vaultKey(directory, this.#platform.keyStore)
+      } catch (error) {
+        if (!(error instanceof LockedVault)) throw error
+        const { button } = await this.#platform.ask({
+          kind: 'error',
+          title: 'Tavro could not start',
+          message: error.message,
+          detail:
+            'Unlock the key store of this computer and try again, or sign in anew. The saved sign-ins are then put aside, not deleted.',
+          buttons: ['Quit', 'Sign in anew', 'Try again'],
+          chosen: 2,
+          escape: 0,
+        })
+        if (button === 0) throw error
+        if (button === 1) await putVaultAside(directory, new Date())
+      }
+    }
+  }
+
+  #openWindow({ port, capability }: DesktopRuntime): Promise<AppWindow> {
+    const platform = this.#platform
+    const options = {
+      origin: ORIGIN,
+      port,
+      header: [CAPABILITY, capability] as [string, string],
+      storage: join(this.#options.directory, 'browser'),
+      framed: platform.name !== 'win32',
+      granted: this.#permissions!.granted,
+    }
+    return platform.openWindow(options, {
+      closing: () => this.#windowClosing(),
+      closed: () => this.#windowClosed(),
+      link: (url) => this.#openOutside(url),
+      leaving: () => this.#mayLeave(),
+      permission: (request) => this.#permissions!.request(request),
+      download: async (url) => sameOrigin(url.replace(/^blob:/, ''), ORIGIN),
+      downloadsChanged: (running) => {
+        this.#downloads = running
+      },
+      downloadFailed: () =>
+        void platform.ask({
+          kind: 'error',
+          title: 'Tavro',
+          message: 'The download was interrupted. Try downloading it again.',
+          buttons: ['OK'],
+        }),
+      fullScreen: () => this.#markFullScreen(),
+      loaded: () => this.#markFullScreen(),
+    })
+  }
+
+  #windowClosing(): void {
+    if (this.#quitting || this.#closing || !this.#hasTray || !this.#closeToTray) return void this.quit()
+    this.#window?.hide()
+  }
+
+  #windowClosed(): void {
+    this.#window = undefined
+    this.#updater?.stop()
+    this.#close()
+  }
+
+  /** What the server is still writing gets done first. */
+  async #close(status = 0): Promise<void> {
+    if (this.#closing) return
+    this.#closing = true
+    await this.#runtime?.close()
+    await this.#platform.close()
+    const update = status === 0 ? this.#updater?.ready : undefined
+    this.#end.resolve({ status, update, restart: this.#restart || this.#wantedAgain })
+  }
+
+  async #failed(error: unknown): Promise<void> {
+    const message = error instanceof Error && error.message ? error.message : 'Reopen Tavro to try again.'
+    const question = { kind: 'error', title: 'Tavro could not start', message, buttons: ['OK'] } satisfies Question
+    // The user has just been told that, and has chosen to end.
+    const isTold =
+      error instanceof LockedVault || (!this.#options.hidden && (await this.#platform.ask(question).catch(() => false)))
+    if (!isTold) console.error(`Desktop startup failed: ${message}`)
+    await this.#close(1)
+  }
+
+  async #mayLeave(): Promise<boolean> {
+    // It may be hidden in the tray, and the question with it.
+    this.showWindow()
+    const { button } = await this.#platform.ask({
+      title: 'Unsaved changes',
+      message: 'Leave this view and discard unsaved changes?',
+      buttons: ['Keep editing', 'Discard changes'],
+      chosen: 0,
+      escape: 0,
+    })
+    if (button === 1) return true
+    this.#quitting = false
+    this.#restart = false
+    return false
+  }
+
+  async #mayStopDownloads(): Promise<boolean> {
+    this.showWindow()
+    const { button } = await this.#platform.ask({
+      title: 'Download running',
+      message: 'Quit Tavro and stop the download?',
+      buttons: ['Keep downloading', 'Quit Tavro'],
+      chosen: 0,
+      escape: 0,
+    })
+    return button === 1
+  }
+
+  async #openOutside(value: string): Promise<void> {
+    const url = externalUrl(value)
+    if (!url || this.#linkAsked) return
+    this.#linkAsked = true
+    try {
+      const { button } = await this.#platform.ask({
+        title: 'Open link',
+        message: 'Open this link in your browser?',
+        detail: url,
+        buttons: ['Cancel', 'Open browser'],
+        chosen: 1,
+        escape: 0,
+      })
+      if (button === 1) this.#platform.openLink(url)
+    } finally {
+      this.#linkAsked = false
+    }
+  }
+
+  async #resetPermissions(): Promise<void> {
+    this.showWindow()
+    const { button } = await this.#platform.ask({
+      title: 'Reset app permissions',
+      message: 'Ask again before allowing notifications or location?',
+      buttons: ['Cancel', 'Reset permissions'],
+      chosen: 0,
+      escape: 0,
+    })
+    if (button !== 1) return
+    try {
+      await this.#permissions!.reset()
+      this.#window?.resetPermissions()
+      this.#window?.run("window.dispatchEvent(new Event('tavro-notification-preferences'))")
+    } catch {
+      const message = 'Permissions could not be reset. Try again.'
+      await this.#platform.ask({ kind: 'error', title: 'Reset app permissions', message, buttons: ['OK'] })
+    }
+  }
+
+  async #setCloseToTray(value: boolean): Promise<void> {
+    this.#closeToTray = value
+    await this.#showMenus()
+    await writeWhole(join(this.#options.directory, PREFERENCES), JSON.stringify({ closeToTray: value })).catch(
+      ({ message }) => console.error(`Preferences could not be saved: ${message}`),
+    )
+  }
+
+  async #showMenus(): Promise<void> {
+    const separator: MenuItem = { kind: 'separator' }
+    const quit: MenuItem = { kind: 'action', label: 'Quit Tavro', shortcut: 'Ctrl+Q', run: () => void this.quit() }
+    const closeToTray: MenuItem = {
+      kind: 'action',
+      label: 'Keep running in the tray when closed',
+      checked: this.#closeToTray,
+      run: (checked) => void this.#setCloseToTray(checked),
+    }
+    const open: MenuItem = { kind: 'action', label: 'Open Tavro', run: this.showWindow }
+    const actions = this.#appActions()
+    this.#platform.setMenu([
+      { title: 'Tavro', items: [...actions, closeToTray, separator, quit] },
+      { title: 'Edit', items: roles('undo', 'redo', 'cut', 'copy', 'paste', 'selectAll') },
+      {
+        title: 'View',
+        items: [...roles('reload', 'resetZoom', 'zoomIn', 'zoomOut'), separator, ...roles('fullScreen')],
+      },
+    ])
+    this.#hasTray = await this.#platform.showTray({
+      tooltip: 'Tavro',
+      menu: [open, separator, ...actions, separator, closeToTray, separator, quit],
+      onClick: () => void this.#toggleWindow(),
+    })
+  }
+
+  #appActions(): MenuItem[] {
+    const openSetup = () => {
+      this.showWindow()
+      this.#window?.load(SETUP)
+    }
+    return [
+      { kind: 'action', label: 'Check for updates', run: () => void this.#updater?.check() },
+      { kind: 'action', label: 'Mail server settings', run: openSetup },
+      { kind: 'action', label: 'Reset app permissions', run: () => void this.#resetPermissions() },
+    ]
+  }
+
+  async #toggleWindow(): Promise<void> {
+    if (await this.#window?.isActive()) this.#window?.hide()
+    else this.showWindow()
+  }
+
+  #windowControls(): NonNullable<DesktopRuntimeOptions['windowControls']> {
+    return {
+      state: async () => ({ maximized: (await this.#window?.isMaximized()) ?? false }),
+      act: async (action) => {
+        if (action === 'close') this.#windowClosing()
+        else if (action === 'minimize' || action === 'maximize') this.#window?.act(action)
+      },
+    }
+  }
+
+  /** Only where the page draws the frame does it need to know. */
+  #markFullScreen(): void {
+    if (this.#platform.name !== 'win32') return
+    this.#window?.run('window.dispatchEvent(new Event("tavro-desktop-layout"))')
+  }
+
+  #makeUpdater(): Updater {
+    const { platform, packageType, releases, version, directory, hidden, env = process.env } = this.#options
+    const packaged = packageType !== undefined
+    return new Updater({
+      platform,
+      policy: updatePolicy({ packaged, hidden, env, platform: platform.name, packageType }),
+      source: releases,
+      kind: env.APPIMAGE ? 'appimage' : (packageType ?? platform.name),
+      version,
+      directory: join(directory, 'updates'),
+      restart: () => {
+        this.#restart = true
+        this.quit()
+      },
+    })
+  }
+}
+
+function roles(...names: Extract<MenuItem, { kind: 'role' }>['role'][]): MenuItem[] {
+  return names.map((role) => ({ kind: 'role', role }))
+}
+
+async function readCloseToTray(directory: string): Promise<boolean> {
+  try {
+    const saved: unknown = JSON.parse((await readIfThere(join(directory, PREFERENCES))) ?? '{}')
+    return !(object(saved) && saved.closeToTray === false)
+  } catch {
+    return true
+  }
+}

@@ -1,0 +1,391 @@
+"""Draws the application's window, its dialogs and its icon beside the clock.
+
+What is shown and allowed is decided by the program that started this one: each line that comes in is a command or an
+answer, each line that goes out an event, a question or an answer.
+"""
+
+import json
+import os
+import sys
+
+from PySide6.QtCore import QEventLoop, QSocketNotifier, QUrl, Qt
+from PySide6.QtGui import QAction, QDesktopServices, QIcon, QKeySequence
+from PySide6.QtPrintSupport import QPrintDialog, QPrinter
+from PySide6.QtWebEngineCore import (
+    QWebEngineDownloadRequest,
+    QWebEngineFileSystemAccessRequest,
+    QWebEnginePage,
+    QWebEnginePermission,
+    QWebEngineProfile,
+    QWebEngineSettings,
+    QWebEngineUrlRequestInterceptor,
+)
+from PySide6.QtWebEngineWidgets import QWebEngineView
+from PySide6.QtWidgets import QApplication, QCheckBox, QFileDialog, QMainWindow, QMenu, QMessageBox, QSystemTrayIcon
+
+ICONS = {
+    "question": QMessageBox.Icon.Question,
+    "information": QMessageBox.Icon.Information,
+    "error": QMessageBox.Icon.Critical,
+}
+
+PERMISSIONS = {
+    QWebEnginePermission.PermissionType.Notifications: "notifications",
+    QWebEnginePermission.PermissionType.Geolocation: "geolocation",
+}
+
+ROLES = {
+    "reload": ("Reload", "Ctrl+R", lambda window: window.page.triggerAction(QWebEnginePage.WebAction.Reload)),
+    "resetZoom": ("Actual Size", "Ctrl+0", lambda window: window.view.setZoomFactor(1)),
+    "zoomIn": ("Zoom In", "Ctrl++", lambda window: window.zoom(1.1)),
+    "zoomOut": ("Zoom Out", "Ctrl+-", lambda window: window.zoom(1 / 1.1)),
+    "fullScreen": ("Toggle Full Screen", "F11", lambda window: window.toggle_full_screen()),
+}
+
+
+class Line:
+    """The way to the program that decides."""
+
+    def __init__(self, handle):
+        self.handle = handle
+        self.waiting = {}
+        self.asked = 0
+        self.rest = b""
+        self.notifier = QSocketNotifier(0, QSocketNotifier.Type.Read)
+        self.notifier.activated.connect(self.read)
+
+    def read(self):
+        data = os.read(0, 65536)
+        if not data:
+            QApplication.exit(0)
+            return
+        *lines, self.rest = (self.rest + data).split(b"\n")
+        for line in lines:
+            message = json.loads(line)
+            if "reply" in message:
+                self.waiting.pop(message["reply"])(message.get("value"))
+            else:
+                self.handle(message)
+
+    def tell(self, **message):
+        sys.stdout.write(json.dumps(message) + "\n")
+        sys.stdout.flush()
+
+    def ask(self, event, answered, **values):
+        self.asked += 1
+        self.waiting[self.asked] = answered
+        self.tell(event=event, ask=self.asked, **values)
+
+    def wait(self, event, **values):
+        """For questions that the browser wants answered at once. Everything else goes on meanwhile."""
+        loop = QEventLoop()
+        answer = []
+        self.ask(event, lambda value: (answer.append(value), loop.quit()), **values)
+        if not answer:
+            loop.exec()
+        return answer[0] if answer else None
+
+
+class Header(QWebEngineUrlRequestInterceptor):
+    """Proves the window to the application's own server, and to nobody else."""
+
+    def __init__(self, origin, name, value):
+        super().__init__()
+        self.origin = origin
+        self.name = name.lower().encode()
+        self.value = value.encode()
+
+    def interceptRequest(self, info):
+        if origin_of(info.requestUrl()) == self.origin:
+            info.setHttpHeader(self.name, self.value)
+        elif any(bytes(name).lower() == self.name for name in info.httpHeaders()):
+            # It could be emptied, but not taken out.
+            info.block(True)
+
+
+class Page(QWebEnginePage):
+    def __init__(self, window, profile):
+        super().__init__(profile, window)
+        self.window = window
+
+    def acceptNavigationRequest(self, url, kind, is_main_frame):
+        if not is_main_frame or origin_of(url) == self.window.origin:
+            return True
+        if kind != QWebEnginePage.NavigationType.NavigationTypeRedirect:
+            self.window.line.tell(event="link", url=url.toString())
+        return False
+
+    def javaScriptConfirm(self, origin, message):
+        return bool(self.window.line.wait("leaving"))
+
+
+class Window(QMainWindow):
+    def __init__(self, line, options):
+        super().__init__()
+        self.line = line
+        self.origin = options["origin"]
+        self.downloads = set()
+        self.notification = None
+        self.setWindowTitle("Tavro")
+        self.resize(1360, 940)
+        self.setMinimumSize(360, 560)
+        if not options["framed"]:
+            self.setWindowFlag(Qt.WindowType.FramelessWindowHint)
+
+        # The profile has to outlive the page.
+        self.profile = QWebEngineProfile("tavro", QApplication.instance())
+        self.profile.setPersistentStoragePath(options["storage"])
+        self.profile.setCachePath(os.path.join(options["storage"], "cache"))
+        self.profile.setHttpUserAgent(f"{self.profile.httpUserAgent()} TavroDesktop/1")
+        self.profile.setPersistentPermissionsPolicy(QWebEngineProfile.PersistentPermissionsPolicy.StoreInMemory)
+        self.header = Header(self.origin, *options["header"])
+        self.profile.setUrlRequestInterceptor(self.header)
+        self.profile.setNotificationPresenter(self.notify)
+        self.profile.downloadRequested.connect(self.download)
+
+        self.page = Page(self, self.profile)
+        settings = self.page.settings()
+        settings.setAttribute(QWebEngineSettings.WebAttribute.JavascriptCanAccessClipboard, True)
+        settings.setAttribute(QWebEngineSettings.WebAttribute.AllowRunningInsecureContent, False)
+        settings.setAttribute(QWebEngineSettings.WebAttribute.FullScreenSupportEnabled, True)
+        settings.setAttribute(QWebEngineSettings.WebAttribute.NavigateOnDropEnabled, False)
+        self.page.setBackgroundColor(Qt.GlobalColor.black)
+        self.page.newWindowRequested.connect(lambda request: line.tell(event="link", url=request.requestedUrl().toString()))
+        self.page.permissionRequested.connect(self.permission)
+        self.page.fileSystemAccessRequested.connect(self.folder)
+        self.page.fullScreenRequested.connect(lambda request: request.accept())
+        self.page.printRequested.connect(self.print)
+        self.page.windowCloseRequested.connect(self.closed)
+        self.page.loadFinished.connect(lambda _: line.tell(event="loaded"))
+        for name in options["granted"]:
+            self.permission_named(name).grant()
+
+        self.view = QWebEngineView(self)
+        self.view.setPage(self.page)
+        self.setCentralWidget(self.view)
+
+    def permission_named(self, name):
+        kind = next(kind for kind, own in PERMISSIONS.items() if own == name)
+        return self.profile.queryPermission(QUrl(self.origin), kind)
+
+    def reset_permissions(self):
+        for name in PERMISSIONS.values():
+            self.permission_named(name).reset()
+
+    def permission(self, permission):
+        name = PERMISSIONS.get(permission.permissionType(), "other")
+        is_page = origin_of(self.page.url()) == self.origin
+        values = {"permission": name, "origin": origin_of(permission.origin()), "isPage": is_page}
+        self.line.ask("permission", lambda granted: permission.grant() if granted else permission.deny(), **values)
+
+    def folder(self, request):
+        """The user has picked it already; a refusal would look as if nobody had."""
+        is_read = request.accessFlags() == QWebEngineFileSystemAccessRequest.AccessFlag.Read
+        if is_read and origin_of(request.origin()) == self.origin:
+            request.accept()
+        else:
+            request.reject()
+
+    def notify(self, notification):
+        self.notification = notification
+        notification.show()
+        self.line.tell(event="notification", title=notification.title())
+        tray.showMessage(notification.title(), notification.message(), application_icon())
+
+    def notification_clicked(self):
+        if self.notification:
+            self.notification.click()
+
+    def download(self, download):
+        if download.page() is not self.page or not self.line.wait("download", url=download.url().toString()):
+            download.cancel()
+            return
+        folder = os.path.join(download.downloadDirectory(), download.downloadFileName())
+        path, _ = QFileDialog.getSaveFileName(self, "Save from Tavro", folder)
+        if not path:
+            download.cancel()
+            return
+        download.setDownloadDirectory(os.path.dirname(path))
+        download.setDownloadFileName(os.path.basename(path))
+        self.downloads.add(download)
+        download.isFinishedChanged.connect(lambda: self.download_ended(download))
+        download.accept()
+        self.line.tell(event="downloads", running=len(self.downloads))
+
+    def download_ended(self, download):
+        self.downloads.discard(download)
+        self.line.tell(event="downloads", running=len(self.downloads))
+        if download.state() == QWebEngineDownloadRequest.DownloadState.DownloadInterrupted:
+            self.line.tell(event="downloadFailed")
+
+    def print(self):
+        printer = QPrinter()
+        if QPrintDialog(printer, self).exec():
+            self.printer = printer
+            self.view.print(printer)
+
+    def zoom(self, factor):
+        self.view.setZoomFactor(self.view.zoomFactor() * factor)
+
+    def toggle_full_screen(self):
+        self.setWindowState(self.windowState() ^ Qt.WindowState.WindowFullScreen)
+
+    def changeEvent(self, event):
+        super().changeEvent(event)
+        if event.type() == event.Type.WindowStateChange:
+            self.line.tell(event="fullScreen", on=self.isFullScreen())
+
+    def closeEvent(self, event):
+        event.ignore()
+        self.line.tell(event="closing")
+
+    def closed(self):
+        self.hide()
+        self.line.tell(event="closed")
+
+    def bring_forward(self):
+        self.setWindowState(self.windowState() & ~Qt.WindowState.WindowMinimized)
+        self.show()
+        self.raise_()
+        self.activateWindow()
+
+
+class Shell:
+    def __init__(self):
+        self.line = Line(self.handle)
+        self.window = None
+        self.actions = []
+
+    def handle(self, message):
+        answer = getattr(self, f"do_{message['do']}")(**message.get("with", {}))
+        if "ask" in message and message["do"] != "ask":
+            self.line.tell(reply=message["ask"], value=answer)
+
+    def do_open(self, **options):
+        self.window = Window(self.line, options)
+        tray.messageClicked.connect(self.window.notification_clicked)
+
+    def do_load(self, url):
+        self.window.page.load(QUrl(url))
+
+    def do_show(self):
+        self.window.bring_forward()
+
+    def do_hide(self):
+        self.window.hide()
+
+    def do_close(self):
+        self.window.page.triggerAction(QWebEnginePage.WebAction.RequestClose)
+
+    def do_run(self, script):
+        self.window.page.runJavaScript(script)
+
+    def do_resetPermissions(self):
+        self.window.reset_permissions()
+
+    def do_act(self, action):
+        if action == "minimize":
+            self.window.showMinimized()
+        elif self.window.isMaximized():
+            self.window.showNormal()
+        else:
+            self.window.showMaximized()
+
+    def do_state(self):
+        window = self.window
+        return {
+            "visible": window.isVisible(),
+            "active": window.isVisible() and window.isActiveWindow(),
+            "maximized": window.isMaximized(),
+        }
+
+    def do_link(self, url):
+        QDesktopServices.openUrl(QUrl(url))
+
+    def do_ask(self, id, question):
+        parent = self.window if self.window and self.window.isVisible() else None
+        box = QMessageBox(parent)
+        box.setIcon(ICONS[question.get("kind", "question")])
+        box.setWindowTitle(question["title"])
+        box.setText(question["message"])
+        box.setInformativeText(question.get("detail") or "")
+        box.setTextFormat(Qt.TextFormat.PlainText)
+        buttons = [box.addButton(text, QMessageBox.ButtonRole.ActionRole) for text in question["buttons"]]
+        box.setDefaultButton(buttons[question.get("chosen", 0)])
+        box.setEscapeButton(buttons[question.get("escape", 0)])
+        check = question.get("check")
+        if check:
+            box.setCheckBox(QCheckBox(check))
+            box.checkBox().setChecked(True)
+
+        def done():
+            answer = {"button": buttons.index(box.clickedButton()), "checked": bool(check) and box.checkBox().isChecked()}
+            self.line.tell(reply=id, value=answer)
+            box.deleteLater()
+
+        box.finished.connect(done)
+        box.open()
+
+    def do_menu(self, items):
+        for action in self.actions:
+            self.window.removeAction(action)
+        # The browser sees to copying and the like by itself.
+        known = [item for item in items if item["kind"] == "action" or item["role"] in ROLES]
+        self.actions = [self.action(item, self.window) for item in known]
+        self.window.addActions(self.actions)
+
+    def do_tray(self, tooltip, items):
+        if not QSystemTrayIcon.isSystemTrayAvailable():
+            return False
+        menu = QMenu()
+        for item in items:
+            if item["kind"] == "separator":
+                menu.addSeparator()
+            else:
+                menu.addAction(self.action(item, menu))
+        tray.setToolTip(tooltip)
+        tray.setContextMenu(menu)
+        self.menu = menu
+        tray.show()
+        return True
+
+    def action(self, item, parent):
+        if item["kind"] == "role":
+            label, shortcut, run = ROLES[item["role"]]
+            action = QAction(label, parent)
+            action.setShortcut(QKeySequence(shortcut))
+            action.triggered.connect(lambda: run(self.window))
+            return action
+        action = QAction(item["label"], parent)
+        if item.get("shortcut") and parent is self.window:
+            action.setShortcut(QKeySequence(item["shortcut"]))
+        if "checked" in item:
+            action.setCheckable(True)
+            action.setChecked(item["checked"])
+        action.triggered.connect(lambda checked: self.line.tell(event="menu", id=item["id"], checked=checked))
+        return action
+
+
+def origin_of(url):
+    port = f":{url.port()}" if url.port() > 0 else ""
+    return f"{url.scheme()}://{url.host()}{port}"
+
+
+def application_icon():
+    return QIcon(os.environ["TAVRO_ICON"])
+
+
+app = QApplication(sys.argv)
+app.setApplicationName("Tavro")
+app.setDesktopFileName("tavro")
+app.setWindowIcon(application_icon())
+app.setQuitOnLastWindowClosed(False)
+tray = QSystemTrayIcon(application_icon())
+shell = Shell()
+tray.activated.connect(
+    lambda reason: reason == QSystemTrayIcon.ActivationReason.Trigger and shell.line.tell(event="tray")
+)
+shell.line.tell(event="ready")
+status = app.exec()
+# Chromium's own end can take long, and there is nothing left to save.
+os._exit(status)

@@ -1,0 +1,99 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { readBody } from '../../server/http/body.ts'
+import { json } from '../../server/http/reply.ts'
+import { Failure } from '../../server/jmap/failure.ts'
+import type { JsonObject } from '../../shared/json.ts'
+import { connection, providerChoice, providerChoices } from '../policy.ts'
+import type { DesktopRuntimeOptions } from './runtime.ts'
+import type { Settings } from './settings-file.ts'
+
+export interface DesktopState {
+  settings: Settings
+  rememberAvailable: boolean
+  /** Saves them, and has the server offer what is new among them. */
+  change(settings: Settings): Promise<void>
+}
+
+type Handler = (body: JsonObject) => unknown
+
+/** What the window's own pages ask of the application around them. */
+export class DesktopRoutes {
+  readonly #origin: string
+  readonly #table: Record<string, Handler>
+
+  constructor(origin: string, state: DesktopState, hooks: DesktopRuntimeOptions) {
+    this.#origin = origin
+    this.#table = handlers(state, hooks)
+  }
+
+  /** Answers a request below "/desktop/". */
+  async answer(request: IncomingMessage, response: ServerResponse, name: string): Promise<void> {
+    const { method = '', headers } = request
+    response.setHeader('cache-control', 'no-store')
+    try {
+      const handler = this.#table[`${method} ${name}`]
+      if (!handler) throw new Failure(404, 'NOT_FOUND', 'Not found.')
+      // The window proves who asks, not which page in it does.
+      if (method !== 'GET' && headers.origin !== this.#origin)
+        throw new Failure(403, 'INVALID_ORIGIN', 'Reload this page before trying again.')
+      const hasBody = method !== 'GET' && headers['content-length'] !== '0' && headers['content-length'] !== undefined
+      const answer = await handler(hasBody ? await readBody(request) : {})
+      json(response, 200, answer ?? {})
+    } catch (error) {
+      const { status = 400, message } = error as Partial<Failure> & Error
+      json(response, status, { message })
+    }
+  }
+}
+
+function handlers(state: DesktopState, hooks: DesktopRuntimeOptions): Record<string, Handler> {
+  const { appSettings, windowControls } = hooks
+  return {
+    'GET settings': () => ({
+      address: state.settings.server?.sessionUrl ?? '',
+      servers: state.settings.servers.map(({ label, sessionUrl }) => ({ label, address: sessionUrl })),
+      providers: providerChoices(),
+      started: isConfigured(state.settings),
+      rememberAvailable: state.rememberAvailable,
+    }),
+    'POST configure': ({ address, provider }) =>
+      provider === undefined ? addServer(state, address) : chooseProvider(state, provider),
+    'GET app': () => appSettings.read(),
+    async 'POST app'({ closeToTray }) {
+      if (typeof closeToTray !== 'boolean') throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
+      await appSettings.setCloseToTray(closeToTray)
+    },
+    'POST action'({ action }) {
+      if (action !== 'updates' && action !== 'permissions') throw new Failure(400, 'INVALID_BODY', 'Invalid request.')
+      appSettings.run(action)
+    },
+    'POST show': () => hooks.showWindow(),
+    ...(windowControls && {
+      'GET window': () => windowControls.state(),
+      async 'POST window'({ action }) {
+        await windowControls.act(action)
+        return windowControls.state()
+      },
+    }),
+  }
+}
+
+/** Whoever uses a provider has no server of one's own, and is not to be asked again either. */
+export function isConfigured({ servers, provider }: Settings): boolean {
+  return servers.length > 0 || provider !== undefined
+}
+
+async function addServer(state: DesktopState, address: unknown) {
+  const server = connection(address)
+  const others = state.settings.servers.filter(({ id }) => id !== server.id)
+  const { sessionUrl } = server
+  await state.change({ ...state.settings, server: { sessionUrl }, servers: [...others, server] })
+  return { next: `/?connect=1&provider=${server.id}` }
+}
+
+async function chooseProvider(state: DesktopState, provider: unknown) {
+  const choice = providerChoice(provider)
+  if (!choice) throw new Failure(400, 'UNKNOWN_PROVIDER', 'Choose a listed provider.')
+  await state.change({ ...state.settings, provider: choice.id })
+  return { next: choice.next }
+}

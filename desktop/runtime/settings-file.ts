@@ -1,0 +1,32 @@
+import { join } from 'node:path'
+import { object } from '../../shared/json.ts'
+import { readIfThere, writeWhole } from '../files.ts'
+import { connection, type OwnServer } from '../policy.ts'
+
+/** What the user has chosen on the first screen. */
+export interface Settings {
+  /** The address that was named last. */
+  server?: { sessionUrl: string }
+  servers: OwnServer[]
+  /** A provider was chosen, which has its own entry. */
+  provider?: string
+}
+
+/** Never what the user did not type: each entry is made anew from its address. */
+export async function readSettings(directory: string): Promise<Settings> {
+  const text = await readIfThere(join(directory, 'settings.json'))
+  if (text === undefined) return { servers: [] }
+  const saved: unknown = JSON.parse(text)
+  if (!object(saved) || !Array.isArray(saved.servers)) throw new Error('The saved settings cannot be read.')
+  const servers = saved.servers.map((server) => connection(object(server) ? server.sessionUrl : server))
+  const { server, provider } = saved
+  return {
+    servers,
+    ...(object(server) && typeof server.sessionUrl === 'string' && { server: { sessionUrl: server.sessionUrl } }),
+    ...(typeof provider === 'string' && { provider }),
+  }
+}
+
+export function writeSettings(directory: string, settings: Settings): Promise<void> {
+  return writeWhole(join(directory, 'settings.json'), JSON.stringify(settings))
+}

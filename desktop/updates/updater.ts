@@ -1,0 +1,113 @@
+import type { Platform, Question } from '../platform.ts'
+import { downloadRelease, isNewer, latestRelease, type ReleaseSource } from './release.ts'
+import { describeUpdateError, errorText, type updatePolicy } from './update-policy.ts'
+
+const FIRST_CHECK = 30_000
+const INTERVAL = 6 * 60 * 60 * 1000
+
+interface UpdaterOptions {
+  platform: Pick<Platform, 'ask'>
+  policy: ReturnType<typeof updatePolicy>
+  /** Absent in a copy whose maker publishes no updates. */
+  source?: ReleaseSource
+  /** The kind of this copy's package. */
+  kind: string
+  version: string
+  /** Where packages are kept until they are installed. */
+  directory: string
+  /** The user wants to restart now. */
+  restart(): void
+}
+
+/** Looks for new releases, and fetches them. What it has fetched is installed when the application ends. */
+export class Updater {
+  readonly #options: UpdaterOptions
+  #busy = false
+  #asked = ''
+  #timer?: NodeJS.Timeout
+  /** The package that waits to be installed. */
+  ready?: string
+
+  constructor(options: UpdaterOptions) {
+    this.#options = options
+    if (options.policy.automatic && options.source) this.#checkIn(FIRST_CHECK)
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer)
+  }
+
+  /** On the user's request: the outcome is told. */
+  async check(): Promise<void> {
+    const { policy, source, version } = this.#options
+    if (!policy.enabled) return this.#tell(policy.reason)
+    if (!source) return this.#tell('Updates are turned off for this copy of Tavro.')
+    if (this.#busy) return this.#tell('Tavro is already checking for updates.')
+    try {
+      const found = await this.#find(source)
+      if (found)
+        await this.#tell(`Downloading Tavro ${found}.`, 'Tavro will ask you to restart when the update is ready.')
+      else await this.#tell('Tavro is up to date.', `You have version ${version}.`)
+    } catch (error) {
+      await this.#tell(describeUpdateError(error), undefined, 'error')
+    }
+  }
+
+  #checkIn(wait: number): void {
+    this.#timer = setTimeout(() => {
+      if (!this.#busy) this.#find(this.#options.source!).catch(() => {})
+      this.#checkIn(INTERVAL)
+    }, wait).unref()
+  }
+
+  /** The version that is fetched from now on; nothing when this one is the latest. */
+  async #find(source: ReleaseSource): Promise<string | undefined> {
+    const { kind, version, directory } = this.#options
+    this.#busy = true
+    try {
+      const release = await latestRelease(source, kind)
+      if (!isNewer(release.version, version)) return undefined
+      if (!this.ready?.endsWith(release.file)) {
+        downloadRelease(source, release, directory).then(
+          (path) => this.#offer(release.version, path),
+          (error) => this.#failed(error),
+        )
+      }
+      return release.version
+    } catch (error) {
+      log('Update check failed', error)
+      throw error
+    } finally {
+      this.#busy = false
+    }
+  }
+
+  async #offer(version: string, path: string): Promise<void> {
+    this.ready = path
+    if (this.#asked === version) return
+    this.#asked = version
+    const { button } = await this.#options.platform.ask({
+      title: 'Update ready',
+      message: `Tavro ${version} is ready to install.`,
+      detail: 'Restart now to finish updating, or it will install the next time you quit Tavro.',
+      buttons: ['Later', 'Restart now'],
+      chosen: 1,
+      escape: 0,
+    })
+    if (button === 1) this.#options.restart()
+  }
+
+  /** Also of a check that nobody asked for: a package that is not the maker's is no matter of the line. */
+  async #failed(error: unknown): Promise<void> {
+    log('Update', error)
+    await this.#tell(describeUpdateError(error), undefined, 'error')
+  }
+
+  async #tell(message: string, detail?: string, kind: Question['kind'] = 'information'): Promise<void> {
+    await this.#options.platform.ask({ kind, title: 'Updates', message, detail, buttons: ['OK'] })
+  }
+}
+
+function log(what: string, error: unknown): void {
+  console.error(`${what}: ${errorText(error).split('\n', 1)[0]}`)
+}

@@ -1,0 +1,213 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { askDesktop } from '../lib/desktop-shell.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { BrandLockup } from '../ui/BrandLockup.tsx'
+import { Field } from '../ui/Field.tsx'
+import { Form } from '../ui/Form.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
+import './setup.css'
+
+interface Provider {
+  id: string
+  label: string
+  featured: boolean
+}
+
+interface DesktopSettings {
+  address: string
+  servers?: { label: string; address: string }[]
+  providers: Provider[]
+  started?: boolean
+  rememberAvailable: boolean
+}
+
+const OWN = 'own'
+const MORE = 'more'
+const NOT_LOADED = 'Settings could not load. Try again.'
+
+const DETAILS: Record<string, string> = { other: 'Any IMAP and SMTP host', bridge: 'Through Proton Bridge' }
+const NOTES: Record<string, string> = {
+  other:
+    'Tavro looks up your provider’s mail servers from your email address. You can check them, or type them in, on the next screen. A mail server on your home or office network can be chosen there.',
+  bridge:
+    'Proton Mail works with mail apps only through Proton Bridge, which must be running on this computer. The next screen asks for the Bridge password and for the certificate that Proton Bridge exports.',
+}
+
+/** The first screen of the desktop application: where the user's mail lives. */
+export function SetupPage() {
+  const [settings, setSettings] = useState<DesktopSettings | null>(null)
+  const [failed, setFailed] = useState(false)
+  const load = useCallback(async () => {
+    setFailed(false)
+    const { ok, answer } = await askDesktop<DesktopSettings>('settings')
+    if (ok && typeof answer?.address === 'string') setSettings(answer)
+    else setFailed(true)
+  }, [])
+  useEffect(() => void load(), [load])
+  return (
+    <main className="setup scroller">
+      <BrandLockup />
+      <h1>Connect your mail</h1>
+      <p className="note">Step 1 of 2. Choose where your mail lives, then sign in on the next screen.</p>
+      {settings && <SetupForm settings={settings} />}
+      {!settings && !failed && <StatusLine busy>Loading saved connection...</StatusLine>}
+      {failed && (
+        <Alert onRetry={load} retryLabel="Retry settings">
+          {NOT_LOADED}
+        </Alert>
+      )}
+    </main>
+  )
+}
+
+function SetupForm({ settings }: { settings: DesktopSettings }) {
+  const providers = settings.providers.filter(({ id, label }) => typeof id === 'string' && typeof label === 'string')
+  const more = providers.filter(({ featured }) => !featured)
+  const [kind, setKind] = useState(OWN)
+  const [listed, setListed] = useState(more[0]?.id ?? '')
+  const [address, setAddress] = useState(settings.address)
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  const chosen = kind === MORE ? listed : kind
+
+  const choose = (next: string) => {
+    setKind(next)
+    setError('')
+  }
+  const submit = async () => {
+    if (busy) return
+    setBusy(true)
+    setError('')
+    const wanted = kind === OWN ? { address } : { provider: chosen }
+    const { ok, answer } = await askDesktop<{ next?: unknown; message?: string }>('configure', wanted)
+    if (ok) return location.assign(nextPage(answer?.next))
+    setError(answer?.message || 'The server could not be configured.')
+    setBusy(false)
+  }
+  const takeServer = (known: string) => {
+    choose(OWN)
+    setAddress(known)
+    requestAnimationFrame(() => field.current?.focus())
+  }
+  const back = settings.started ?? settings.address !== ''
+  return (
+    <>
+      <Form onSubmit={submit}>
+        <fieldset className="setup-kinds">
+          <legend>Kind of mailbox</legend>
+          <Tile
+            name="My own mail server"
+            detail="Stalwart, or another JMAP server"
+            wide
+            checked={kind === OWN}
+            onChoose={() => choose(OWN)}
+          />
+          {providers
+            .filter(({ featured }) => featured)
+            .map(({ id, label }) => (
+              <Tile key={id} name={label} detail={DETAILS[id]} checked={kind === id} onChoose={() => choose(id)} />
+            ))}
+          {more.length > 0 && (
+            <Tile
+              name="More providers"
+              detail={namesOf(more)}
+              wide
+              checked={kind === MORE}
+              onChoose={() => choose(MORE)}
+            />
+          )}
+        </fieldset>
+        {kind === OWN && (
+          <>
+            <Field label="Mail server address">
+              <input
+                ref={field}
+                type="url"
+                required
+                maxLength={2048}
+                placeholder="https://mail.example.com"
+                value={address}
+                onChange={({ target }) => setAddress(target.value)}
+              />
+            </Field>
+            <p className="note">For example mail.example.com. Tavro works with Stalwart mail servers.</p>
+          </>
+        )}
+        {kind === MORE && (
+          <Field label="Provider">
+            <select value={listed} onChange={({ target }) => setListed(target.value)}>
+              {more.map(({ id, label }) => (
+                <option key={id} value={id}>
+                  {label}
+                </option>
+              ))}
+            </select>
+          </Field>
+        )}
+        {kind !== OWN && <p className="note">{noteFor(chosen, providers)}</p>}
+        {error && <Alert>{error}</Alert>}
+        <button type="submit" disabled={busy} aria-busy={busy}>
+          Continue to sign in
+        </button>
+      </Form>
+      <p className="note">
+        Outlook, Hotmail and Microsoft 365 are not listed. They need Sign in with Microsoft, which Tavro does not have
+        yet.
+      </p>
+      {settings.servers && settings.servers.length > 0 && (
+        <section className="setup-servers" aria-label="Configured mail servers">
+          <h2>Your mail servers</h2>
+          {settings.servers.map(({ label, address }) => (
+            <button key={address} type="button" className="card" onClick={() => takeServer(address)}>
+              <strong>{label}</strong>
+              <small>{address}</small>
+            </button>
+          ))}
+          <p className="note">Adding a server keeps the others and their saved sign-ins.</p>
+        </section>
+      )}
+      <footer>
+        <p role="status" className="note">
+          {settings.rememberAvailable
+            ? 'Saved sign-ins are locked with this computer’s key store.'
+            : 'This computer’s key store is unavailable, so sign-ins last for this session only.'}
+        </p>
+        {back && <a href="/">Back to Tavro</a>}
+      </footer>
+    </>
+  )
+}
+
+interface TileProps {
+  name: string
+  detail?: string
+  wide?: boolean
+  checked: boolean
+  onChoose(): void
+}
+
+function Tile({ name, detail, wide = false, checked, onChoose }: TileProps) {
+  return (
+    <label className={wide ? 'setup-tile wide' : 'setup-tile'}>
+      <input type="radio" name="kind" checked={checked} onChange={onChoose} />
+      <strong>{name}</strong>
+      {detail && <small>{detail}</small>}
+    </label>
+  )
+}
+
+/** Several entries of one provider differ in parentheses only. */
+function namesOf(providers: Provider[]): string {
+  return [...new Set(providers.map(({ label }) => label.replace(/\s*\([^)]*\)$/, '')))].join(', ')
+}
+
+function noteFor(id: string, providers: Provider[]): string {
+  const label = providers.find((provider) => provider.id === id)?.label ?? 'mail'
+  return NOTES[id] ?? `Sign in with your ${label} address and an app password. The next screen shows how to create one.`
+}
+
+/** It never leads out of the application. */
+function nextPage(next: unknown): string {
+  return typeof next === 'string' && /^\/\?[\w=&%-]+$/.test(next) ? next : '/?connect=1'
+}

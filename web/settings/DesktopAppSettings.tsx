@@ -1,0 +1,91 @@
+import { useEffect, useState } from 'react'
+import { askDesktop, type DesktopAppInfo, isDesktopShell } from '../lib/desktop-shell.ts'
+import { Alert } from '../ui/Alert.tsx'
+import { SettingsBlock } from '../ui/SettingsBlock.tsx'
+import { SettingsRow, SettingsSwitchRow } from '../ui/SettingsRow.tsx'
+
+interface DesktopAppSettingsProps {
+  info: DesktopAppInfo
+  onChange(info: DesktopAppInfo): void
+}
+
+/** What the desktop application tells of itself, when the page runs in it. */
+export function useDesktopApp(): [DesktopAppInfo | null, (info: DesktopAppInfo) => void] {
+  const [info, setInfo] = useState<DesktopAppInfo | null>(null)
+  useEffect(() => {
+    if (!isDesktopShell()) return
+    const end = new AbortController()
+    const { signal } = end
+    const read = async () => {
+      const [app, settings] = await Promise.all([
+        askDesktop<DesktopAppInfo>('app', undefined, signal),
+        askDesktop<{ address?: string }>('settings', undefined, signal),
+      ])
+      if (signal.aborted || !app.ok || typeof app.answer?.version !== 'string') return
+      setInfo({ ...app.answer, address: settings.ok ? settings.answer?.address : undefined })
+    }
+    read()
+    return () => end.abort()
+  }, [])
+  return [info, setInfo]
+}
+
+/** Its window, its updates, and what it is connected to. */
+export function DesktopAppSettings({ info, onChange }: DesktopAppSettingsProps) {
+  const [error, setError] = useState('')
+  const [checking, setChecking] = useState(false)
+  const keepInTray = async (closeToTray: boolean) => {
+    onChange({ ...info, closeToTray })
+    const { ok } = await askDesktop('app', { closeToTray })
+    if (!ok) onChange(info)
+    setError(ok ? '' : 'The app could not save that setting. Try again.')
+  }
+  const start = async (action: 'updates' | 'permissions', failure: string) => {
+    const { ok } = await askDesktop('action', { action })
+    if (!ok) setError(failure)
+    else if (action === 'updates') setChecking(true)
+  }
+  return (
+    <>
+      <SettingsBlock title="Window" scope="device">
+        <SettingsSwitchRow
+          label="Keep running in the tray when closed"
+          note="New mail alerts keep arriving"
+          checked={info.closeToTray}
+          onChange={keepInTray}
+        />
+      </SettingsBlock>
+      <SettingsBlock title="Updates" scope="device">
+        <SettingsRow
+          label={`Tavro ${info.version}`}
+          note={checking ? 'Checking for updates. The app shows the result.' : 'Updates install when you choose'}
+        >
+          <button
+            type="button"
+            className="settings-btn"
+            onClick={() => start('updates', 'The update check could not start.')}
+          >
+            Check now
+          </button>
+        </SettingsRow>
+      </SettingsBlock>
+      <SettingsBlock title="Connection" scope="device">
+        <SettingsRow label="Mail server" note={info.address || 'Choose the server this app connects to'}>
+          <a className="settings-link" href="/desktop/setup">
+            Change
+          </a>
+        </SettingsRow>
+        <SettingsRow label="App permissions" note="Ask again before allowing notifications or location">
+          <button
+            type="button"
+            className="settings-btn"
+            onClick={() => start('permissions', 'Permissions could not be reset. Try again.')}
+          >
+            Reset
+          </button>
+        </SettingsRow>
+      </SettingsBlock>
+      {error && <Alert className="settings-error">{error}</Alert>}
+    </>
+  )
+}
