@@ -3,6 +3,7 @@ import { fileBrowsingRoutes } from './browsing-routes.ts'
 import { fileExportRoutes } from './export-routes.ts'
 import { folderUploadRoutes } from './folder-upload-routes.ts'
 import { FileFolderJournal } from './folders/file-folder-journal.ts'
+import { fileSharingRoutes } from './sharing-routes.ts'
 import { FileStaging } from './staging/file-staging.ts'
 import { stagingRoutes } from './staging-routes.ts'
 import { fileWritingRoutes } from './writing-routes.ts'
@@ -23,6 +24,7 @@ export function files({ vault, now }: AppContext): Feature {
       ...fileBrowsingRoutes,
       ...fileExportRoutes(now),
       ...fileWritingRoutes,
+      ...fileSharingRoutes,
       ...stagingRoutes(staging),
       ...folderUploadRoutes(folders, staging),
     ],
