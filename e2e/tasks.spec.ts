@@ -60,21 +60,14 @@ test('one date of a series is completed, and the others stay to do', async ({ pa
   await expect(dates).toHaveCount(before - 1)
 })
 
-test('a task behind hundreds of events is found by pressing one key again', async ({ page, mail }) => {
+test('a task behind hundreds of events is there at once', async ({ page, mail }) => {
   const { calendars } = mail.account(MIRA)
   const calendarIds = new Set([calendars.defaultId])
   const add = (content: JsonObject) => calendars.addEvent({ calendarIds, content })
-  for (let index = 0; index < 250; index++)
+  for (let index = 0; index < 750; index++)
     add({ '@type': 'Event', uid: `dive-${index}`, title: 'Dive', start: '2020-01-05T10:00:00', duration: 'PT1H' })
   add({ '@type': 'Task', uid: 'lamp', title: 'Return the lamp' })
-  await page.getByLabel('Calendar filter').selectOption(calendars.defaultId)
-
-  const more = page.getByRole('button', { name: 'Load more tasks' })
-  await more.focus()
-  while (await more.isVisible()) {
-    await expect(more).toBeFocused()
-    await page.keyboard.press('Enter')
-    await expect(page.getByRole('region', { name: 'Task list' })).toHaveAttribute('aria-busy', 'false')
-  }
+  await page.getByRole('button', { name: 'Refresh calendar' }).click()
   await expect(page.getByRole('button', { name: /Return the lamp/ })).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Load more tasks' })).toBeHidden()
 })

@@ -21,6 +21,7 @@ const AREA: ReadArea = {
     'Calendar/get': [CALENDARS],
     'CalendarEvent/query': [CALENDARS],
     'CalendarEvent/get': [CALENDARS],
+    'CalendarEvent/changes': [CALENDARS],
   },
   readOnly: [405, 'READ_ONLY', 'This operation only reads calendars.'],
   errors: {

@@ -1,25 +1,21 @@
 import type { EventActionResult } from '../../../shared/calendar.ts'
-import { type JsonObject, text, whole } from '../../../shared/json.ts'
-import { plainText } from '../../../shared/plain-text.ts'
+import type { JsonObject } from '../../../shared/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/record.ts'
-import type { TaskEditorView, TaskPage, TaskQuery } from '../../../shared/tasks.ts'
-import { foundObject, isIdList } from '../../jmap/answers.ts'
+import type { TaskEditorView } from '../../../shared/tasks.ts'
+import { isIdList } from '../../jmap/answers.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../jmap/failure.ts'
-import { fromAnswer } from '../../jmap/joint-reads.ts'
 import { createObject, destroyObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
-import { nextPosition } from '../../jmap/paged-read.ts'
 import { isRevision } from '../../jmap/revision.ts'
 import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../calendars/calendar-actions.ts'
-import { participantsOf, repeats, taskSummary } from '../calendars/calendar-records.ts'
+import { participantsOf, repeats } from '../calendars/calendar-records.ts'
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
 import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, taskCanonical, taskFields } from './task-fields.ts'
+import { tasksChanged } from './task-list.ts'
 import { keptSource } from './task-source.ts'
 
-const PAGE = 50
-const LAST_POSITION = 100_000
 const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
 const ALLOWED = [
@@ -65,8 +61,6 @@ function isChange(action: unknown): action is Change & JsonObject {
   return id === undefined ? kind === 'save' && NEW_UID.test(uid) : isRevision(revision)
 }
 
-const changed = () =>
-  new Failure(409, 'TASK_CHANGED', 'This task changed elsewhere. Reload it before saving. Your edits are kept here.')
 const unverified = () =>
   new Failure(
     409,
@@ -87,43 +81,12 @@ const WORDS: WriteWords = {
 const isDateOfSeries = ({ id, baseEventId, recurrenceId }: JsonObject) =>
   Boolean(recurrenceId || (baseEventId && baseEventId !== id))
 
-/** Lists tasks, dated or not, and edits a whole task or the series of a repeating one. */
+/** Edits a whole task or the series of a repeating one. */
 export class TaskEditor {
   readonly #actions: CalendarActions
 
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#actions = new CalendarActions(connection, accountId, { looking: true })
-  }
-
-  async listTasks(options: TaskQuery): Promise<TaskPage> {
-    const { calendarId, query, state, queryState } = options
-    const position = Number(options.position || 0)
-    const isFirst = position === 0 || (isCalendarId(state) && isCalendarId(queryState))
-    const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || plainText(query, 500))
-    if (!whole(position, 0, LAST_POSITION) || !isFirst || !isKnown)
-      throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
-
-    const { calendars } = this.#actions
-    const filter = { ...(calendarId && { inCalendar: calendarId }), ...(query && { text: query }) }
-    const args = { filter, expandRecurrences: false, position, limit: PAGE, calculateTotal: true }
-    const search = calendars.call('CalendarEvent/query', args)
-    const reading = calendars.call('CalendarEvent/get', { ids: fromAnswer(search, '/ids') })
-    const [found, read] = await Promise.all([search, reading])
-    const { ids, total } = found
-    const isSame = (before: string | undefined, now: unknown) => text(now) && (!before || before === now)
-    const isWhole = isIdList(ids) && ids.length <= PAGE && new Set(ids).size === ids.length
-    if (!isWhole || !isSame(queryState, found.queryState) || !isSame(state, read.state)) throw changed()
-    const list = ids.map((id) => foundObject(read, id)).filter((item) => item !== undefined)
-    if (list.length !== ids.length) throw changed()
-
-    const restored = await calendars.restoreTasks({ state: String(read.state), list })
-    return {
-      items: restored.list.filter((item) => item['@type'] === 'Task').map(taskSummary),
-      state: restored.state,
-      queryState: String(found.queryState),
-      scanned: ids.length,
-      nextPosition: nextPosition(position, ids.length, whole(total) ? total : null),
-    }
   }
 
   /** A new task is known by its uid alone until somebody has seen it in the calendar: then `wantedId` is empty. */
@@ -135,7 +98,7 @@ export class TaskEditor {
     const { list } = await this.#actions.snapshot(id)
     const task = list.find((each) => each.id === id)
     if (!task) throw new Failure(404, 'TASK_GONE', 'This task is no longer available. Refresh the calendar.')
-    if (task['@type'] !== 'Task' || task.uid !== uid) throw changed()
+    if (task['@type'] !== 'Task' || task.uid !== uid) throw tasksChanged()
     const reason = await this.#reason(task)
     return {
       id,
@@ -166,10 +129,10 @@ export class TaskEditor {
     const stored = snapshot.list.find((task) => task.id === id)
     if (!stored) {
       if (isNew) return this.#create(action, snapshot)
-      if (action.kind === 'save') throw changed()
+      if (action.kind === 'save') throw tasksChanged()
       return { id: action.id!, unchanged: true }
     }
-    if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw changed()
+    if (stored.uid !== action.uid || stored['@type'] !== 'Task') throw tasksChanged()
     if (isDateOfSeries(stored) || participantsOf(stored).length > 0)
       throw wrongScope('Open the original task. Participant scheduling is not available in this editor yet.')
     if (!isNew && repeats(stored) && action.scope !== 'series')
@@ -180,7 +143,7 @@ export class TaskEditor {
   async #idOf(uid: string): Promise<string | undefined> {
     const args = { filter: { uid }, expandRecurrences: false, limit: 2 }
     const { ids } = await this.#actions.calendars.call('CalendarEvent/query', args)
-    if (!isIdList(ids) || ids.length > 1) throw changed()
+    if (!isIdList(ids) || ids.length > 1) throw tasksChanged()
     return ids[0]
   }
 
@@ -211,7 +174,7 @@ export class TaskEditor {
     const altered = differences(taskCanonical(stored), taskCanonical(merged), calendars.legacy)
     const patch = Object.fromEntries(Object.entries(desired).filter(([name]) => name in altered))
     if (Object.keys(patch).length === 0) return { id, unchanged: true }
-    if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw changed()
+    if (action.id === undefined || action.revision !== eventFingerprint(stored)) throw tasksChanged()
     this.#actions.permitReminders(patch, stored)
 
     const followed = await this.#actions.withExceptions(stored, patch, snapshot)
@@ -228,7 +191,7 @@ export class TaskEditor {
   async #delete(action: Change, stored: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
     const id = String(stored.id)
     await this.#actions.rights(stored)
-    if (action.revision !== eventFingerprint(stored)) throw changed()
+    if (action.revision !== eventFingerprint(stored)) throw tasksChanged()
     await destroyObject(this.#actions.calendars.connection, this.#written(snapshot), id, WORDS)
     if ((await this.#readBack(id)) !== undefined) throw unverified()
     return { id }

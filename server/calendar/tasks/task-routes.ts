@@ -1,8 +1,10 @@
 import { object } from '../../../shared/json.ts'
 import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
+import { CalendarsJmap } from '../calendars/calendars.ts'
 import { CalendarTasks } from './calendar-tasks.ts'
 import { TaskEditor } from './task-editor.ts'
+import { listTasks } from './task-list.ts'
 import { TaskOccurrenceEditor } from './task-occurrence-editor.ts'
 
 /** A long description. */
@@ -24,7 +26,8 @@ function shown(query: URLSearchParams) {
 
 export const taskRoutes: Route[] = [
   read('api/tasks', [], ({ mailServer, query }) =>
-    new TaskEditor(mailServer, query.get('accountId')).listTasks(
+    listTasks(
+      new CalendarsJmap(mailServer, query.get('accountId')),
       Object.fromEntries(
         ['calendarId', 'query', 'position', 'state', 'queryState'].flatMap((name) => {
           const value = query.get(name)

@@ -7,6 +7,7 @@ import { listEvents } from '../events/event-range.ts'
 import { anna, type Family, families, zone } from '../testing.ts'
 import { CalendarTasks } from './calendar-tasks.ts'
 import { TaskEditor } from './task-editor.ts'
+import { listTasks } from './task-list.ts'
 import { TaskOccurrenceEditor } from './task-occurrence-editor.ts'
 
 const servers = await families()
@@ -37,6 +38,7 @@ describe.each(servers)('$name', (family) => {
   const editor = new TaskEditor(connection, accountId)
   const dates = new TaskOccurrenceEditor(connection, accountId)
   const tasks = new CalendarTasks(connection, accountId)
+  const list = (options = {}) => listTasks(new CalendarsJmap(connection, accountId), options)
   const stored = (id: string) => mail.account(anna.login).calendars.events.get(id)?.content
   const open = (id: string) => editor.taskEditor(id, stored(id)?.uid)
 
@@ -58,7 +60,7 @@ describe.each(servers)('$name', (family) => {
     const { id, unchanged } = await editor.saveTask(create)
     expect(unchanged).toBe(true)
     await expect(editor.saveTask({ ...create, title: 'Other' })).rejects.toMatchObject({ code: 'TASK_CHANGED' })
-    expect((await editor.listTasks({})).items).toContainEqual(expect.objectContaining({ id, title: 'Pay', due: '' }))
+    expect((await list()).items).toContainEqual(expect.objectContaining({ id, title: 'Pay', due: '' }))
 
     const view = await open(id)
     expect(view).toMatchObject({ canEdit: true, reason: '', fields: { labels: ['home'], done: false } })
@@ -250,17 +252,31 @@ describe.each(servers)('$name', (family) => {
     await expect(new TaskEditor(reader, accountId).saveTask({})).rejects.toMatchObject({ code: 'CALENDAR_READ_ONLY' })
   })
 
-  test('a list has pages, which have to be of one state', async () => {
-    await Promise.all(
-      Array.from({ length: 51 }, (_, index) => put({ title: `e${index}`, start: '2033-01-01T10:00:00' })),
-    )
-    const first = await editor.listTasks({})
-    expect(first).toMatchObject({ scanned: 50, nextPosition: 50 })
+  test('all tasks are found behind any number of events; then only changes are read', async () => {
+    const { calendars } = mail.account(anna.login)
+    const calendarIds = new Set([calendars.defaultId])
+    const add = (type: string, count: number, more = {}) => {
+      for (let index = 0; index < count; index++)
+        calendars.addEvent({ calendarIds, content: { '@type': type, uid: crypto.randomUUID(), title: 'Old', ...more } })
+    }
+    add('Event', 1200, { start: '2020-01-01T10:00:00', timeZone: zone })
+    add('Task', 501, { progress: 'completed' })
+    const id = await put({ '@type': 'Task', title: 'Return the lamp', duration: null })
+    const first = await list()
+    expect(first.items.map((task) => task.id)).toContain(id)
+    expect(first.nextPosition).toBe(500)
     const { state, queryState } = first
-    const next = { position: '50', state, queryState }
-    expect(await editor.listTasks(next)).toMatchObject({ nextPosition: null })
-    await put({ title: 'new', start: '2033-01-01T10:00:00' })
-    await expect(editor.listTasks(next)).rejects.toMatchObject({ code: 'TASK_CHANGED' })
-    await expect(editor.listTasks({ position: '50' })).rejects.toMatchObject({ code: 'INVALID_TASK_QUERY' })
+    const next = { position: '500', state, queryState }
+    expect(await list(next)).toMatchObject({ nextPosition: null })
+
+    const calls = () => mail.seen.filter(({ at }) => at.startsWith('CalendarEvent/')).length
+    const before = calls()
+    const later = await put({ '@type': 'Task', title: 'Buy a lamp', duration: null })
+    const second = await list()
+    expect(calls() - before).toBeLessThan(5)
+    expect(second.items.map((task) => task.id)).toEqual(expect.arrayContaining([id, later]))
+    expect((await list({ query: 'buy' })).items).toMatchObject([{ id: later }])
+    await expect(list(next)).rejects.toMatchObject({ code: 'TASK_CHANGED' })
+    await expect(list({ position: '500' })).rejects.toMatchObject({ code: 'INVALID_TASK_QUERY' })
   })
 })

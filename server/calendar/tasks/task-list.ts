@@ -1,0 +1,129 @@
+import type { TaskSummary } from '../../../shared/calendar.ts'
+import { type JsonObject, text, whole } from '../../../shared/json.ts'
+import { plainText } from '../../../shared/plain-text.ts'
+import type { TaskPage, TaskQuery } from '../../../shared/tasks.ts'
+import { foundObjects, isIdList } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { mostObjects } from '../../jmap/limits.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { taskSummary } from '../calendars/calendar-records.ts'
+import { type CalendarsJmap, isCalendarId } from '../calendars/calendars.ts'
+
+const PAGE = 500
+const LAST_POSITION = 100_000
+const LIFETIME = 600_000
+const MOST_KEPT = 20_000
+const COMPLAINT = 'Tasks could not load.'
+
+/** All tasks of an account in one of its states. */
+interface KnownTasks {
+  state: string
+  tasks: Map<string, TaskSummary>
+}
+
+/** No mail server finds tasks alone, and most records are events: once found, only what has changed is read again. */
+const memories = perSignIn(
+  () => new ShortMemory<KnownTasks>({ lifetime: LIFETIME, most: MOST_KEPT, weigh: ({ tasks }) => tasks.size + 1 }),
+)
+
+export const tasksChanged = () =>
+  new Failure(409, 'TASK_CHANGED', 'This task changed elsewhere. Reload it before saving. Your edits are kept here.')
+
+/** Tasks, dated or not, however many events there are: first what is still to do, in the order in which it is due. */
+export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): Promise<TaskPage> {
+  const { calendarId, query, state, queryState } = options
+  const position = Number(options.position || 0)
+  const isFirst = position === 0 || (isCalendarId(state) && isCalendarId(queryState))
+  const isKnown = (!calendarId || isCalendarId(calendarId)) && (query === undefined || plainText(query, 500))
+  if (!whole(position, 0, LAST_POSITION) || !isFirst || !isKnown)
+    throw new Failure(400, 'INVALID_TASK_QUERY', 'Refresh the task list.')
+
+  const [known, matching] = await Promise.all([currentTasks(calendars), query ? found(calendars, query) : undefined])
+  if (position > 0 && state !== known.state) throw tasksChanged()
+  const all = [...known.tasks.values()]
+    .filter((task) => !calendarId || task.calendarIds.includes(calendarId))
+    .filter(({ id }) => !matching || matching.has(id))
+    .sort(inTheirOrder)
+  const items = all.slice(position, position + PAGE)
+  const end = position + items.length
+  return {
+    items,
+    state: known.state,
+    queryState: known.state,
+    scanned: items.length,
+    nextPosition: end < all.length ? end : null,
+  }
+}
+
+const isOver = ({ progress }: TaskSummary) => progress === 'completed' || progress === 'cancelled'
+/** What is done last, and what has no date before all that has one. */
+const keyOf = (task: TaskSummary) => `${isOver(task) ? 1 : 0}${task.due}`
+const inTheirOrder = (a: TaskSummary, b: TaskSummary) => (keyOf(a) < keyOf(b) ? -1 : keyOf(a) > keyOf(b) ? 1 : 0)
+
+async function currentTasks(calendars: CalendarsJmap): Promise<KnownTasks> {
+  const memory = memories(calendars.connection.session)
+  const before = memory.get(calendars.accountId)
+  const known = (before && (await caughtUp(calendars, before))) ?? (await allTasks(calendars))
+  memory.set(calendars.accountId, known)
+  return known
+}
+
+/** The tasks with what has changed since; nothing where the mail server cannot tell that any more. */
+async function caughtUp(calendars: CalendarsJmap, { state, tasks }: KnownTasks): Promise<KnownTasks | undefined> {
+  const changes = await calendars.call('CalendarEvent/changes', { sinceState: state }).catch((error: unknown) => {
+    if (error instanceof Failure && error.code === 'CALENDAR_FAILED') return undefined
+    throw error
+  })
+  if (!changes || !text(changes.newState) || changes.hasMoreChanges === true) return undefined
+  const [changed, gone] = [[changes.created, changes.updated].flat(), changes.destroyed]
+  if (!isIdList(changed) || !isIdList(gone)) return undefined
+  const current = new Map(tasks)
+  for (const id of [...changed, ...gone]) current.delete(id)
+  for (const task of await read(calendars, changed)) current.set(task.id, task)
+  return { state: changes.newState, tasks: current }
+}
+
+async function allTasks(calendars: CalendarsJmap): Promise<KnownTasks> {
+  const { state } = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
+  if (!text(state)) throw tasksChanged()
+  const ids: string[] = []
+  for await (const { list } of pages(calendars, {}))
+    ids.push(...list.flatMap((each) => (each['@type'] === 'Task' ? [String(each.id)] : [])))
+  const all = { state, tasks: new Map((await read(calendars, ids)).map((task) => [task.id, task])) }
+  // Thousands take their time, in which some may have come or gone.
+  return (await caughtUp(calendars, all)) ?? all
+}
+
+async function found(calendars: CalendarsJmap, query: string): Promise<Set<string>> {
+  const ids = new Set<string>()
+  for await (const page of pages(calendars, { text: query })) for (const id of page.ids) ids.add(id)
+  return ids
+}
+
+/** All records that a filter finds, each with its kind. */
+async function* pages(calendars: CalendarsJmap, filter: JsonObject) {
+  const limit = mostObjects(calendars.connection)
+  for (let position = 0; position < LAST_POSITION; ) {
+    const args = { filter, expandRecurrences: false, position, limit, calculateTotal: true }
+    const query = calendars.call('CalendarEvent/query', args)
+    const get = calendars.call('CalendarEvent/get', { ids: fromAnswer(query, '/ids'), properties: ['id', '@type'] })
+    const [{ ids, total }, kinds] = await Promise.all([query, get])
+    if (!isIdList(ids)) throw tasksChanged()
+    yield { ids, list: foundObjects(kinds, COMPLAINT) }
+    position += ids.length
+    if (ids.length === 0 || (whole(total) && position >= total)) return
+  }
+}
+
+/** Those of some records that are tasks. */
+async function read(calendars: CalendarsJmap, ids: string[]): Promise<TaskSummary[]> {
+  const size = mostObjects(calendars.connection)
+  const tasks: TaskSummary[] = []
+  for (let start = 0; start < ids.length; start += size) {
+    const answer = await calendars.call('CalendarEvent/get', { ids: ids.slice(start, start + size) })
+    const list = foundObjects(answer, COMPLAINT).filter((each) => each['@type'] === 'Task')
+    tasks.push(...(await calendars.restoreTasks({ state: String(answer.state), list })).list.map(taskSummary))
+  }
+  return tasks
+}
