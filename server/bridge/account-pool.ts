@@ -1,8 +1,7 @@
 import { hash } from 'node:crypto'
 import type { ServerEntry } from '../config-types.ts'
-import { Account, type Surroundings } from './account.ts'
+import { Account, type Connection, type Surroundings } from './account.ts'
 import { BridgeError } from './bridge-error.ts'
-import type { MailboxConnection } from './imap/mailbox-connection.ts'
 import type { Credentials } from './imap/sign-in.ts'
 
 const IDLE = 1_800_000
@@ -12,8 +11,7 @@ const MANY = 200
 /** Milliseconds without a request, which an open page sends every minute at least. */
 const AWAY = 300_000
 
-/** Gives the mailbox of a sign-in, not connected yet. */
-export type Connect = (server: ServerEntry, credentials: Credentials) => MailboxConnection
+export type Connect = (server: ServerEntry, credentials: Credentials) => Connection
 
 interface Entry {
   account: Account
@@ -69,7 +67,8 @@ export class AccountPool {
   }
 
   async #prove(key: string, server: ServerEntry, credentials: Credentials): Promise<Entry> {
-    const mailbox = this.#connect(server, credentials)
+    const connection = this.#connect(server, credentials)
+    const { mailbox } = connection
     try {
       await mailbox.verify()
       if (this.#closed) throw new BridgeError('unavailable')
@@ -80,7 +79,7 @@ export class AccountPool {
     this.#sweep ??= setInterval(() => this.#leave(IDLE), SWEEP).unref()
     if (this.#entries.size >= MANY) this.#leave(AWAY)
     const entry = {
-      account: new Account(server, credentials.user, mailbox, this.#around),
+      account: new Account(server, credentials.user, connection, this.#around),
       used: this.#around.now(),
       busy: 0,
     }

@@ -4,11 +4,20 @@ import { accountId } from './ids.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
 import { senderAddress } from './senders/mail-address.ts'
 import type { SenderProfile, SenderProfiles } from './senders/sender-profiles.ts'
+import type { Submit } from './sending/submit.ts'
 
 /** What all accounts share. */
 export interface Surroundings {
   now: () => number
   profiles: SenderProfiles
+}
+
+/** What a sign-in opens at a provider. */
+export interface Connection {
+  /** Not connected yet. */
+  mailbox: MailboxConnection
+  /** Absent where nothing can be sent. */
+  submit?: Submit
 }
 
 /** One signed-in mailbox, as long as the pool holds it. */
@@ -19,17 +28,19 @@ export class Account {
   /** What the mailbox sends from; without one it cannot send. */
   readonly address: string | undefined
   readonly mailbox: MailboxConnection
+  readonly submit: Submit | undefined
   readonly folders: Folders
   readonly now: () => number
 
   readonly #profiles: SenderProfiles
 
-  constructor(server: ServerEntry, username: string, mailbox: MailboxConnection, { now, profiles }: Surroundings) {
+  constructor(server: ServerEntry, username: string, { mailbox, submit }: Connection, { now, profiles }: Surroundings) {
     this.id = accountId(server.id, username)
     this.server = server
     this.username = username
     this.address = senderAddress(username, server.emailDomain)
     this.mailbox = mailbox
+    this.submit = submit
     this.folders = new Folders(mailbox, now)
     this.now = now
     this.#profiles = profiles
@@ -42,6 +53,10 @@ export class Account {
 
   set profile(profile: SenderProfile) {
     this.#profiles.set([this.server.id, this.username], profile)
+  }
+
+  get canSend(): boolean {
+    return this.submit !== undefined && this.address !== undefined
   }
 
   /** Gmail keeps each message once and shows it in every folder that it belongs to. */

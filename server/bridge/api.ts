@@ -12,16 +12,19 @@ import { lossOfProvider } from './set-outcomes.ts'
 export async function answerCalls(account: Account, body: string, asker: AbortSignal): Promise<JsonObject> {
   const { using, methodCalls } = parsed(body, account)
   const methods = methodsFor(using)
-  const call = newCall(account, asker)
+  const followers: [string, JsonObject][] = []
+  const call = newCall(account, asker, (method, answer) => followers.push([method, answer]))
   const methodResponses: Invocation[] = []
   for (const [name, args, callId] of methodCalls) {
     asker.throwIfAborted()
     methodResponses.push(await answer([name, args, callId], methods.get(name), call, methodResponses))
+    for (const [method, told] of followers.splice(0))
+      methodResponses.push([method, { accountId: account.id, ...told }, callId])
   }
   return { methodResponses, sessionState: SESSION_STATE }
 }
 
-export function newCall(account: Account, asker: AbortSignal): Call {
+export function newCall(account: Account, asker: AbortSignal, follow: Call['follow'] = () => {}): Call {
   let changes = 0
   return {
     account,
@@ -31,6 +34,7 @@ export function newCall(account: Account, asker: AbortSignal): Call {
       account.folders.changed()
     },
     hasChanged: () => changes > 0,
+    follow,
   }
 }
 

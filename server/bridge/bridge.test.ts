@@ -20,7 +20,7 @@ function bridgeTo(mailbox = new TestMailbox(), { now = (): number => 0 } = {}) {
       fetcher: async (url) => Response.json({ outside: url }),
       connect: (_, { user, pass }) => {
         connected.push(`${user} ${pass}`)
-        return mailbox
+        return { mailbox }
       },
     },
   )

@@ -6,6 +6,7 @@ import { answerAsServer, basicCredentials } from './endpoint.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
+import { submit } from './sending/submit.ts'
 
 /** Stands between the server and the network and answers for IMAP providers, whose entries have origins that exist only here. */
 export interface Bridge {
@@ -28,13 +29,16 @@ export interface BridgeOptions {
   profiles?: SenderProfiles
   /** Another way to find the addresses of hosts that users name. */
   lookup?: OutsideTransport['lookup']
-  /** Another way to mailboxes. */
+  /** Another way to providers. */
   connect?: Connect
 }
 
 export function createBridge({ servers }: { servers: ServerEntry[] }, options: BridgeOptions): Bridge {
   const { fetcher, now, lookup, profiles = profilesInMemory() } = options
-  const atProvider: Connect = ({ imap }, credentials) => ImapMailbox.at(imap!, credentials, lookup)
+  const atProvider: Connect = ({ imap, smtp }, credentials) => ({
+    mailbox: ImapMailbox.at(imap!, credentials, lookup),
+    ...(smtp && { submit: (letter) => submit(smtp, credentials, letter, lookup) }),
+  })
   const pool = new AccountPool(options.connect ?? atProvider, { now, profiles })
   const entries = new Map<string, ServerEntry>()
   const register = (server: ServerEntry) => {

@@ -11,6 +11,8 @@ export interface Call {
   changed: () => void
   /** Whether this request has changed anything so far. */
   hasChanged: () => boolean
+  /** Adds the answer to a further method, which the one that runs has carried out along the way. */
+  follow: (method: string, answer: JsonObject) => void
 }
 
 export type Method = (args: JsonObject, call: Call) => Promise<JsonObject>

@@ -1,8 +1,9 @@
-import { MAIL, QUOTA } from '../jmap/capabilities.ts'
+import { MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import type { Method } from './call.ts'
 import { folderMethods } from './folders/folder-methods.ts'
 import { getQuota } from './reading/quota.ts'
 import { readingMethods } from './reading/reading-methods.ts'
+import { sendingMethods } from './sending/sending-methods.ts'
 import { writingMethods } from './writing/email-set.ts'
 
 /** All that the bridge answers: groups of methods with the capability that a request has to name for them. */
@@ -10,6 +11,7 @@ const groups: [capability: string, methods: Record<string, Method>][] = [
   [MAIL, folderMethods],
   [MAIL, readingMethods],
   [MAIL, writingMethods],
+  [SUBMISSION, sendingMethods],
   [QUOTA, { 'Quota/get': getQuota }],
 ]
 

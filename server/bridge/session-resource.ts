@@ -1,6 +1,6 @@
 import { ATTACHMENT_LIMIT } from '../../shared/attachment-limit.ts'
 import type { JsonObject } from '../../shared/json.ts'
-import { CORE, MAIL, QUOTA } from '../jmap/capabilities.ts'
+import { CORE, MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import type { Account } from './account.ts'
 
 /** Names no state: what the resource tells of an account holds for as long as its sign-in. */
@@ -29,8 +29,12 @@ const MAIL_LIMITS = {
 }
 
 /** What an account can do. The page shows only what it finds here. */
-export function accountCapabilities({ mailbox }: Account): Record<string, JsonObject> {
-  return { [MAIL]: MAIL_LIMITS, ...(mailbox.capabilities.has('QUOTA') && { [QUOTA]: {} }) }
+export function accountCapabilities({ mailbox, canSend }: Account): Record<string, JsonObject> {
+  return {
+    [MAIL]: MAIL_LIMITS,
+    ...(canSend && { [SUBMISSION]: { maxDelayedSend: 0, submissionExtensions: {} } }),
+    ...(mailbox.capabilities.has('QUOTA') && { [QUOTA]: {} }),
+  }
 }
 
 export function sessionResource(account: Account): JsonObject {

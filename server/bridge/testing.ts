@@ -1,19 +1,21 @@
 import type { JsonObject } from '../../shared/json.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { MAIL, QUOTA } from '../jmap/capabilities.ts'
+import { MAIL, QUOTA, SUBMISSION } from '../jmap/capabilities.ts'
 import { Account } from './account.ts'
 import { newCall } from './api.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { methodsFor } from './methods.ts'
 import { profilesInMemory } from './senders/sender-profiles.ts'
+import type { Submit } from './sending/submit.ts'
 
 /** An account over a mailbox in memory, whose methods can be called. */
-export function testAccount(folders: ConstructorParameters<typeof TestMailbox>[0]) {
+export function testAccount(folders: ConstructorParameters<typeof TestMailbox>[0], submit?: Submit) {
   const mailbox = new TestMailbox(folders)
   let time = 0
   const surroundings = { now: () => time, profiles: profilesInMemory() }
-  const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', mailbox, surroundings)
+  const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, surroundings)
   const newRequest = () => newCall(account, new AbortController().signal)
-  const run = (method: string, args: JsonObject = {}) => methodsFor([MAIL, QUOTA]).get(method)!(args, newRequest())
+  const run = (method: string, args: JsonObject = {}) =>
+    methodsFor([MAIL, QUOTA, SUBMISSION]).get(method)!(args, newRequest())
   return { account, mailbox, run, newRequest, wait: (milliseconds: number) => (time += milliseconds) }
 }

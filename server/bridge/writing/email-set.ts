@@ -14,7 +14,7 @@ import { storeMessage } from './store-message.ts'
 
 export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 'Email/import': importEmails }
 
-async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
+export async function setEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const listing = await unchanged(args, call)
   const isConditional = text(args.ifInState)
   const update = object(args.update) ? args.update : {}

@@ -1,0 +1,95 @@
+import { createHash, randomUUID } from 'node:crypto'
+import PostalMime from 'postal-mime'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { DraftRecord } from '../shared/drafts.ts'
+import { startCyrus, testsCyrus } from './cyrus.ts'
+import { startDovecot, testsDovecot } from './dovecot.ts'
+import { ImapClient } from './imap.ts'
+import { startSmtpListener } from './smtp.ts'
+import { Client, startTavro, type Tavro } from './tavro.ts'
+import { Writer } from './writer.ts'
+
+const account = { login: 'anna@tavro.test', password: 'any', displayName: 'Anna' }
+const ben = 'ben@pond.example'
+const sha256 = (bytes: ArrayBuffer | Uint8Array) => createHash('sha256').update(new Uint8Array(bytes)).digest('hex')
+
+describe.each([
+  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
+  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
+])('writing at $name', ({ start, isThere }) => {
+  if (!isThere) return test.skip('is missing')
+  let provider: Awaited<ReturnType<typeof start>>
+  let smtp: Awaited<ReturnType<typeof startSmtpListener>>
+  let tavros: Tavro[]
+  let writers: Writer[]
+
+  beforeAll(async () => {
+    provider = await start()
+    await provider.addAccount(account)
+    smtp = await startSmtpListener()
+    const side = (port: number) => ({ host: '127.0.0.1', port, security: 'none' })
+    const features = { password: true, drafts: true, sending: true, mailActions: true, allowLoopbackHttp: true }
+    const entry = { id: 'mail', kind: 'imap', ...features, imap: side(provider.imapPort), smtp: side(smtp.port) }
+    tavros = await Promise.all([startTavro([entry]), startTavro([entry])])
+    writers = await Promise.all(
+      tavros.map(async ({ url }) => {
+        const client = new Client(url, { keepAlive: true })
+        return new Writer(client, (await client.signIn(account.login, account.password)).primaryAccountId!)
+      }),
+    )
+  }, 60_000)
+  afterAll(async () => {
+    for (const tavro of tavros ?? []) await tavro.close()
+    await smtp?.close()
+    await provider?.close()
+  })
+
+  const folder = (name: string) => provider.messagesIn(account.login, name)
+
+  test('a letter arrives as it was written, and its only copy is among the sent ones', async () => {
+    const [writer] = writers as [Writer]
+    const other = await ImapClient.connect(provider.imapPort, account.login, 'any')
+    await other.append('Drafts', [{ source: Buffer.from('Subject: Thrown away\r\n\r\n'), flags: ['\\Deleted'] }])
+    const film = Buffer.from(Array.from({ length: 3_000_000 }, (_, index) => (index * index) % 251))
+    const attachments = [await writer.upload('Teich – März.mp4', 'video/mp4', new Uint8Array(film))]
+    const text = { draftId: randomUUID(), subject: 'Grüße vom Teich', to: ben, bcc: 'cleo@pond.example' }
+    const first = await writer.save({ ...text, body: 'Lieber', attachments })
+    const body = 'Lieber Ben,\n\n.\nder Teich ist voll. 🐸\n'
+    const saved = await writer.save({ ...text, id: first.id, body, attachments: first.attachments })
+    expect(saved.warning).toBeUndefined()
+    const query = { accountId: writer.accountId, id: saved.id }
+    expect((await writer.client.get<DraftRecord>('api/draft', query)).body).toMatchObject({ ...text, body })
+    expect(await folder('Drafts')).toHaveLength(2)
+    expect(await writer.send(saved)).toBe('accepted')
+    expect(await writer.send(saved)).toBe('accepted')
+
+    expect(smtp.received).toMatchObject([{ from: account.login, to: [ben, 'cleo@pond.example'] }])
+    const arrived = await PostalMime.parse(smtp.received[0]!.source)
+    expect(arrived).toMatchObject({ subject: text.subject, text: body })
+    expect(arrived.bcc).toBeUndefined()
+    expect(arrived.attachments.map(({ filename, content }) => [filename, sha256(content as ArrayBuffer)])).toEqual([
+      ['Teich – März.mp4', sha256(film)],
+    ])
+    const [sent, ...more] = await folder('Sent Items')
+    expect(more).toEqual([])
+    expect(sent!.flags).not.toContain('\\Draft')
+    expect((await PostalMime.parse(sent!.source)).bcc).toMatchObject([{ address: 'cleo@pond.example' }])
+    const left = await folder('Drafts')
+    expect(left.map(({ source, flags }) => [String(source), flags.includes('\\Deleted')])).toEqual([
+      ['Subject: Thrown away\r\n\r\n', true],
+    ])
+    await other.close()
+  }, 60_000)
+
+  test('two servers that send a draft at the same moment send it once', async () => {
+    const [one, two] = writers as [Writer, Writer]
+    for (let times = 0; times < 20; times++) {
+      const before = smtp.received.length
+      const draft = await one.save({ draftId: randomUUID(), subject: 'Twice', body: `Once ${times}`, to: ben })
+      const told = await Promise.all([one.send(draft), two.send(draft)])
+      expect(told).toContain('accepted')
+      expect(smtp.received.length - before).toBe(1)
+    }
+    expect(await folder('Sent Items')).toHaveLength(21)
+  }, 120_000)
+})

@@ -1,0 +1,67 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type JsonObject, object } from '../../../shared/json.ts'
+import { SetError } from '../../jmap-host/errors.ts'
+import { BridgeError } from '../bridge-error.ts'
+import type { Call } from '../call.ts'
+import type { ListedFolder } from '../folders/folders.ts'
+import { type Place, parseEmailId } from '../ids.ts'
+import { noteMove } from '../message-memory.ts'
+import { locate } from '../reading/message-rows.ts'
+import { lossOfProvider } from '../set-outcomes.ts'
+import { setEmails } from '../writing/email-set.ts'
+import { copyIn, messageIdOf, storeMessage } from '../writing/store-message.ts'
+
+/** Milliseconds in which a provider that keeps sent mail by itself is expected to have done so. */
+const PROVIDER_TIME = 5000
+const PAUSE = 1000
+const MOST_TRIES = 3
+
+/** Files a draft that was sent as its patch says. It can be tried again until it is done: it never makes a second copy. */
+export async function afterSend(call: Call, id: string, patch: JsonObject, source: Buffer): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await file(call, id, patch, source)
+    } catch (error) {
+      if (lossOfProvider(error) !== 'unavailable' || tries === MOST_TRIES) throw error
+    }
+  }
+}
+
+async function file(call: Call, id: string, patch: JsonObject, source: Buffer): Promise<void> {
+  const { account } = call
+  const listing = await account.folders.recent()
+  const sent = listing.folders.values().find(({ role, status }) => role === 'sent' && status)
+  const copy = sent && locate(call, listing, id)?.path !== sent.path ? await sentCopy(call, sent, source) : undefined
+  if (copy) {
+    const { destroyed, notDestroyed } = await setEmails({ destroy: [id] }, call)
+    settle(id, (destroyed as string[]).includes(id), notDestroyed)
+    noteMove(account, parseEmailId(id)!, copy)
+    return
+  }
+  const { updated, notUpdated } = await setEmails({ update: { [id]: patch } }, call)
+  // Somebody has deleted the draft while it was on its way: what was sent is kept all the same.
+  if (settle(id, Object.hasOwn(updated as object, id), notUpdated) === 'gone' && sent)
+    await storeMessage(call, listing, source, { mailboxIds: { [sent.id]: true }, keywords: { $seen: true } })
+}
+
+/** The copy of a sent letter that the provider has made, or an earlier try. */
+async function sentCopy({ account }: Call, { path }: ListedFolder, source: Buffer): Promise<Place | undefined> {
+  const messageId = messageIdOf(source)
+  const patience = account.server.smtp?.savesSent ? PROVIDER_TIME : 0
+  for (let waited = 0; ; waited += PAUSE) {
+    const uid = await copyIn(account.mailbox, path, messageId)
+    if (uid !== undefined) return { path, uid, uidValidity: (await account.mailbox.select(path)).uidValidity }
+    if (waited >= patience) return undefined
+    await sleep(PAUSE)
+  }
+}
+
+/** What became of the draft; anything but that it is done or was gone already is thrown. */
+function settle(id: string, isDone: boolean, failures: unknown): 'done' | 'gone' {
+  if (isDone) return 'done'
+  const error = object(failures) ? failures[id] : undefined
+  // Nobody knows: the line was lost.
+  if (!object(error)) throw new BridgeError('unavailable')
+  if (error.type === 'notFound') return 'gone'
+  throw new SetError(String(error.type), String(error.description))
+}
