@@ -228,3 +228,43 @@ test('what moves between shared folders leaves its old people and gains the new 
     ),
   ).toEqual(new Set([modified.getTime()]))
 })
+
+test.each([false, true])(
+  'a colleague adds, replaces, renames and moves what is shared; newer form: %s',
+  async (isNewer) => {
+    const all = { ...READ, mayAddChildren: true, mayRename: true, mayModifyContent: true, mayDelete: true }
+    const shareWith = { [BOB.login]: all }
+    await start(
+      [
+        { path: 'Team', shareWith },
+        { path: 'Team/Old', shareWith },
+        { path: 'Team/plan.txt', content: 'plan', shareWith },
+        { path: 'Mine/secret.txt', content: 'secret' },
+      ],
+      isNewer,
+    )
+    files = await filesOf(server, BOB)
+    const actions = new FileActions(files)
+    const place = { name: 'bob.txt', parentId: held('Team').id }
+    const added = { kind: 'upload', operationId: operationId(), ...place, uploadId: await upload('by bob', place) }
+    server.faults.add({ at: 'FileNode/set', effect: 'apply-then-drop' })
+    await expect(actions.save(added)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+    expect(await actions.save(added)).toMatchObject({ unchanged: true })
+
+    const plan = await reviewed('Team/plan.txt')
+    const uploadId = await upload('new plan', plan, plan)
+    await actions.save({ kind: 'replace', operationId: operationId(), ...plan, uploadId })
+    const parentId = held('Team/Old').id
+    const replaced = await reviewed('Team/plan.txt')
+    await actions.save({ kind: 'update', operationId: operationId(), ...replaced, name: 'was.txt', parentId })
+    expect([content('Team/bob.txt'), content('Team/Old/was.txt')]).toEqual(['by bob', 'new plan'])
+
+    // The folder that he sees at the top keeps its place when he renames it.
+    await actions.save({ kind: 'update', operationId: operationId(), ...(await reviewed('Team')), name: 'Our team' })
+    expect(held('Our team').parentId).toBeNull()
+    const stolen = { ...(await reviewed('Our team/bob.txt')), parentId: held('Mine').id }
+    await expect(actions.save({ kind: 'update', operationId: operationId(), ...stolen })).rejects.toMatchObject({
+      code: 'FILE_PERMISSION',
+    })
+  },
+)
