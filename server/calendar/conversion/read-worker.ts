@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { parentPort, workerData } from 'node:worker_threads'
+import { overridesOf } from '../../../shared/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/json.ts'
 import { fromIcalendar } from './from-icalendar.ts'
 import {
@@ -13,6 +14,9 @@ import {
   valueIn,
 } from './icalendar-text.ts'
 
+/** Most named dates of all series together: whoever asked has to go through them, and keeps others waiting. */
+const MOST_DATES = 40_000
+
 /** What a calendar file says. */
 export interface CalendarText {
   method?: string
@@ -23,7 +27,7 @@ export interface CalendarText {
   /** The file again where a mail server would miss some of it: in one calendar, and each entry with an identity. */
   completed?: string
   entries: JsonObject[]
-  /** The titles of those with a date, a rule or a zone that cannot be understood. They are not among the others. */
+  /** The titles of those with a date, a rule or a zone that cannot be understood, or too many dates. They are not among the others. */
   unreadable: string[]
 }
 
@@ -64,7 +68,14 @@ interface Converted extends Pick<CalendarText, 'entries' | 'unreadable'> {
 }
 
 function converted(calendar: ICalendar): Converted {
-  const read = (components: Component[]) => fromIcalendar({ ...calendar, entries: components }).entries as JsonObject[]
+  let left = MOST_DATES
+  const read = (components: Component[]) => {
+    const entries = fromIcalendar({ ...calendar, entries: components }).entries as JsonObject[]
+    const dates = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
+    if (dates > left) throw new RangeError('Too many dates.')
+    left -= dates
+    return entries
+  }
   try {
     return { entries: read(calendar.entries), components: calendar.entries, unreadable: [] }
   } catch {
