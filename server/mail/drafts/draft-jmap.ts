@@ -17,9 +17,10 @@ import {
   type Written,
 } from '../../jmap/object-write.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { checkedInput, checkedStored } from './check-draft.ts'
 import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
 import { DraftFiles, unavailable } from './draft-files.ts'
-import { type DraftInput, type DraftPlace, draftInput, draftPlace } from './draft-input.ts'
+import { type DraftInput, type DraftPlace, draftPlace } from './draft-input.ts'
 import { draftMessage } from './draft-message.ts'
 import { draftRevisions } from './draft-revisions.ts'
 import { checkReplaceable, savedAsWritten, savedBefore } from './revision-checks.ts'
@@ -33,7 +34,6 @@ import {
   STORED_DRAFT,
   type StoredDraft,
   type StoredDraftFile,
-  storedDraft,
   storedFiles,
 } from './stored-draft.ts'
 
@@ -70,7 +70,7 @@ export class DraftJmap {
       throw draftChanged(
         'This draft changed or was removed in another session. Your current text is still in this tab.',
       )
-    return { email: storedDraft(email, await this.#filesOf(id, email)), state }
+    return { email: await checkedStored(email, await this.#filesOf(id, email)), state }
   }
 
   async load(id: unknown): Promise<DraftRecord> {
@@ -96,7 +96,7 @@ export class DraftJmap {
 
   /** Saves a new revision. The same request may be repeated until it is answered: it finds what it has saved. */
   async save(input: unknown): Promise<SavedDraft> {
-    const draft = draftInput(input)
+    const draft = await checkedInput(input)
     // All that the save depends on, in one request.
     const reading = {
       options: underWay(this.mail.writingOptions()),
