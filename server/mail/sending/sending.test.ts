@@ -387,7 +387,7 @@ describe('what is thrown away', () => {
           schedules: () => send({ ...draft, sendAt: inTime(HOUR) }),
         }[deed]!
         const before = copies(draft)
-        await Promise.allSettled([
+        const [{ status }] = await Promise.allSettled([
           other(),
           new Promise((go) => setTimeout(go, delay)).then(() => move(draft.id, 'Drafts', 'Deleted Items')),
         ])
@@ -397,7 +397,9 @@ describe('what is thrown away', () => {
           .messages.inOrder()
           .filter(({ source }) => String(source).includes(draft.draftId))
         const trashed = kept.filter(({ mailboxIds }) => mailboxIds.has(folder('Deleted Items')))
-        if (deed === 'edits') expect(kept.length).toBeGreaterThan(0)
+        // Whoever is told that it is saved finds it again; otherwise the text is still in that tab.
+        const text = status === 'fulfilled' ? 'Second' : 'First'
+        if (deed === 'edits') expect(kept.some(({ source }) => String(source).includes(text))).toBe(true)
         else expect([copies(draft) - before, trashed.length]).toEqual(trashed.length ? [0, 1] : [1, 0])
       }
     },

@@ -118,12 +118,13 @@ export class SubmissionJmap {
     if (draft.keywords.includes(SEND_PENDING)) throw sendUncertain()
     if (!heldUntil && dateAhead(draft.sentAt, now, CLOCKS_APART))
       throw new Failure(400, 'INVALID_DRAFT', 'This draft carries a later date. Save it again to send it now.')
-    const plan = sendPlan(draft, await reading.options, sender, heldUntil)
+    // First of all, since a draft that was thrown away lacks more than this.
     const revisions = await reading.revisions
     if (revisions.state !== state || revisions.ids.length !== 1 || revisions.ids[0] !== draft.id)
       throw draftChanged(
         'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
       )
+    const plan = sendPlan(draft, await reading.options, sender, heldUntil)
     const needsReading = heldUntil !== undefined || needsConfirmation(draft.deliveryOptions)
     return { draft: { draft, ...plan, heldUntil, needsReading }, state }
   }

@@ -90,7 +90,12 @@ async function search(
     await checksums.ask(files)
     for (const file of files) {
       signal?.throwIfAborted()
-      const checksum = checksums.known(file) ?? (await checksums.download(file, budget, signal))
+      const gone = async (error: unknown) => {
+        signal?.throwIfAborted()
+        // Somebody may have deleted it just before it was read.
+        throw (await mail.state()) === state ? error : mailChanged()
+      }
+      const checksum = checksums.known(file) ?? (await checksums.download(file, budget, signal).catch(gone))
       if (checksum === undefined) {
         remember(known)
         throw unfinished(checked.size, total)

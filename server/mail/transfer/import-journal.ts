@@ -59,6 +59,8 @@ interface History {
 export class ImportJournal {
   readonly #files: ScopeFiles<History>
   readonly #now: () => number
+  /** That of the account that imports now: read and checked once, not at every step of each message. */
+  #latest: { scope: string; items: ImportAttempt[] } | undefined
 
   constructor(directory: string, key: Buffer, now: () => number) {
     this.#now = now
@@ -78,7 +80,9 @@ export class ImportJournal {
   }
 
   list(scope: Scope): ImportAttempt[] {
-    return this.#files.read(scope)?.items ?? []
+    const name = JSON.stringify(scope)
+    if (this.#latest?.scope !== name) this.#latest = { scope: name, items: this.#files.read(scope)?.items ?? [] }
+    return this.#latest.items
   }
 
   get(scope: Scope, id: unknown): ImportAttempt {
@@ -111,7 +115,7 @@ export class ImportJournal {
       createdAt: now,
       updatedAt: now,
     }
-    this.#files.write(scope, { version: 1, items: [...kept, item] })
+    this.#write(scope, [...kept, item])
     return { existing: false, item }
   }
 
@@ -188,12 +192,24 @@ export class ImportJournal {
     const items = this.list(scope)
     const item = find(items, id)
     if (!mayGo(item) || item.revision !== revision) throw new Failure(409, 'IMPORT_UNRESOLVED', message)
-    this.#files.write(scope, { version: 1, items: items.filter((each) => each !== item) })
+    this.#write(
+      scope,
+      items.filter((each) => each !== item),
+    )
+  }
+
+  #write(scope: Scope, items: ImportAttempt[]): void {
+    this.#latest = undefined
+    this.#files.write(scope, { version: 1, items })
+    this.#latest = { scope: JSON.stringify(scope), items }
   }
 
   #change(scope: Scope, items: ImportAttempt[], item: ImportAttempt, changes: Partial<ImportAttempt>): ImportAttempt {
     const next = { ...item, ...changes, revision: randomUUID(), updatedAt: this.#now() }
-    this.#files.write(scope, { version: 1, items: items.map((each) => (each === item ? next : each)) })
+    this.#write(
+      scope,
+      items.map((each) => (each === item ? next : each)),
+    )
     return next
   }
 }

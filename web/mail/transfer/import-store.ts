@@ -529,11 +529,13 @@ export class ImportStore extends Store<ImportState> {
       if (isTerminal(now?.phase)) return true
       // Asked for again, an import that was sent only tells how it stands.
       if (this.state.importsAll && now?.phase !== 'pending') this.set({ resumesAt: this.#endOf(error) })
+      // What one message meets need not stop the others, as long as it is known that it was not sent.
+      const isItsOwn = isRead && now?.phase === 'prepared' && this.state.resumesAt === undefined
       if (now?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
         const told = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
         show('expired', { needsReview: true, error: told })
       } else show(now?.phase === 'prepared' ? 'ready' : (now?.phase ?? 'pending'), { error: messageOf(error, FAILED) })
-      return false
+      return this.state.importsAll && isItsOwn && !isSignInOver(error)
     }
   }
 }
