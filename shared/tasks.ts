@@ -119,6 +119,8 @@ export interface TaskView extends TaskSummary {
   baseId: string
   revision: string
   canComplete: boolean
+  /** Some servers keep no changes of single days. */
+  canEditOccurrence: boolean
   canEditSeries: boolean
   /** Why it cannot be completed; may be empty then, too. */
   completionReason: string

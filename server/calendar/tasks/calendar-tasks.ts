@@ -12,6 +12,7 @@ import { participantsOf, repeats, taskSummary } from '../calendars/calendar-reco
 import { isCalendarId } from '../calendars/calendars.ts'
 import { differences, eventFingerprint } from '../events/event-changes.ts'
 import { isLocalTime, isZone, localTime, stamp } from '../local-time.ts'
+import { isSetAside, setAsideFinishedDay } from './finished-days.ts'
 import { dateOfTask, exceptionOfTask, utcNow } from './task-exceptions.ts'
 import { editableTask, progressOf, taskCanonical } from './task-fields.ts'
 
@@ -102,19 +103,17 @@ export class CalendarTasks {
     const isShared = participantsOf(stored).length > 0
     const isAllDay = stored.showWithoutTime === true || item.showWithoutTime === true
     const isLost = recurring && this.#actions.calendars.legacy && isAllDay
-    const completionReason = isLost
-      ? 'This server does not preserve all-day task exceptions. Completion is unavailable for this occurrence.'
-      : isShared
-        ? WITH_PARTICIPANTS
-        : ''
+    const completionReason = isShared ? WITH_PARTICIPANTS : ''
     const isExact = item.taskRecurrenceUnverified === false && recurrenceId !== null && item.id !== stored.id
     const isWritable = await this.#actions.mayChange(stored)
     const { description, descriptionContentType, descriptionTruncated } = editableTask(item)
+    const canComplete = isWritable && (!recurring || isExact) && completionReason === ''
     return {
       ...summary,
       baseId: String(stored.id),
       revision: eventFingerprint(stored),
-      canComplete: isWritable && (!recurring || isExact) && completionReason === '',
+      canComplete,
+      canEditOccurrence: recurring && canComplete && !isLost,
       canEditSeries: isWritable && repeats(stored) && !isShared,
       completionReason,
       ...{ description, descriptionContentType, descriptionTruncated },
@@ -126,7 +125,15 @@ export class CalendarTasks {
     this.#actions.permitWriting()
     if (!object(action) || !isStatus(action)) throw invalid('Reload the task before changing its status.')
     const { id, uid, selectionId, revision, done, scope } = action
-    const view = await this.task(selectionId, action)
+    const view = await this.task(selectionId, action).catch(async (error: unknown) => {
+      const isDone =
+        done &&
+        scope === 'occurrence' &&
+        (await isSetAside(this.#actions, id, (action as AskedTask).recurrenceId, changed))
+      if (isDone) return undefined
+      throw error
+    })
+    if (!view) return { id, unchanged: true }
     if (view.baseId !== id) throw changed()
     const snapshot = await this.#actions.snapshot(id)
     const [stored] = snapshot.list
@@ -145,6 +152,10 @@ export class CalendarTasks {
     const series = isSeries ? await this.#actions.onOneClock(stored, snapshot.state) : stored
     const date = isSeries && dateOfTask(series, view, legacy)
     if (date === undefined) throw changed()
+    if (date && !view.canEditOccurrence) {
+      await setAsideFinishedDay(this.#actions, series, date, snapshot, WORDS)
+      return { id }
+    }
     const status = { progress, progressUpdated: utcNow() }
     const patch = date ? exceptionOfTask(series, date, status, legacy) : { progress }
     const written = this.#actions.written(snapshot, { sendSchedulingMessages: false })

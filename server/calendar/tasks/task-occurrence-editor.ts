@@ -107,7 +107,7 @@ export class TaskOccurrenceEditor {
 
   async occurrenceEditor(selectionId: unknown, asked: AskedTask): Promise<TaskEditorView> {
     const item = await this.#tasks.task(selectionId, asked)
-    if (!item.recurring || !item.canComplete)
+    if (!item.canEditOccurrence)
       throw unavailable(item.completionReason || 'Open an editable task occurrence from the calendar.')
     const { list, state } = await this.#actions.snapshot(item.baseId)
     const [stored] = list
@@ -184,7 +184,7 @@ export class TaskOccurrenceEditor {
   async #confirm({ selectionId, uid, expectedDue, expectedStart, recurrenceId, displayZone, id, revision }: Change) {
     const shown = { uid, due: expectedDue, start: expectedStart, recurrenceId, timeZone: displayZone }
     const item = await this.#tasks.task(selectionId, shown)
-    if (item.baseId !== id || item.revision !== revision || !item.recurring || !item.canComplete) throw changed()
+    if (item.baseId !== id || item.revision !== revision || !item.canEditOccurrence) throw changed()
   }
 
   async #write(

@@ -218,7 +218,7 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
-  test('one day of an all-day series is completed only where the server keeps it', async () => {
+  test('one day of an all-day series is done, once, also where the server keeps no changed days', async () => {
     const { id } = await editor.saveTask(
       draft(family, {
         ...{ title: 'Sweep', allDay: true, start: '2032-07-05T00:00:00', due: '2032-07-05T00:00:00' },
@@ -227,15 +227,33 @@ describe.each(servers)('$name', (family) => {
     )
     const [, second] = await week('2032-07-05')
     const view = await tasks.task(second!.id, shown(second!))
-    const { legacyCalendarAlerts: loses } = connection.session
-    expect(view.canComplete).toBe(!loses)
-    expect(view.completionReason.includes('all-day')).toBe(loses)
+    expect(view).toMatchObject({ canComplete: true, canEditOccurrence: !connection.session.legacyCalendarAlerts })
     const status = { id, selectionId: second!.id, revision: view.revision, done: true, ...shown(second!) }
-    const completing = tasks.complete({ ...status, scope: 'occurrence' })
-    if (loses) await expect(completing).rejects.toMatchObject({ code: 'RECURRING_TASK' })
-    else expect(await completing).toEqual({ id })
-    const progress = (await week('2032-07-05')).map((item) => item.progress)
-    expect(progress).toEqual(['needs-action', loses ? 'needs-action' : 'completed', 'needs-action'])
+    mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })
+    await expect(tasks.complete({ ...status, scope: 'occurrence' })).rejects.toMatchObject({ code: 'TASK_UNVERIFIED' })
+    const again = (await week('2032-07-05')).find(({ recurrenceId }) => recurrenceId?.startsWith('2032-07-06'))!
+    const { revision } = await tasks.task(again.id, shown(again))
+    const retry = { ...status, selectionId: again.id, revision, scope: 'occurrence' }
+    expect(await tasks.complete(retry)).toMatchObject({ id })
+    expect(await tasks.complete(retry)).toEqual({ id, unchanged: true })
+    expect((await week('2032-07-05')).map(({ due, title, progress }) => [due.slice(0, 10), title, progress])).toEqual([
+      ['2032-07-05', 'Sweep', 'needs-action'],
+      ['2032-07-06', 'Sweep', 'completed'],
+      ['2032-07-07', 'Sweep', 'needs-action'],
+    ])
+  })
+
+  test('the bins are put out, though they are only due', async () => {
+    const day = { due: '2032-09-06T00:00:00', showWithoutTime: true, timeZone: null, duration: null }
+    const id = await put({ '@type': 'Task', title: 'Bins', ...day, recurrenceRule: { frequency: 'weekly', count: 3 } })
+    const [bins] = await week('2032-09-13')
+    const { revision } = await tasks.task(bins!.id, shown(bins!))
+    const status = { id, selectionId: bins!.id, revision, done: true, scope: 'occurrence', ...shown(bins!) }
+    expect(await tasks.complete(status)).toEqual({ id })
+    expect((await week('2032-09-13')).map(({ due, progress }) => [due, progress])).toEqual([
+      ['2032-09-13T00:00:00', 'completed'],
+    ])
+    expect(await week('2032-09-20')).toMatchObject([{ title: 'Bins', progress: 'needs-action' }])
   })
 
   test('where nothing may be changed, a task can be looked at', async () => {

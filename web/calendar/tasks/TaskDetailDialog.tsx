@@ -188,7 +188,7 @@ interface EditButtonsProps {
 }
 
 function EditButtons({ detail, zone, disabled, onEdit }: EditButtonsProps) {
-  const { id, baseId, uid, due, start, recurrenceId, recurring, canComplete, canEditSeries } = detail
+  const { id, baseId, uid, due, start, recurrenceId, recurring, canComplete, canEditOccurrence, canEditSeries } = detail
   return (
     <>
       {((!recurring && canComplete) || canEditSeries) && (
@@ -196,7 +196,7 @@ function EditButtons({ detail, zone, disabled, onEdit }: EditButtonsProps) {
           {recurring ? 'Edit series' : 'Edit task'}
         </button>
       )}
-      {recurring && canComplete && recurrenceId && (
+      {canEditOccurrence && recurrenceId && (
         <button
           type="button"
           disabled={disabled}

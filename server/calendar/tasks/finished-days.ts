@@ -1,0 +1,72 @@
+import { overrideAt, overridesOf } from '../../../shared/calendar-overrides.ts'
+import type { JsonObject } from '../../../shared/json.ts'
+import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
+import type { CalendarActions, Snapshot } from '../calendars/calendar-actions.ts'
+import { withWholeDays } from '../conversion/file-times.ts'
+import { storedCopies } from '../events/stored-copies.ts'
+
+/** What the series says, or the mail server, and reminders of what is done. */
+const NOT_OF_DAY = [
+  'id',
+  'baseEventId',
+  'recurrenceId',
+  'recurrenceIdTimeZone',
+  'recurrenceRule',
+  'recurrenceRules',
+  'recurrenceOverrides',
+  'taskRecurrenceUnverified',
+  'isOrigin',
+  'alerts',
+  'useDefaultAlerts',
+  'iCalendar',
+  'created',
+  'updated',
+  'sequence',
+]
+
+/** Always the same for a day, so that nobody gets it twice. */
+const uidOfDay = (series: JsonObject, recurrenceId: string) => `${series.uid}-${recurrenceId.slice(0, 10)}`
+
+/**
+ * The main peer keeps no changed day of an all-day series. One that is done goes out of the series and stays as a task of
+ * its own, which comes first: should an answer be lost in between, the day is there twice until it is done again.
+ */
+export async function setAsideFinishedDay(
+  actions: CalendarActions,
+  series: JsonObject,
+  date: JsonObject,
+  { state }: Snapshot,
+  words: WriteWords,
+): Promise<void> {
+  const { connection } = actions.calendars
+  const recurrenceId = String(date.recurrenceId)
+  const uid = uidOfDay(series, recurrenceId)
+  const copies = await storedCopies(actions, uid, 1, words.changed)
+  if (copies.state !== state) throw words.changed()
+  const members = Object.entries(date).filter(
+    ([name, value]) => !NOT_OF_DAY.includes(name) && value !== null && value !== undefined,
+  )
+  const day = withWholeDays({ ...Object.fromEntries(members), uid, progress: 'completed' })
+  const options = { sendSchedulingMessages: false }
+  const written = actions.written(copies, options)
+  const [kept] = copies.list
+  const finished = kept
+    ? await updateObject(connection, written, String(kept.id), { progress: 'completed' }, words)
+    : await createObject(connection, written, day, words)
+  const recurrenceOverrides = { ...overridesOf(series), [recurrenceId]: { excluded: true } }
+  const after = actions.written({ state: String(finished.state), list: [] }, options)
+  await updateObject(connection, after, String(series.id), { recurrenceOverrides }, words)
+}
+
+/** Whether a day has been done like that before; the calendar lists it under the series no more. */
+export async function isSetAside(
+  actions: CalendarActions,
+  seriesId: string,
+  recurrenceId: unknown,
+  changed: WriteWords['changed'],
+): Promise<boolean> {
+  const [series] = (await actions.snapshot(seriesId)).list
+  if (!series || typeof recurrenceId !== 'string' || overrideAt(series, recurrenceId)?.excluded !== true) return false
+  const [day] = (await storedCopies(actions, uidOfDay(series, recurrenceId), 1, changed)).list
+  return day?.progress === 'completed'
+}
