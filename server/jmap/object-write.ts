@@ -19,6 +19,8 @@ export interface Written {
   state: string
   /** Further arguments of the call. */
   options?: JsonObject
+  /** Milliseconds, where the mail server has to pass on what the objects hold before it can answer. */
+  timeout?: number
 }
 
 /** What a service says when its write did not go as asked. */
@@ -96,12 +98,12 @@ export async function writeOptions(connection: JmapConnection, written: Written,
 
 function write(
   connection: JmapConnection,
-  { type, using, accountId, state, options }: Written,
+  { type, using, accountId, state, options, timeout }: Written,
   change: JsonObject,
   words: WriteWords,
 ): Promise<JsonObject> {
   const args = { ifInState: state, ...options, ...change }
-  return guardedWrite(connection, { method: `${type}/set`, accountId, args, using, callId: 'write' }, words)
+  return guardedWrite(connection, { method: `${type}/set`, accountId, args, using, callId: 'write', timeout }, words)
 }
 
 /** What became of an object that an answer does not confirm. */

@@ -25,6 +25,8 @@ import type { DownloadLink, FetchedFile, LiveSource, MailFolder, MailQuery, Prep
 import { uploadWithProgress } from './upload.ts'
 
 const UNSUBSCRIBE_TIMEOUT = 20_000
+/** The server knows how large a letter is, and gives up in time. */
+const LETTER_TIMEOUT = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
 /** The mail server checks a script before it answers. */
 const RULES_TIMEOUT = 60_000
 
@@ -133,14 +135,14 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     ...(offers('quota') && { quota: read('quota') }),
 
     loadDraft: (id, signal) => get('draft', { id }, signal),
-    saveDraft: (draft) => post('draft-save', { accountId, draft }),
+    saveDraft: (draft) => post('draft-save', { accountId, draft }, LETTER_TIMEOUT),
     uploadDraftFile(file, signal, onProgress) {
       const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
       const url = connection.url(path('draft-upload', { name: file.name, type }))
       const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
       return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
     },
-    sendDraft: (draft) => post('send', { accountId, draft }),
+    sendDraft: (draft) => post('send', { accountId, draft }, LETTER_TIMEOUT),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
       get('scheduled', { status, position, queryState }, signal),

@@ -47,7 +47,10 @@ export async function plannedUpdate(
   return {
     place,
     add: kept.flags,
-    remove: [...removed].filter((keyword) => !marks.has(keyword)).map((keyword) => flagFromKeyword(keyword)!),
+    // As the server writes them, which may tell capitals apart.
+    remove: [...(row.flags ?? [])].filter((flag) =>
+      Object.keys(keywordsFromFlags([flag])).some((word) => removed.has(word)),
+    ),
     marks: marks.difference(removed).union(new Set(kept.marks)),
     target: targetOf(call, listing, place, trueKeys(wanted.mailboxIds)),
   }

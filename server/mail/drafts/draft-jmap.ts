@@ -2,6 +2,7 @@ import type { DraftRecord, SavedDraft } from '../../../shared/drafts.ts'
 import { type JsonObject, trueKeys } from '../../../shared/json.ts'
 import type { WritingOptions } from '../../../shared/mail.ts'
 import { SEND_PENDING } from '../../../shared/mail-tags.ts'
+import { transferTimeout } from '../../../shared/transfer-time.ts'
 import { foundObject } from '../../jmap/answers.ts'
 import { MAIL } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -16,6 +17,7 @@ import {
   type WriteWords,
   type Written,
 } from '../../jmap/object-write.ts'
+import { REQUEST_TIMEOUT } from '../../jmap/protocol.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { checkedInput, checkedStored } from './check-draft.ts'
 import { contentFingerprint, contentManifest, type DigestedFile } from './draft-file-list.ts'
@@ -122,7 +124,7 @@ export class DraftJmap {
       checkReplaceable(replaced.email, draft, place)
     }
     const files = await this.files.resolve(draft.attachments, options)
-    const created = await this.#create(state, draftMessage(draft, place, files))
+    const created = await this.#create(state, draftMessage(draft, place, files), files)
 
     const record = await this.#readBack(created.id, options)
     if (!savedAsWritten(record, draft, place, files))
@@ -134,7 +136,7 @@ export class DraftJmap {
     return alone ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
-  #create(state: string, message: JsonObject): Promise<Confirmed> {
+  #create(state: string, message: JsonObject, files: DigestedFile[]): Promise<Confirmed> {
     const refused = () =>
       new Failure(
         400,
@@ -142,7 +144,7 @@ export class DraftJmap {
         'The server could not save this draft. Your current text is still in this tab.',
       )
     return settled(
-      createObject(this.mail.connection, this.#written(state), message, {
+      createObject(this.mail.connection, { ...this.#written(state), timeout: filesTimeout(files) }, message, {
         ...words,
         // Mail servers keep uploads for an hour or so when no message has them.
         rejected: ({ type }) => (type === 'blobNotFound' ? unavailable() : refused()),
@@ -236,6 +238,14 @@ export class DraftJmap {
     }
     return false
   }
+}
+
+/** A mail provider gets the files with every letter that holds them. */
+export function filesTimeout(files: readonly { size: number }[]): number {
+  return transferTimeout(
+    files.reduce((sum, { size }) => sum + size, 0),
+    REQUEST_TIMEOUT,
+  )
 }
 
 const lost = () =>

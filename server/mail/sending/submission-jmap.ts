@@ -7,7 +7,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { underWay } from '../../jmap/joint-reads.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
 import { dateAhead } from '../drafts/draft-input.ts'
-import type { DraftJmap } from '../drafts/draft-jmap.ts'
+import { type DraftJmap, filesTimeout } from '../drafts/draft-jmap.ts'
 import { draftRevisions } from '../drafts/draft-revisions.ts'
 import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
 import { draftAgain, isDraftAgain, returnFolder } from './draft-again.ts'
@@ -27,6 +27,8 @@ const MOST_RESERVATIONS = 2
 /** A mail server whose clock is wrong must not keep anybody from sending. */
 const CLOCKS_APART = 3_600_000
 const MOST_RELEASES = 3
+/** Milliseconds that a mail provider gets to hand a letter on, beside the time for its files. */
+const HANDING_OVER = 30_000
 const MOST_RETURNS = 4
 /** What a draft is refused for when it is no longer as it was read. */
 const OVERTAKEN = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
@@ -87,7 +89,7 @@ export class SubmissionJmap {
   /** Makes the one attempt to submit a reserved draft. */
   async #submitted(reserved: ReservedDraft, now: number): Promise<SendStatus> {
     const { draft, submission, filing, heldUntil, needsReading } = reserved
-    const attempt = await this.#submit(draft.id, {
+    const attempt = await this.#submit(draft, {
       create: { [SEND]: submission },
       onSuccessUpdateEmail: { [`#${SEND}`]: filing },
     })
@@ -165,7 +167,7 @@ export class SubmissionJmap {
     return false
   }
 
-  async #submit(emailId: string, args: JsonObject): Promise<Attempt> {
+  async #submit({ id, files }: StoredDraft, args: JsonObject): Promise<Attempt> {
     const { connection, account } = this.#drafts.mail
     const accountId = account.id
     try {
@@ -173,8 +175,9 @@ export class SubmissionJmap {
         connection,
         [MAIL, SUBMISSION],
         [['EmailSubmission/set', { ...args, accountId }, SUBMISSION_CALL]],
+        { timeout: HANDING_OVER + filesTimeout(files) },
       )
-      return attempted(responses, accountId, emailId)
+      return attempted(responses, accountId, id)
     } catch (error) {
       return { kind: turnedAway(error) ? 'turned away' : 'unknown' }
     }
