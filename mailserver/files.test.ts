@@ -2,22 +2,15 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { JsonObject } from '../shared/json.ts'
 import { TestClient } from './client.ts'
 import { type MailServer, startMailServer } from './server.ts'
+import { readOnly } from './store/files.ts'
 
-const READ = {
-  mayRead: true,
-  mayAddChildren: false,
-  mayRename: false,
-  mayDelete: false,
-  mayModifyContent: false,
-  mayShare: false,
-}
 const accounts = [
   {
     login: 'ann@example.org',
     password: 'secret',
     displayName: 'Ann',
     files: [
-      { path: 'Shared', shareWith: { 'bob@example.org': READ } },
+      { path: 'Shared', shareWith: { 'bob@example.org': readOnly } },
       { path: 'Shared/top.txt', content: 'top' },
       { path: 'Shared/Deep/low.txt', content: 'low' },
     ],

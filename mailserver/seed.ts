@@ -1,7 +1,7 @@
+import type { FileRight } from '../shared/files.ts'
 import type { JsonObject } from '../shared/json.ts'
 import type { Origin } from './store/blobs.ts'
 import type { CalendarRight, CalendarView } from './store/calendars.ts'
-import type { FileRight } from './store/files.ts'
 import type { Rights } from './store/sharing.ts'
 
 /** What an account of the development mail server holds when it starts. */

@@ -1,16 +1,9 @@
 import type { SeedFile } from '../seed.ts'
+import { readOnly } from '../store/files.ts'
 import { astrid, mira, type Person } from './people.ts'
 import { sampleFile } from './sample-file.ts'
 
 const DAY = 86_400_000
-const READ = {
-  mayRead: true,
-  mayAddChildren: false,
-  mayRename: false,
-  mayDelete: false,
-  mayModifyContent: false,
-  mayShare: false,
-}
 
 /** What Mira keeps in her file storage; Astrid may look at what is about their home. */
 export function sampleFiles(owner: Person, now: Date): SeedFile[] {
@@ -24,7 +17,7 @@ export function sampleFiles(owner: Person, now: Date): SeedFile[] {
   }
   if (owner !== mira) return []
   return [
-    { path: 'Home', modified: daysAgo(4), shareWith: { [astrid.address]: READ } },
+    { path: 'Home', modified: daysAgo(4), shareWith: { [astrid.address]: readOnly } },
     from('Home/Rent/', 'rent-receipt.pdf', 4),
     from('Home/', 'dentist-invoice.pdf', 40),
     text('Home/Radiators.md', 10, '# Radiators\n\n- small room: cold, **valve open**\n- kitchen: fine\n'),

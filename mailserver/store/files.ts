@@ -1,18 +1,12 @@
+import { FILE_RIGHTS, type FileRight } from '../../shared/files.ts'
 import type { SeedFile } from '../seed.ts'
 import type { Blobs, Origin } from './blobs.ts'
 import { Collection } from './collection.ts'
 import type { Journal } from './journal.ts'
 import { allRights, type Rights, type Shares } from './sharing.ts'
 
-export const fileRights = [
-  'mayRead',
-  'mayAddChildren',
-  'mayRename',
-  'mayDelete',
-  'mayModifyContent',
-  'mayShare',
-] as const
-export type FileRight = (typeof fileRights)[number]
+/** The rights of who may only look at something. */
+export const readOnly: Rights<FileRight> = { ...allRights(FILE_RIGHTS, false), mayRead: true }
 
 export interface FileNode {
   id: string
@@ -119,10 +113,10 @@ export class Files {
    * on a folder holds for all below it.
    */
   rightsOf(node: FileNode, user: { id: string }, isNewer: boolean): Rights<FileRight> {
-    if (user.id === this.#ownerId) return allRights(fileRights)
+    if (user.id === this.#ownerId) return allRights(FILE_RIGHTS)
     const granting = isNewer ? [node, ...this.above(node)] : [node]
     const granted = granting.find(({ shareWith }) => shareWith.has(user.id))
-    return granted?.shareWith.get(user.id) ?? allRights(fileRights, false)
+    return granted?.shareWith.get(user.id) ?? allRights(FILE_RIGHTS, false)
   }
 
   /** On older servers a folder that may be read opens itself and what lies directly in it. */

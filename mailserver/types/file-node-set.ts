@@ -1,10 +1,11 @@
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
 import { unescapePointer } from '../../server/jmap-host/references.ts'
+import { FILE_RIGHTS, type FileRight } from '../../shared/files.ts'
 import type { JsonObject } from '../../shared/json.ts'
 import type { Context } from '../protocol/context.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
-import { blankNode, type FileNode, type FileRight, fileRights } from '../store/files.ts'
+import { blankNode, type FileNode } from '../store/files.ts'
 import { readBlob } from '../store/read-blob.ts'
 import { noteShares } from '../store/share-notices.ts'
 import { patchedShares } from '../store/sharing.ts'
@@ -214,7 +215,7 @@ class NodeWriter {
   }
 
   #checkedShares(draft: Draft, steps: string[], value: unknown): FileNode['shareWith'] {
-    const shares = patchedShares(draft.shareWith, steps, value, fileRights)
+    const shares = patchedShares(draft.shareWith, steps, value, FILE_RIGHTS)
     const stranger = [...shares.keys()].find((id) => !this.#context.store.account(id) || id === this.#account.id)
     if (stranger !== undefined) throw invalidProperties('No such account.', 'shareWith')
     return shares

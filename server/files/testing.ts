@@ -1,5 +1,6 @@
 import type { SeedFile } from '../../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { readOnly } from '../../mailserver/store/files.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { FilesJmap } from './files-jmap.ts'
@@ -7,14 +8,7 @@ import { FilesJmap } from './files-jmap.ts'
 export const ANN = { login: 'ann@example.org', password: 'secret' }
 export const BOB = { login: 'bob@example.org', password: 'secret' }
 
-export const READ = {
-  mayRead: true,
-  mayAddChildren: false,
-  mayRename: false,
-  mayDelete: false,
-  mayModifyContent: false,
-  mayShare: false,
-}
+export const READ = readOnly
 
 /** Ann has the files; Bob sees what she shares. */
 export function fileServer(files: SeedFile[], newerFiles = false): Promise<MailServer> {

@@ -1,13 +1,6 @@
 import { object, text, trueKeys } from '../../shared/json.ts'
 import { exactRecord, nullable } from '../../shared/record.ts'
-import type {
-  ShareAction,
-  ShareDetail,
-  SharePeople,
-  SharePerson,
-  ShareResult,
-  ShareRights,
-} from '../../shared/sharing.ts'
+import type { ShareAction, ShareDetail, SharePeople, ShareResult, ShareRights } from '../../shared/sharing.ts'
 import type { JmapConnection } from './connection.ts'
 import { Failure } from './failure.ts'
 import { callMethod } from './method-call.ts'
@@ -82,7 +75,7 @@ export class AccessLists {
 
   async detail(id: unknown): Promise<ShareDetail> {
     const shared = await this.#read(id)
-    const { people, notice } = await this.#named([...shared.access.keys()])
+    const { people, notice } = await this.#directory.named([...shared.access.keys()])
     return {
       id: shared.id,
       name: shared.name,
@@ -169,16 +162,6 @@ export class AccessLists {
       rights: rights.filter((right) => Object.hasOwn(mine, right)),
       held: granted(mine),
       access,
-    }
-  }
-
-  /** Those whom the directory names; where there is none, its reason instead. */
-  async #named(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
-    try {
-      return { people: await this.#directory.people(ids), notice: '' }
-    } catch (error) {
-      if (this.#directory.isClosed(error)) return { people: [], notice: error.message }
-      throw error
     }
   }
 

@@ -76,9 +76,17 @@ export class ShareDirectory {
     return { items: await this.candidates(ids), more: ids.length === limit }
   }
 
-  /** Whether people cannot be looked up at all, which need not keep anybody from managing those listed. */
-  isClosed(error: unknown): error is Failure {
-    return error instanceof Failure && [this.#code('UNAVAILABLE'), this.#code('DISABLED')].includes(error.code)
+  /** Those whom the directory names; where nobody can be looked up, the reason instead. */
+  async named(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
+    try {
+      return { people: await this.people(ids), notice: '' }
+    } catch (error) {
+      // That need not keep anybody from managing those listed.
+      const isClosed =
+        error instanceof Failure && [this.#code('UNAVAILABLE'), this.#code('DISABLED')].includes(error.code)
+      if (isClosed) return { people: [], notice: error.message }
+      throw error
+    }
   }
 
   #directory(): Directory {

@@ -1,6 +1,6 @@
 import { FILE_RIGHTS, type FileShareDetail } from '../../../shared/files.ts'
 import { object, trueKeys } from '../../../shared/json.ts'
-import type { ShareAction, SharePeople, SharePerson, ShareResult, ShareRights } from '../../../shared/sharing.ts'
+import type { ShareAction, SharePeople, ShareResult, ShareRights } from '../../../shared/sharing.ts'
 import { type AccessList, accessList, comparable, granted, isShareAction, sameRights } from '../../jmap/access-lists.ts'
 import { FILES } from '../../jmap/capabilities.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -47,7 +47,7 @@ export class FileSharing {
 
   async detail(id: unknown): Promise<FileShareDetail> {
     const { node, ancestors, access, revision } = await this.#read(id)
-    const { people, notice } = await this.#named([...access.keys()])
+    const { people, notice } = await this.#directory.named([...access.keys()])
     const kind = fileKind(node)
     const isOlder = isOlderForm(node)
     return {
@@ -124,15 +124,6 @@ export class FileSharing {
       trueKeys(folder.myRights).sort(),
     ])
     return { node, ancestors, access, state, revision: revisionOf([fileRevision(node), comparable(access), above]) }
-  }
-
-  async #named(ids: string[]): Promise<{ people: SharePerson[]; notice: string }> {
-    try {
-      return { people: await this.#directory.people(ids), notice: '' }
-    } catch (error) {
-      if (this.#directory.isClosed(error)) return { people: [], notice: error.message }
-      throw error
-    }
   }
 
   async #check(
