@@ -271,7 +271,8 @@ export class ImportStore extends Store<ImportState> {
 
   clearCompleted = (items: readonly ImportReceipt[]): Promise<boolean> =>
     this.#run('history', async (stop) => {
-      for (const item of items) if (isTerminal(item.phase) && !stop.aborted) await this.#api.forget(item)
+      for (const item of items)
+        if (isTerminal(item.phase) && !stop.aborted) await this.#api.forget(item).catch(unlessGone)
       await this.#history()
     })
 
@@ -538,6 +539,11 @@ export class ImportStore extends Store<ImportState> {
       return this.state.importsAll && isItsOwn && !isSignInOver(error)
     }
   }
+}
+
+/** Older entries make room for new ones by themselves. */
+function unlessGone(error: unknown): void {
+  if (!hasCode(error, 'IMPORT_NOT_FOUND')) throw error
 }
 
 /** The message is in the account. */
