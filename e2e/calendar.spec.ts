@@ -59,6 +59,17 @@ test('an empty day stays in sight while it is read again, and more dates are add
   }
 })
 
+test('a search in the agenda goes to what was years ago, and back when it ends', async ({ page, mail }) => {
+  const { calendars } = mail.account('mira@tavro.test')
+  const content = { '@type': 'Event', uid: 'tour', title: 'Lighthouse', start: '2019-08-12T11:00:00', duration: 'PT1H' }
+  calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content })
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  await page.getByLabel('Search events').fill('lighthouse')
+  await expect(page.getByRole('button', { name: /Lighthouse/ })).toBeVisible()
+  await page.getByLabel('Search events').fill('')
+  await expect(page.locator('.agenda-row.today')).toBeInViewport()
+})
+
 test('days are turned and weeks are scrolled, and both come to rest on what the heading says', async ({ page }) => {
   const heading = page.locator('.calendar-header > h1')
   const today = await page.getByLabel('Calendar date').inputValue()

@@ -80,6 +80,8 @@ export interface EventPage {
   tasks: TaskSummary[]
   /** Series that repeat so often that the mail server lists nothing beside them. */
   leftOut?: EventSummary[]
+  /** For a search that finds nothing here: the nearest day on which it does. */
+  nearest?: string
   /** How many candidates were looked at for this page; some may lie outside the range. */
   scanned: number
   queryState: string

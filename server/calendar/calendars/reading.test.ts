@@ -147,6 +147,20 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     }
   })
 
+  test('a search that finds nothing tells the nearest day on which it would', async () => {
+    const name = crypto.randomUUID().slice(0, 8)
+    await put({ title: `Regatta ${name}`, start: '2026-06-01T10:00:00' })
+    const recurrenceRule = { frequency: 'yearly', count: 4 }
+    await put({ title: `Regatta ${name}`, start: '2030-06-01T10:00:00', recurrenceRule })
+    const nearest = async (after: string, before: string, query = name) =>
+      (await listEvents(calendars(), { after, before, timeZone: zone, query })).nearest
+    expect(await nearest('2027-01-01T00:00:00', '2027-02-01T00:00:00')).toBe('2026-06-01')
+    expect(await nearest('2032-01-01T00:00:00', '2032-02-01T00:00:00')).toBe('2032-06-01')
+    expect(await nearest('2050-01-01T00:00:00', '2050-02-01T00:00:00')).toBeDefined()
+    expect(await nearest('2030-05-20T00:00:00', '2030-06-20T00:00:00')).toBeUndefined()
+    expect(await nearest('2030-01-01T00:00:00', '2030-02-01T00:00:00', 'nothing')).toBeUndefined()
+  })
+
   test('shows one date, unless another one has taken its place', async () => {
     const id = await put({ title: 'Talk', start: '2036-05-12T10:00:00', description: 'x'.repeat(50_001) })
     const [listed] = await all('2036-05-12T00:00:00', '2036-05-13T00:00:00')

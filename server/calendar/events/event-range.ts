@@ -9,6 +9,7 @@ import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
 import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { isLocalTime, isZone, placed } from '../local-time.ts'
 import { crowdingSeries } from './crowding-series.ts'
+import { nearestMatch } from './nearest-match.ts'
 
 const LONGEST_RANGE = 62
 const PAGE = 400
@@ -61,6 +62,10 @@ export async function listEvents(
   const overlaps = overlapsRange(after, before, timeZone)
   const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
   const isTask = (event: JsonObject) => event['@type'] === 'Task'
+  const next = nextPosition(position, ids.length, whole(total) ? total : null)
+  const isInVain = words !== '' && !accepts && shown.length === 0 && position === 0 && next === null
+  const search = { text: words, ...(calendarId && { inCalendar: calendarId }) }
+  const nearest = isInVain ? await nearestMatch(calendars, search, { after, before }) : undefined
   return {
     items: shown.filter((event) => !isTask(event)).map(eventSummary),
     tasks: shown.filter(isTask).map(taskSummary),
@@ -69,7 +74,8 @@ export async function listEvents(
     queryState,
     state,
     total: null,
-    nextPosition: nextPosition(position, ids.length, whole(total) ? total : null),
+    nextPosition: next,
+    ...(nearest && { nearest }),
   }
 }
 

@@ -11,7 +11,7 @@ import { EventRow } from '../rows/EventRow.tsx'
 import { TaskRows } from '../rows/TaskRows.tsx'
 import { useCalendar, useDayIndex, useLoadedEvents, useToday } from '../use-calendar.ts'
 import { AgendaRowView, rangeText } from './AgendaRowView.tsx'
-import { agendaDays, agendaRows } from './agenda-model.ts'
+import { agendaDays, agendaRows, nearestMatch } from './agenda-model.ts'
 import { type AgendaPosition, AgendaScroll } from './agenda-scroll.ts'
 import './agenda.css'
 
@@ -48,6 +48,15 @@ function Agenda({ positionKey }: { positionKey: string }) {
   const extend = (direction: 1 | -1) => {
     if (mayExtend && !events.state.loading) events.show(extendAgendaWindows(events.state.windows, direction))
   }
+  // A search that finds nothing around its day goes where there is something, once.
+  const [sought, setSought] = useState(false)
+  const nearest = mayExtend && !sought ? nearestMatch(windows, index, date) : undefined
+  useEffect(() => {
+    if (!nearest) return
+    setSought(true)
+    scroll.pin(nearest)
+    events.show(initialAgendaWindows(nearest))
+  }, [nearest, events, scroll])
   const scroller = useRef<HTMLElement>(null)
   useLayoutEffect(() => scroll.attach(scroller.current!), [scroll])
   const seenResets = useRef(resets)

@@ -55,3 +55,15 @@ function stateOf(window: EventWindow, { failed, ready, loading }: Progress): Age
   if (isComplete(window)) return 'ready'
   return loading || !window.page ? 'loading' : 'incomplete'
 }
+
+/** The nearest day with a match, when a search has found nothing on all the days that are shown. */
+export function nearestMatch(
+  windows: EventWindow[],
+  { allEvents, allTasks }: DayIndex,
+  date: string,
+): string | undefined {
+  if (allEvents.length + allTasks.length > 0) return undefined
+  const distance = (day: string) => Math.abs(Temporal.PlainDate.from(date).until(day).days)
+  const days = windows.flatMap(({ page }) => page?.nearest ?? [])
+  return days.sort((a, b) => distance(a) - distance(b))[0]
+}
