@@ -35,6 +35,12 @@ export const realServers = [
   { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
 ]
 
+/** The same, and one that does without all that came after the first version of IMAP. */
+export const imapServers = [
+  ...realServers,
+  { name: 'a plain IMAP server', start: () => startDovecot({ isPlain: true }), isThere: testsDovecot },
+]
+
 /** How Tavro reaches a real server: the one speaks JMAP, the other only IMAP. */
 export function entryOf(server: Cyrus | Dovecot): object {
   if ('jmapUrl' in server) return testServer(server.jmapUrl)

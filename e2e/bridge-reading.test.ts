@@ -3,7 +3,7 @@ import { connect, createServer } from 'node:net'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { SeedMessage } from '../mailserver/seed.ts'
 import type { Mailbox, MessagePage, MessageRecord } from '../shared/mail.ts'
-import { realServers } from './backend.ts'
+import { imapServers } from './backend.ts'
 import { freePorts } from './daemon.ts'
 import { ImapClient } from './imap.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
@@ -43,7 +43,7 @@ const letters = Array.from({ length: 130 }, (_, index): SeedMessage => {
   }
 })
 
-describe.each(realServers)('mail at $name', ({ start, isThere }) => {
+describe.each(imapServers)('mail at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   let provider: Awaited<ReturnType<typeof start>>
   let line: Awaited<ReturnType<typeof countingLine>>
@@ -137,8 +137,8 @@ describe.each(realServers)('mail at $name', ({ start, isThere }) => {
       reset: false,
       items: [{ sender: 'Cleo', subject: 'Brand new' }],
     })
-    const { items } = await changed(other.mark('INBOX', 'Brand new', '\\Flagged'))
-    expect(items[0]).toMatchObject({ keywords: { $flagged: true } })
+    const { items } = await changed(other.mark('INBOX', 'Brand new', '\\Seen'))
+    expect(items[0]).toMatchObject({ keywords: { $seen: true } })
     expect(subjects(await changed(other.remove('INBOX', 'Brand new')))[0]).toBe('Letter 129')
     await other.close()
   }, 60_000)

@@ -31,13 +31,18 @@ const installed = existsSync(`${PROGRAMS}/imap`) && existsSync('/usr/sbin/doveco
 /** Whether the tests run against it too. In CI they always do, so that a missing one is a failure. */
 export const testsDovecot = installed || process.env.CI !== undefined
 
+interface DovecotOptions {
+  /** Tells of no extension, as old and simple servers do. */
+  isPlain?: boolean
+}
+
 /** Starts a real IMAP server, which leaves the machine's own configuration and mail alone. */
-export async function startDovecot(): Promise<Dovecot> {
+export async function startDovecot({ isPlain = false }: DovecotOptions = {}): Promise<Dovecot> {
   if (!installed) throw new Error('Dovecot is missing. As root, tools/install-dovecot.sh installs it.')
   const folder = mkdtempSync(join(tmpdir(), 'tavro-dovecot-'))
   const [imapPort, imapsPort] = (await freePorts(2)) as [number, number]
   const certificate = makeCertificate(folder)
-  writeFileSync(`${folder}/dovecot.conf`, configuration(folder, imapPort, imapsPort))
+  writeFileSync(`${folder}/dovecot.conf`, configuration(folder, imapPort, imapsPort) + (isPlain ? PLAIN : ''))
   mkdirSync(`${folder}/mail`)
   execFileSync('chown', ['mail:mail', `${folder}/mail`])
   execFileSync('chmod', ['755', folder])
@@ -56,6 +61,12 @@ export async function startDovecot(): Promise<Dovecot> {
     close,
   }
 }
+
+const PLAIN = `
+protocol imap {
+  imap_capability = IMAP4rev1 LITERAL+ NAMESPACE
+}
+`
 
 function makeCertificate(folder: string): string {
   const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-keyout', `${folder}/key.pem`]

@@ -2,7 +2,7 @@ import { X509Certificate } from 'node:crypto'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
-import { realServers } from './backend.ts'
+import { imapServers } from './backend.ts'
 import { startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
 
@@ -12,7 +12,7 @@ const message = (subject: string) => ({
   source: Buffer.from(`From: ada@tavro.test\r\nSubject: ${subject}\r\n\r\nThe text of ${subject}\r\n`),
 })
 
-describe.each(realServers)('a mailbox at $name', ({ start, isThere }) => {
+describe.each(imapServers)('a mailbox at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   let server: Awaited<ReturnType<typeof start>>
   let mailbox: ImapMailbox
@@ -49,7 +49,8 @@ describe.each(realServers)('a mailbox at $name', ({ start, isThere }) => {
     expect(await status('INBOX')).toMatchObject({ messages: 3 })
   })
 
-  test('lets one of two win who change a message at once', async () => {
+  test('lets one of two win who change a message at once', async ({ skip }) => {
+    if (!mailbox.capabilities.has('CONDSTORE')) skip('no server can without CONDSTORE')
     const [before] = await mailbox.fetch('INBOX', [1], { flags: true })
     const change = { add: ['tavro-send-pending'], unchangedSince: before!.modseq }
     const second = ImapMailbox.at(

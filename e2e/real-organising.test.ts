@@ -2,10 +2,10 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/index.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { MessageActionResult } from '../shared/organising.ts'
-import { entryOf, realServers } from './backend.ts'
+import { entryOf, imapServers } from './backend.ts'
 import { Client, startTavro, type Tavro } from './tavro.ts'
 
-describe.each(realServers)('organising mail at $name', ({ start, isThere }) => {
+describe.each(imapServers)('organising mail at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   const { messages = [], ...account } = sampleAccounts(new Date())[0]!
   let server: Awaited<ReturnType<typeof start>>

@@ -248,6 +248,8 @@ export class ImapSession {
    */
   async #remove(uids: readonly number[]): Promise<void> {
     const isExact = this.#client.capabilities.has('UIDPLUS')
+    // Marks that others have set meanwhile are not there before the server has had a chance to look.
+    await this.#command('NOOP')
     const marked = new Set(await this.#find(DELETED))
     const others = isExact ? [] : [...marked.difference(new Set(uids))]
     const unmarked = uids.filter((uid) => !marked.has(uid))
