@@ -3,11 +3,15 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
+const others = Array.from({ length: 80 }, (_, index) => ({
+  ...ann,
+  login: `user${index}@tavro.test`,
+}))
 let mail: MailServer
 let tavro: Tavro
 
 beforeAll(async () => {
-  mail = await startMailServer({ accounts: [ann], rateLimits: false })
+  mail = await startMailServer({ accounts: [ann, ...others], rateLimits: false })
   tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
 })
 afterAll(async () => {
@@ -43,6 +47,36 @@ function open(client: Client, path: string, query: string[][], headers = {}): Pr
   return fetch(`${client.url}${path}?${new URLSearchParams(query)}`, { headers: { cookie, ...headers } })
 }
 
+/** Adds a call in half an hour, and gives the notice that will be due ten minutes before. */
+async function addCall(client: Client, accountId: string) {
+  const now = Temporal.Instant.fromEpochMilliseconds(mail.clock.now()).toZonedDateTimeISO('UTC').toPlainDateTime()
+  const start = now.add({ minutes: 30 }).toString({ smallestUnit: 'second' })
+  const { body: calendars } = await client.get<{ items: { id: string }[] }>('api/calendars', { accountId })
+  const action = {
+    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Call', allDay: false },
+    ...{ start, end: start, timeZone: 'UTC', calendarIds: [calendars.items[0]!.id], privacy: 'public' },
+    ...{ freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, repeat: { mode: 'none' } },
+    reminder: { mode: 'before', minutes: 10 },
+  }
+  const { body: saved } = await client.post('api/calendar-event-action', { accountId, action })
+  return { accountId, id: saved.id, uid: action.uid, recurrenceId: null, alertId: '1' }
+}
+
+test('everybody who is signed in gets the own reminder', async () => {
+  const waiting = await Promise.all(
+    others.map(async ({ login, password }) => {
+      const client = new Client(tavro.url)
+      const { primaryCalendarAccountId } = await client.signIn(login, password)
+      const accountId = primaryCalendarAccountId!
+      const listener = new Listener(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
+      expect(await listener.next()).toEqual(['ready', {}])
+      return { listener, notice: await addCall(client, accountId) }
+    }),
+  )
+  mail.clock.advance(25 * 60_000)
+  for (const { listener, notice } of waiting) expect(await listener.next()).toEqual(['calendarAlert', notice])
+})
+
 test('reminders reach the page; a third stream is refused, and signing out ends the others', async () => {
   const client = new Client(tavro.url)
   const session = await client.signIn(ann.login, ann.password)
@@ -65,17 +99,8 @@ test('reminders reach the page; a third stream is refused, and signing out ends 
 
   const third = await open(client, 'api/calendar-alerts', one)
   expect([third.status, await third.json()]).toMatchObject([429, { code: 'CALENDAR_STREAM_LIMIT' }])
-  const start = Temporal.Now.plainDateTimeISO('UTC').add({ minutes: 30 }).toString({ smallestUnit: 'second' })
-  const { body: calendars } = await client.get<{ items: { id: string }[] }>('api/calendars', { accountId })
-  const action = {
-    ...{ kind: 'save', uid: `urn:uuid:${crypto.randomUUID()}`, scope: 'series', title: 'Call', allDay: false },
-    ...{ start, end: start, timeZone: 'UTC', calendarIds: [calendars.items[0]!.id], privacy: 'public' },
-    ...{ freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, repeat: { mode: 'none' } },
-    reminder: { mode: 'before', minutes: 10 },
-  }
-  const { body: saved } = await client.post('api/calendar-event-action', { accountId, action })
+  const notice = await addCall(client, accountId)
   mail.clock.advance(25 * 60_000)
-  const notice = { accountId, id: saved.id, uid: action.uid, recurrenceId: null, alertId: '1' }
   expect(await single.next()).toEqual(['calendarAlert', notice])
   expect(await several.next()).toEqual(['calendarAlert', { ...identity, notice }])
 

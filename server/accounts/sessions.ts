@@ -5,6 +5,7 @@ import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, setCookie } from '../http/cookies.ts'
+import { isSameUser } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
@@ -185,9 +186,9 @@ export class Sessions {
   }
 
   /** Whoever signs in again and again ends the own oldest sign-ins, and nobody else's. */
-  #makeRoom({ server, jmap }: NewSignIn, replaced: string | undefined): void {
+  #makeRoom(signIn: NewSignIn, replaced: string | undefined): void {
     const others = Array.from(this.#table).filter(([id]) => id !== replaced)
-    const own = others.filter(([, each]) => each.server.id === server.id && each.jmap.username === jmap.username)
+    const own = others.filter(([, each]) => isSameUser(each, signIn))
     for (const [id] of own.slice(0, Math.max(0, own.length + 1 - MOST_OF_USER))) this.forget(id)
     if (replaced || this.#table.size < MOST_SESSIONS) return
     // A mail server of one's own has as many users as one likes, so those that people named themselves go first.
@@ -200,7 +201,7 @@ export class Sessions {
     if (parent && !live.some(({ id, selector }) => id === parent.id && selector === parent.selector))
       throw new Failure(403, 'CONNECTION_CHANGED', 'The original connection signed out. Return to Tavro and try again.')
     const replaced = live.find(({ selector, session }) =>
-      parent ? session.server.id === server.id && session.jmap.username === jmap.username : selector === 'default',
+      parent ? isSameUser(session, { server, jmap }) : selector === 'default',
     )
     if (!replaced && live.length >= MOST_CONNECTIONS)
       throw new Failure(

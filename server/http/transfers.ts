@@ -1,9 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Failure } from '../jmap/failure.ts'
-import type { SignInSession } from '../session-types.ts'
-
-/** What admission asks of a sign-in: who it belongs to. */
-type Transferring = { server: Pick<SignInSession['server'], 'id'>; jmap: Pick<SignInSession['jmap'], 'username'> }
+import { isSameUser, type OfUser } from './same-user.ts'
 
 /** Milliseconds that a transfer waits for its place. */
 const PATIENCE = 10_000
@@ -15,11 +12,11 @@ const MOST_OF_USER = 3
 
 /** Admits file transfers: one upload and one download of each sign-in, and only so many of a user and of all people. */
 export class Transfers {
-  readonly #running = { upload: new Set<Transferring>(), download: new Set<Transferring>() }
+  readonly #running = { upload: new Set<OfUser>(), download: new Set<OfUser>() }
   #ended = Promise.withResolvers<void>()
 
   /** Counts a transfer, as soon as there is room for it. The caller runs the given function when it ends. */
-  async begin(kind: 'upload' | 'download', session: Transferring, code: string, message = BUSY): Promise<() => void> {
+  async begin(kind: 'upload' | 'download', session: OfUser, code: string, message = BUSY): Promise<() => void> {
     const running = this.#running[kind]
     const isFull = () =>
       running.has(session) ||
@@ -42,8 +39,4 @@ export class Transfers {
       ended.resolve()
     }
   }
-}
-
-function isSameUser(one: Transferring, other: Transferring): boolean {
-  return one.server.id === other.server.id && one.jmap.username === other.jmap.username
 }

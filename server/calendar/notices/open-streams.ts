@@ -1,7 +1,9 @@
 import { Failure } from '../../jmap/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
 
-const MOST = 64
+/** A thousand take some 50 MB. */
+const MOST = 4000
+/** One takes over from the other. Nobody takes the places of all: a user has twenty sign-ins at most. */
 const MOST_OF_SIGN_IN = 2
 const LONGEST_TIMER = 2 ** 31 - 1
 

@@ -1,0 +1,12 @@
+import type { SignInSession } from '../session-types.ts'
+
+/** What tells whose a sign-in is. */
+export interface OfUser {
+  server: Pick<SignInSession['server'], 'id'>
+  jmap: Pick<SignInSession['jmap'], 'username'>
+}
+
+/** Whether two sign-ins belong to one person, who may have many. */
+export function isSameUser(one: OfUser, other: OfUser): boolean {
+  return one.server.id === other.server.id && one.jmap.username === other.jmap.username
+}
