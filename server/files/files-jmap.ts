@@ -13,7 +13,12 @@ const MOST_NODES = 4000
 
 const denied = [403, 'FILE_PERMISSION', 'This account does not permit reading these files.'] as const
 const reading: ReadArea = {
-  methods: { 'FileNode/query': [FILES], 'FileNode/get': [FILES], 'Blob/get': [BLOB] },
+  methods: {
+    'FileNode/query': [FILES],
+    'FileNode/get': [FILES],
+    'FileNode/changes': [FILES],
+    'Blob/get': [BLOB],
+  },
   readOnly: [405, 'READ_ONLY', 'This operation only reads files.'],
   errors: {
     forbidden: denied,

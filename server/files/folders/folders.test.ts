@@ -92,12 +92,7 @@ test.each<[string, Fault, string, string]>([
     'FILE_SAVE_UNCERTAIN',
     'saved',
   ],
-  [
-    'has no answer',
-    { at: 'FileNode/set', effect: 'apply-then-drop' },
-    'FILE_SAVE_UNCERTAIN',
-    'FOLDER_CREATE_UNCERTAIN',
-  ],
+  ['has no answer', { at: 'FileNode/set', effect: 'apply-then-drop' }, 'FILE_SAVE_UNCERTAIN', 'saved'],
   ['is refused for now', { at: 'FileNode/set', effect: 'status', status: 429 }, 'RATE_LIMITED', 'saved'],
 ])('when the creation of a folder %s, it is never made twice', async (_, fault, first, second) => {
   const root = folder('Tour')
@@ -112,6 +107,17 @@ test.each<[string, Fault, string, string]>([
       .nodes.all()
       .filter(({ name }) => name === 'Tour'),
   ).toHaveLength(1)
+})
+
+test("a folder that may be somebody else's takes nothing in", async () => {
+  const root = folder('Tour')
+  const { folders } = await services()
+  await folders.create(id, { parentId: null, entries: [root] })
+  server.faults.add({ at: 'FileNode/set', effect: 'drop' })
+  await expect(folders.advance(id, root.id)).rejects.toMatchObject({ code: 'FILE_SAVE_UNCERTAIN' })
+  const theirs = { ...stored().find('There')!, name: 'Tour' }
+  stored().change(stored().find('There')!, theirs)
+  await expect(upload(root)).rejects.toMatchObject({ code: 'FOLDER_CREATE_UNCERTAIN' })
 })
 
 test('nothing goes into a folder that is no longer the one that was made', async () => {

@@ -7,6 +7,7 @@ import { isId } from '../../jmap/ids.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { changeAccessBelow, openedFor, without } from '../access-below.ts'
+import { createdSince } from '../created-since.ts'
 import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -102,7 +103,15 @@ export class FileWriter {
     }
     const isUntouched = !isNew && node && 'revision' in change && fileRevision(node) === change.revision
     if (isUntouched || read.state === state) return undefined
+    if (isNew && !node && !knownId && (await this.#isNowhere(write))) return undefined
     throw reviewOutdated()
+  }
+
+  /** Whether nothing was made since that could be the new item, renamed or moved by somebody. */
+  async #isNowhere({ state, desired }: PreparedFileWrite): Promise<boolean> {
+    const created = await createdSince(this.files, state)
+    const isAlike = (node: FileNode) => fileKind(node) === desired?.kind && shapeOf(node).size === desired.size
+    return created !== undefined && !created.some(isAlike)
   }
 
   async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, FileActionResult | Failure][]> {
