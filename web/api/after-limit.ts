@@ -7,6 +7,8 @@ export interface Limited {
   stop: AbortSignal
   clock: Clock
   tell(status: string): void
+  /** Milliseconds: what would be held up for longer fails. */
+  longestPause?: number
 }
 
 /** What a mail server says that counts requests or uploads. Other refusals for a busy moment are Tavro's own. */
@@ -22,7 +24,7 @@ export function endOfLimit(error: unknown): number | undefined {
 
 /** A mail server takes only so much in a time: what it refuses for that is asked for again once it says. */
 export async function afterLimit<Answer>(
-  { stop, clock, tell }: Limited,
+  { stop, clock, tell, longestPause = Number.POSITIVE_INFINITY }: Limited,
   status: string,
   request: () => Promise<Answer>,
 ): Promise<Answer> {
@@ -31,7 +33,7 @@ export async function afterLimit<Answer>(
       return await request()
     } catch (error) {
       const end = endOfLimit(error)
-      if (end === undefined) throw error
+      if (end === undefined || end - Date.now() > longestPause) throw error
       tell(`The mail server takes no more for now. Tavro goes on at ${timeText(end)}.`)
       await pause(clock, end - Date.now(), stop)
       tell(status)

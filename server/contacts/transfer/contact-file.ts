@@ -15,6 +15,15 @@ const MOST_VALUES = 100_000
 /** They would reach into the objects of this program. */
 const RESERVED = ['__proto__', 'prototype', 'constructor']
 
+/** The text of one vCard, as the mail server gets it. */
+export function checkedVcard(text: string): string {
+  const { records } = prepareContactFile('vcard', text)
+  const [record] = records
+  if (record && 'error' in record) throw invalidFile(record.error)
+  if (records.length !== 1 || !record || !('content' in record)) throw invalidFile('Preview one card per record.')
+  return record.content
+}
+
 /** Takes a portion of a contact file apart. What cannot be read keeps no other contact back. */
 export function prepareContactFile(format: unknown, text: unknown): { records: ContactImportRecord[] } {
   if ((format !== 'vcard' && format !== 'json') || typeof text !== 'string' || sizeOf(text) > LARGEST_PORTION)
@@ -105,6 +114,14 @@ export function portableInput(value: unknown, ownUid?: string): JsonObject & { u
       'This file contains server-local media. Export a portable contact file with embedded media first.',
     )
   return { ...card, uid }
+}
+
+/** What is told of a record that failed, unless the failure is about all of them. */
+export function recordError(error: unknown): { error: string } {
+  const isForAll =
+    error instanceof Failure && (error.status === 401 || error.status === 429 || error.code === 'CONNECTION_FAILED')
+  if (isForAll) throw error
+  return { error: error instanceof Failure ? error.message : 'This contact could not be previewed.' }
 }
 
 export function invalidFile(message: string): Failure {

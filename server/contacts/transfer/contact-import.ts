@@ -17,13 +17,12 @@ import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
-import { invalidFile, portableInput } from './contact-file.ts'
-import { parseVcard, uidInText, uidOfText } from './parse-vcard.ts'
+import { checkedVcard, invalidFile, portableInput, recordError } from './contact-file.ts'
+import { parseVcards, uidInText, uidOfText } from './parse-vcard.ts'
 import { importMarker, withImportMarker } from './preserved-rows.ts'
 import { readContactFile } from './read-file.ts'
 
 const MOST_PREVIEWED = 10
-const PREVIEWS_AT_ONCE = 3
 const MOST_COPIES = 50
 const MOST_TRIES = 8
 /** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
@@ -99,15 +98,15 @@ export class ContactImport {
     if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
       throw invalidFile('Preview up to ten contacts at a time.')
     // What is looked for at once travels together.
-    const found = await Promise.all(records.map((each) => this.#found(each, bookId).catch(refusal)))
-    const items: ContactPreviewItem[] = []
-    const waiting = found.entries()
-    const work = async () => {
-      for (const [index, each] of waiting)
-        items[index] = 'error' in each ? each : await this.#previewed(each, bookId).catch(refusal)
-    }
-    await Promise.all(Array.from({ length: PREVIEWS_AT_ONCE }, work))
-    return { items }
+    const found = await Promise.all(records.map((each) => this.#found(each, bookId).catch(recordError)))
+    const texts = found.flatMap((each) => ('error' in each ? [] : (each.content ?? [])))
+    const read = await parseVcards(this.#contacts, texts)
+    const items = found.map((each) => {
+      if ('error' in each) return each
+      const parsed = each.content === undefined ? undefined : read[texts.indexOf(each.content)]
+      return this.#previewed(each, parsed, bookId).catch(recordError)
+    })
+    return { items: await Promise.all(items) }
   }
 
   /** Writes one contact, once: the card itself says which import it came with. */
@@ -143,22 +142,27 @@ export class ContactImport {
       const existing = await this.#existing(portable.uid, bookId)
       return { card: portable, uid: portable.uid, existing, assignedUid: !(object(card) && card.uid) }
     }
-    const named = uidInText(content)
-    const uid = named ?? uidOfText(content)
+    const text = checkedVcard(content)
+    const named = uidInText(text)
+    const uid = named ?? uidOfText(text)
     const existing = await this.#existing(uid, bookId)
+    // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
     const isRead = existing === undefined || replaces === true
-    return { content: isRead ? content : undefined, uid, existing, assignedUid: named === undefined }
+    return { content: isRead ? text : undefined, uid, existing, assignedUid: named === undefined }
   }
 
   async #existing(uid: string, bookId: unknown): Promise<StoredCard | undefined> {
     return (await steadily(() => this.#find(uid, bookId))).card
   }
 
-  async #previewed(record: FoundRecord, bookId: unknown): Promise<ContactPreviewItem> {
-    const { content, assignedUid } = record
-    // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
-    const card =
-      content === undefined ? record.card : portableInput(await parseVcard(this.#contacts, content), record.uid)
+  async #previewed(
+    record: FoundRecord,
+    parsed: JsonObject | { error: string } | undefined,
+    bookId: unknown,
+  ): Promise<ContactPreviewItem> {
+    if (parsed && 'error' in parsed) return { error: String(parsed.error) }
+    const { assignedUid } = record
+    const card = parsed ? portableInput(parsed, record.uid) : record.card
     const uid = card?.uid ?? record.uid
     const existing = uid === record.uid ? record.existing : await this.#existing(uid, bookId)
     const { name, emails } = contactSummary(card ?? existing!)
@@ -258,10 +262,4 @@ async function steadily<T>(work: () => Promise<T>): Promise<T> {
       if (!(error instanceof Overtaken) || tries === MOST_TRIES) throw error
     }
   }
-}
-
-function refusal(error: unknown): { error: string } {
-  // A lost sign-in and a busy mail server are about the whole file.
-  if (error instanceof Failure && (error.status === 401 || error.status === 429)) throw error
-  return { error: error instanceof Failure ? error.message : 'This contact could not be previewed.' }
 }

@@ -7,7 +7,7 @@ import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
-import { invalidFile, prepareContactFile } from './contact-file.ts'
+import { recordError } from './contact-file.ts'
 
 const MOST_KEPT_BYTES = 16 * 1024 * 1024
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
@@ -18,20 +18,30 @@ const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
  */
 const kept = perSignIn(() => new ShortMemory<string>({ most: MOST_KEPT_BYTES, weigh: ({ length }) => length }))
 
-/** The mail server reads vCards; this gives the JSContact card that it makes of one. */
-export async function parseVcard(contacts: ContactsJmap, text: string): Promise<JsonObject> {
-  const { records } = prepareContactFile('vcard', text)
-  const [record] = records
-  if (record && 'error' in record) throw invalidFile(record.error)
-  if (records.length !== 1) throw invalidFile('Preview one card per record.')
-  const { short, media } = withoutMedia(text)
+/** The blobs that they were uploaded as: when the mail server wants a rest before it reads them, they are still good. */
+const uploads = perSignIn(() => new ShortMemory<string>({ lifetime: 30 * 60_000, most: 1000 }))
+
+/** The mail server reads vCards, ten at once; this gives the JSContact cards that it makes of them, or why there is none. */
+export async function parseVcards(
+  contacts: ContactsJmap,
+  texts: string[],
+): Promise<(JsonObject | { error: string })[]> {
   const known = kept(contacts.connection.session)
-  const key = hash('sha256', short)
-  const card = known.get(key) ?? JSON.stringify(withoutOrigin(await parsedByServer(contacts, short)))
-  known.set(key, card)
-  const isWhole = media.every((_, index) => card.includes(placeOf(index)))
-  if (!isWhole) return withoutOrigin(await parsedByServer(contacts, text))
-  return JSON.parse(media.reduce((whole, bytes, index) => whole.replace(placeOf(index), bytes), card))
+  const cards = texts.map(withoutMedia)
+  const unread = [...new Set(cards.map(({ short }) => short))].filter((short) => !known.get(hash('sha256', short)))
+  const read = new Map(await parsedByServer(contacts, unread))
+  for (const [short, card] of read)
+    if (!('error' in card)) known.set(hash('sha256', short), JSON.stringify(withoutOrigin(card)))
+  return Promise.all(
+    cards.map(async ({ short, media }, index) => {
+      const card = known.get(hash('sha256', short))
+      if (card === undefined) return read.get(short) ?? UNREADABLE
+      if (media.every((_, place) => card.includes(placeOf(place))))
+        return JSON.parse(media.reduce((whole, bytes, place) => whole.replace(placeOf(place), bytes), card))
+      const [whole] = await parsedByServer(contacts, [texts[index]!])
+      return whole && !('error' in whole[1]) ? withoutOrigin(whole[1]) : UNREADABLE
+    }),
+  )
 }
 
 /** The uid that a vCard names. */
@@ -69,28 +79,44 @@ function placeOf(index: number): string {
   return Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
 }
 
-async function parsedByServer({ connection, accountId }: ContactsJmap, text: string): Promise<JsonObject> {
+const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }
+
+async function parsedByServer(
+  contacts: ContactsJmap,
+  texts: string[],
+): Promise<[text: string, card: JsonObject | { error: string }][]> {
+  if (texts.length === 0) return []
+  const { connection, accountId } = contacts
+  const stored = await Promise.all(texts.map((text) => uploaded(contacts, text).catch(recordError)))
+  const blobIds = stored.filter((blobId) => typeof blobId === 'string')
+  const call = { method: 'ContactCard/parse', accountId, args: { blobIds }, using: [CONTACTS], callId: 'transfer' }
+  const outcome = blobIds.length > 0 ? await callMethod(connection, call) : undefined
+  const parsed = outcome?.kind === 'answer' && object(outcome.args.parsed) ? outcome.args.parsed : {}
+  // One that the mail server stumbles over must not cost the others.
+  if (outcome && outcome.kind !== 'answer' && texts.length > 1)
+    return (await Promise.all(texts.map((text) => parsedByServer(contacts, [text])))).flat()
+  return texts.map((text, index) => {
+    const blobId = stored[index]!
+    if (typeof blobId !== 'string') return [text, blobId]
+    const card = parsed[blobId]
+    if (object(card)) return [text, card]
+    uploads(connection.session).delete(hash('sha256', text))
+    return [text, UNREADABLE]
+  })
+}
+
+async function uploaded({ connection, accountId }: ContactsJmap, text: string): Promise<string> {
   const { uploadUrl } = connection.session
   if (!uploadUrl)
     throw new Failure(403, 'CONTACT_PARSE_UNAVAILABLE', 'This server does not provide contact-file uploads.')
+  const known = uploads(connection.session)
+  const key = hash('sha256', text)
   const url = fillTemplate(uploadUrl, { accountId }, 'The upload endpoint is not supported.')
   const upload = { accountId, type: 'text/vcard;charset=utf-8', bytes: Buffer.from(text) }
-  const stored = await uploadBlob(connection, url, upload)
-  if (!stored) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
-  const args = { blobIds: [stored.blobId] }
-  const call = { method: 'ContactCard/parse', accountId, args, using: [CONTACTS], callId: 'transfer' }
-  const outcome = await callMethod(connection, call)
-  if (outcome.kind !== 'answer')
-    throw new Failure(
-      502,
-      'TRANSFER_FAILED',
-      'This server could not parse the vCard. Check the file and server support.',
-    )
-  const { parsed } = outcome.args
-  const card = object(parsed) ? parsed[stored.blobId] : undefined
-  if (!object(card))
-    throw new Failure(400, 'CONTACT_PARSE_FAILED', 'This vCard could not be parsed. It has not been imported.')
-  return card
+  const blobId = known.get(key) ?? (await uploadBlob(connection, url, upload))?.blobId
+  if (!blobId) throw new Failure(502, 'CONTACT_PARSE_FAILED', 'The contact upload could not be confirmed.')
+  known.set(key, blobId)
+  return blobId
 }
 
 /**

@@ -186,7 +186,13 @@ describe('an import', () => {
     expect(items.map(({ error }) => error !== undefined)).toEqual([true, false])
     mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
     const busy = { status: 429, code: 'RATE_LIMITED', retryAfter: expect.any(Number) }
-    await expect(files.preview([{ content: phoneCard('phone-3') }])).rejects.toMatchObject(busy)
+    const three = [{ content: phoneCard('phone-3') }, { content: 'BEGIN:VCARD' }, { content: phoneCard('phone-4') }]
+    await expect(files.preview(three)).rejects.toMatchObject(busy)
+    mail.faults.add({ at: 'ContactCard/parse', effect: 'status', status: 429 })
+    await expect(files.preview(three)).rejects.toMatchObject(busy)
+    const uploads = mail.seen.filter(({ at }) => at === 'upload').length
+    expect((await files.preview(three)).items.map(({ error }) => error !== undefined)).toEqual([false, true, false])
+    expect(mail.seen.filter(({ at }) => at === 'upload')).toHaveLength(uploads)
   })
 })
 

@@ -1,6 +1,8 @@
 import type { ContactImportAction } from '../../../shared/contact-files.ts'
-import { isSignInOver } from '../../api/request.ts'
+import { endOfLimit } from '../../api/after-limit.ts'
+import { ApiError, isSignInOver } from '../../api/request.ts'
 import { isChosen, type RunTelling, type WriteSteps, writeInTurn } from '../../api/write-in-turn.ts'
+import { pause } from '../../lib/clock.ts'
 import type { ContactFileReader, ImportRow, Transfer } from './contact-file-reader.ts'
 
 type Telling = RunTelling<ImportRow>
@@ -8,11 +10,22 @@ type Telling = RunTelling<ImportRow>
 /** So many are looked at before anything is written: most address books are no larger. */
 const FIRST = 1000
 
+/** Milliseconds. When the mail server reads no more for an hour, what has been read can be imported meanwhile. */
+const SHORT_PAUSE = 120_000
+/** Milliseconds until each further try while the mail server is out of reach: an import can take a night. */
+const PAUSES = [5000, 30_000, 300_000]
+
 /** Looks at the first contacts of a file; nothing is written. */
 export async function previewContacts(file: ContactFileReader, telling: Telling): Promise<void> {
   let rows: ImportRow[] = []
   while (file.left > 0 && rows.length < FIRST) {
-    rows = [...rows, ...(await file.next(telling))]
+    const longestPause = rows.length > 0 ? SHORT_PAUSE : undefined
+    const portion = await file.next({ ...telling, longestPause }).catch((error) => {
+      if (rows.length > 0 && endOfLimit(error) !== undefined) return undefined
+      throw error
+    })
+    if (!portion) break
+    rows = [...rows, ...portion]
     telling.show(rows)
   }
   telling.tell(`${rows.length} contacts reviewed. Nothing has been imported yet.`)
@@ -57,7 +70,7 @@ export async function importContacts(
   }
   let rows = await writeInTurn(before, steps, telling)
   while (file.left > 0 && !stop.aborted && !isOver) {
-    const portion = await file.next(telling).catch((error) => {
+    const portion = await nextContacts(file, telling).catch((error) => {
       if (stop.aborted) return []
       throw error
     })
@@ -72,4 +85,18 @@ export async function importContacts(
   const refused = unread ? `, ${unread} could not be read` : ''
   const left = file.left > 0 || rows.some((row) => isChosen(row) && row.status === 'ready')
   tell(`${count('done')} imported${failed}${refused}.${left ? ' Stopped. Remaining contacts are still selected.' : ''}`)
+}
+
+async function nextContacts(file: ContactFileReader, telling: Telling): Promise<ImportRow[]> {
+  for (const time of PAUSES) {
+    try {
+      return await file.next(telling)
+    } catch (error) {
+      // Also when so many others use Tavro that it has no place for a file.
+      if (!(error instanceof ApiError && (error.status === 429 || error.status >= 500))) throw error
+      telling.tell(error.message)
+      await pause(telling.clock, time, telling.stop)
+    }
+  }
+  return file.next(telling)
 }

@@ -104,6 +104,29 @@ test('the rest of a large file follows by itself, and what failed is sent again 
   expect(told.at(-1)).toBe('1200 imported, 1 could not be read.')
 })
 
+test('what was read before a long limit can be imported at once; the rest waits, also for the connection', async () => {
+  const { told, shown, telling } = listening()
+  const { preview } = transferOf()
+  const failures: ApiError[] = [Object.assign(new ApiError(429, 'RATE_LIMITED', 'Busy'), { retryAfter: 3000 })]
+  const transfer = transferOf(undefined, {
+    preview: async (...given: Parameters<typeof preview>) => {
+      const failure = JSON.stringify(given[2]).includes('UID:u100') ? failures.shift() : undefined
+      if (failure) throw failure
+      return preview(...given)
+    },
+  })
+  const file = await opened(
+    transfer,
+    Array.from({ length: 150 }, (_, index) => `u${index}`),
+  )
+  await previewContacts(file, telling)
+  expect([told.at(-1), file.left]).toEqual(['100 contacts reviewed. Nothing has been imported yet.', 50])
+  failures.push(new ApiError(502, 'CONNECTION_FAILED', 'Out of reach'))
+  await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
+  expect(told).toContain('Out of reach')
+  expect(told.at(-1)).toBe('150 imported.')
+})
+
 test('a contact that the mail server made wait is left as it was when the import is stopped', async () => {
   const { told, shown, telling } = listening()
   const stopping = new AbortController()
