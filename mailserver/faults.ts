@@ -40,6 +40,8 @@ export interface Switches {
   dropsAlertOnlyExceptions: boolean
   /** Tells the rule of a task that is only due in its `iCalendar` alone. */
   hidesTaskRules: boolean
+  /** A list of dates takes no filter but a plain one. */
+  plainFilters: boolean
   /** Milliseconds until sorted lists and searches know a new message. No state tells when they do. */
   indexLag: number
   /** Keeps files of events (RFC 8607). */
@@ -57,6 +59,7 @@ export const usual: Switches = {
   hidesDefaultAlertFlag: false,
   dropsAlertOnlyExceptions: false,
   hidesTaskRules: false,
+  plainFilters: false,
   indexLag: 40,
   keepsEventFiles: false,
   newerFiles: false,

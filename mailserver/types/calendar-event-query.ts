@@ -27,6 +27,8 @@ export function findEvents(account: Account, args: JsonObject, context: Context)
   if (expands && !(names(filter, 'after') && names(filter, 'before'))) {
     throw new MethodError('invalidArguments', 'Give a range to expand recurrences in.')
   }
+  if (expands && 'operator' in filter && context.switches.plainFilters)
+    throw new MethodError('invalidArguments', 'Give a range to expand recurrences in.')
   const zone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
   const events = account.calendars.eventsFor(context.user)
   const fits = compileFilter(filter, conditions(zone))

@@ -134,6 +134,11 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     ])
     await put({ title: 'Dentist', start: '2039-05-12T10:00:00' })
     const range = { after: '2039-05-01T00:00:00', before: '2039-07-02T00:00:00', timeZone: zone }
+    mail.faults.switches.plainFilters = true
+    const all = await listEvents(calendars(), range)
+    expect(all).toMatchObject({ nextPosition: null, leftOut: [{}, {}] })
+    expect(all.items.map(({ title }) => title)).toContain('Dentist')
+    mail.faults.switches.plainFilters = false
     const found: EventPage[] = []
     for (let position: number | null = 0; position !== null; position = found.at(-1)!.nextPosition) {
       const { state, queryState } = found.at(-1) ?? {}

@@ -22,16 +22,20 @@ const MOST_SERIES = 200
 const MOST_DATES = 2000
 const UNCOUNTED = Number.POSITIVE_INFINITY
 
+interface Crowd {
+  /** The series with the most dates. */
+  crowding: JsonObject[]
+  /** The identities of all other events. */
+  others: unknown[]
+}
+
 /**
- * The series that crowd a stretch of days, those with the most dates. A mail server that has too many dates to tell tells
- * none, so that one such series, which anybody can send, hides the whole calendar.
+ * Finds the series that crowd a stretch of days. A mail server that has too many dates to tell tells none, so that one such
+ * series, which anybody can send, hides the whole calendar.
  */
-export async function crowdingSeries(
-  calendars: CalendarsJmap,
-  stretch: Stretch,
-  timeZone: string,
-): Promise<JsonObject[]> {
-  const all = (await wholeEvents(calendars, stretch, timeZone)).filter(repeats)
+export async function crowdingSeries(calendars: CalendarsJmap, stretch: Stretch, timeZone: string): Promise<Crowd> {
+  const events = await wholeEvents(calendars, stretch, timeZone)
+  const all = events.filter(repeats)
   const often = new Set(all.filter(mayBeFrequent))
   const asked = [...often.union(new Set(all))].slice(0, MOST_SERIES)
   const counts = await Promise.all(asked.map((series) => datesWithin(calendars, series, stretch, timeZone)))
@@ -39,10 +43,11 @@ export async function crowdingSeries(
     .map((series, index) => ({ series, dates: counts[index]! }))
     .sort((a, b) => a.dates - b.dates)
   let sum = 0
-  return sparseFirst.flatMap(({ series, dates }) => {
+  const crowding = sparseFirst.flatMap(({ series, dates }) => {
     sum += dates
     return sum > MOST_DATES ? [series] : []
   })
+  return { crowding, others: events.filter((event) => !crowding.includes(event)).map(({ uid }) => uid) }
 }
 
 async function wholeEvents(calendars: CalendarsJmap, filter: Stretch, timeZone: string): Promise<JsonObject[]> {

@@ -10,6 +10,7 @@ import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { isLocalTime, isZone, placed } from '../local-time.ts'
 import { crowdingSeries } from './crowding-series.ts'
 import { nearestMatch } from './nearest-match.ts'
+import { readOneByOne } from './read-one-by-one.ts'
 
 const LONGEST_RANGE = 62
 const PAGE = 400
@@ -51,10 +52,14 @@ export async function listEvents(
   let leftOut: JsonObject[] = []
   const found = await read(page).catch(async (error) => {
     if (!CROWDED.includes(codeOf(error))) throw error
-    leftOut = await crowdingSeries(calendars, wide, timeZone)
-    if (leftOut.length === 0) throw error
-    const others = { operator: 'NOT', conditions: leftOut.map(({ uid }) => ({ uid })) }
-    return read({ ...page, filter: { operator: 'AND', conditions: [filter, others] } })
+    const { crowding, others } = await crowdingSeries(calendars, wide, timeZone)
+    if (crowding.length === 0) throw error
+    leftOut = crowding
+    const without = { operator: 'NOT', conditions: crowding.map(({ uid }) => ({ uid })) }
+    return read({ ...page, filter: { operator: 'AND', conditions: [filter, without] } }).catch((refusal) => {
+      if (![...CROWDED, 'CALENDAR_FAILED'].includes(codeOf(refusal))) throw refusal
+      return readOneByOne(calendars, others, { ...page, listed: accepts ? 'with guests' : 'without guests' })
+    })
   })
 
   const { ids, queryState, state, total, events } = found
