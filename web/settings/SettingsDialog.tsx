@@ -17,7 +17,7 @@ import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'
 import type { WorkspaceStyle } from '../ui/workspace-styles.ts'
 import { accountSources } from '../workspace/account.ts'
-import { useSource } from '../workspace/use-workspace.ts'
+import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AppearanceSettings } from './AppearanceSettings.tsx'
 import { DesktopAppSettings, useDesktopApp } from './DesktopAppSettings.tsx'
 import { SampleAccountSettings } from './SampleAccountSettings.tsx'
@@ -152,11 +152,19 @@ function NotificationsSignedOut() {
 
 function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClose(): void }) {
   const { rules, automaticReplies, accountName } = useSource()
+  const { account } = useWorkspace()
+  /** What is told of the rules may no longer be so. */
+  const lookAgain = () => {
+    onClose()
+    account.reload()
+  }
   if (kind === 'folder') return <FolderDialog initialFolder={folderId} onClose={onClose} />
-  if (kind === 'rules') return rules && <MailRulesDialog source={rules} onClose={onClose} />
+  if (kind === 'rules') return rules && <MailRulesDialog source={rules} onClose={lookAgain} />
   if (kind === 'replies')
     return (
-      automaticReplies && <AutomaticReplyDialog source={automaticReplies} accountName={accountName} onClose={onClose} />
+      automaticReplies && (
+        <AutomaticReplyDialog source={automaticReplies} accountName={accountName} onClose={lookAgain} />
+      )
     )
   if (kind === 'import') return <MailImportDialog onClose={onClose} />
   if (kind === 'export') return <MailBackupDialog onClose={onClose} />

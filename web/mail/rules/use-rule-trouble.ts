@@ -4,6 +4,7 @@ import type { LiveSource, RuleMembers } from '../../api/source.ts'
 import { readStoredList, store } from '../../lib/browser-storage.ts'
 import { nowAndThen } from '../../lib/now-and-then.ts'
 import { randomUuid } from '../../lib/random-id.ts'
+import { useStore } from '../../lib/use-store.ts'
 import { type OpenSettings, useOpenSettings } from '../../ui/open-settings.ts'
 import { accountSources } from '../../workspace/account.ts'
 import { type Advice, Remediable } from '../../workspace/notices.ts'
@@ -19,6 +20,8 @@ export function useRuleTrouble(): void {
   const source = useSource()
   const workspace = useWorkspace()
   const openSettings = useOpenSettings()
+  const reloads = useStore(workspace.account, (account) => account.reloads)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the user refreshes mail, or has just changed rules
   useEffect(() => {
     const stop = new AbortController()
     const shown = new Map<LiveSource, Advice>()
@@ -43,7 +46,7 @@ export function useRuleTrouble(): void {
       stop.abort()
       for (const advice of shown.values()) workspace.notices.dismiss(advice)
     }
-  }, [source, workspace, openSettings])
+  }, [source, workspace, openSettings, reloads])
 }
 
 function adviceOn(workspace: Workspace, account: LiveSource, trouble: RuleTrouble, openSettings: OpenSettings): Advice {
