@@ -209,6 +209,15 @@ describe.each(servers)('$name', (family) => {
     ])
   })
 
+  test('an all-day event without an end lasts that day, and can be renamed', async () => {
+    const day = { start: '2034-10-02T00:00:00', showWithoutTime: true, timeZone: null, duration: null }
+    const id = await put({ title: 'Fair', ...day })
+    const view = await open((await dates('2034-10-02', 1))[0]!, 'series')
+    expect(view.fields).toMatchObject({ start: '2034-10-02T00:00:00', end: '2034-10-03T00:00:00', allDay: true })
+    await save(edited(view, { title: 'Autumn fair' }))
+    expect(stored(id)).toMatchObject({ title: 'Autumn fair', start: day.start })
+  })
+
   test('a series that moves by an hour and a day takes along what was deleted, renamed and moved', async () => {
     await put({ title: 'Choir', start: '2034-11-06T10:00:00', recurrenceRule: { frequency: 'weekly', count: 4 } })
     const all = () => dates('2034-11-06', 28)

@@ -49,6 +49,19 @@ describe.each(servers)('$name', (family) => {
   }
   const content = (id: string) => mail.account(anna.login).calendars.events.get(id)!.content
 
+  test('a meeting that the mail server has filed without its zone gets its time from the message', async () => {
+    const uid = crypto.randomUUID()
+    const offsets = 'DTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530'
+    const zone = `BEGIN:VTIMEZONE\r\nTZID:Custom\r\nBEGIN:STANDARD\r\n${offsets}\r\nEND:STANDARD\r\nEND:VTIMEZONE`
+    const lines = [zone, ...vevent(uid, ['DTSTART;TZID=Custom:20320503T100000', 'DURATION:PT1H'])]
+    const id = await accepted(lines, { timeZone: null })
+    const selection = await request(...lines)
+    const preview = await service().preview(selection)
+    expect(preview).toMatchObject({ unchanged: false, targets: [{ changes: ['timeZone'] }] })
+    expect(await service().apply(selection, reviewed(preview))).toEqual({ updated: 1, unchanged: false })
+    expect(content(id)).toMatchObject({ start: '2032-05-03T10:00:00', timeZone: expect.stringMatching(/^Asia/) })
+  })
+
   test("a moved meeting keeps the user's own settings and loses what the organizer has taken away", async () => {
     const uid = crypto.randomUUID()
     const own = { alerts: reminder(45), color: 'teal', freeBusyStatus: 'free' }
