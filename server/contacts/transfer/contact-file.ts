@@ -108,12 +108,16 @@ export function portableInput(value: unknown, ownUid?: string): JsonObject & { u
   if (card['@type'] !== 'Card' || card.version !== '1.0')
     throw invalidFile('This server imports JSContact Card version 1.0. Use vCard for other versions.')
   const uid = card.uid || ownUid
-  if (!singleLine(uid, 2048)) throw invalidFile('The contact needs a valid stable UID.')
+  checkUid(uid)
   if (hasBlob(card))
     throw invalidFile(
       'This file contains server-local media. Export a portable contact file with embedded media first.',
     )
   return { ...card, uid }
+}
+
+export function checkUid(uid: unknown): asserts uid is string {
+  if (!uid || !singleLine(uid, 2048)) throw invalidFile('The contact needs a valid stable UID.')
 }
 
 /** What is told of a record that failed, unless the failure is about all of them. */

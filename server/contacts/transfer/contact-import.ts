@@ -17,13 +17,13 @@ import { contactSummary } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
-import { checkedVcard, invalidFile, portableInput, recordError } from './contact-file.ts'
+import { checkedVcard, checkUid, invalidFile, portableInput, recordError } from './contact-file.ts'
 import { parseVcards, uidInText, uidOfText } from './parse-vcard.ts'
 import { importMarker, withImportMarker } from './preserved-rows.ts'
 import { readContactFile } from './read-file.ts'
 
 const MOST_PREVIEWED = 10
-const MOST_COPIES = 50
+const MOST_COPIES = 200
 const MOST_TRIES = 8
 /** What belongs to a card itself (RFC 9553); mail servers may refuse everything else. */
 const KNOWN = new Set([
@@ -70,14 +70,22 @@ const isImportAction = record<ContactImportAction>({
   card: object,
 })
 
-interface FoundRecord {
+/** What a record says by itself. */
+interface SoundRecord {
   uid: string
   /** The file named none. */
   assignedUid: boolean
-  existing: StoredCard | undefined
   card?: JsonObject & { uid: string }
-  /** A vCard that has to be read. */
+  /** A vCard, which the mail server has to read. */
   content?: string
+  /** It is wanted also when its contact exists. */
+  replaces?: boolean
+}
+
+/** The cards that have certain uids, and a state in which they do. */
+interface FoundCards {
+  state: string
+  cards: Map<string, StoredCard>
 }
 
 /** Brings the contacts of a file into one account. */
@@ -97,14 +105,18 @@ export class ContactImport {
   async preview(records: unknown, bookId?: unknown): Promise<{ items: ContactPreviewItem[] }> {
     if (!Array.isArray(records) || records.length === 0 || records.length > MOST_PREVIEWED)
       throw invalidFile('Preview up to ten contacts at a time.')
-    // What is looked for at once travels together.
-    const found = await Promise.all(records.map((each) => this.#found(each, bookId).catch(recordError)))
-    const texts = found.flatMap((each) => ('error' in each ? [] : (each.content ?? [])))
+    const sound = records.map(soundRecord)
+    const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
+    const { cards: existing } = await steadily(() => this.#find(uids, bookId))
+    // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
+    const isUnread = ({ content, replaces, uid }: SoundRecord) =>
+      content !== undefined && (replaces || !existing.has(uid))
+    const texts = sound.flatMap((each) => ('error' in each || !isUnread(each) ? [] : each.content!))
     const read = await parseVcards(this.#contacts, texts)
-    const items = found.map((each) => {
+    const items = sound.map(async (each) => {
       if ('error' in each) return each
-      const parsed = each.content === undefined ? undefined : read[texts.indexOf(each.content)]
-      return this.#previewed(each, parsed, bookId).catch(recordError)
+      const parsed = isUnread(each) ? read[texts.indexOf(each.content!)] : each.card
+      return this.#previewed(each, parsed, existing.get(each.uid), bookId).catch(recordError)
     })
     return { items: await Promise.all(items) }
   }
@@ -119,7 +131,8 @@ export class ContactImport {
 
   async #import(action: ContactImportAction, wanted: JsonObject & { uid: string }): Promise<ContactImportResult> {
     const { bookId, operationId, mode, existing } = action
-    const [{ state, card }, books] = await Promise.all([this.#find(wanted.uid, bookId), this.#contacts.books()])
+    const [{ state, cards }, books] = await Promise.all([this.#find([wanted.uid], bookId), this.#contacts.books()])
+    const card = cards.get(wanted.uid)
     if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }
     const isSame = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
     if (mode === 'create' ? card : !isSame) throw conflict()
@@ -131,40 +144,17 @@ export class ContactImport {
     return this.#write(state, card, { ...withImportMarker(wanted, operationId), addressBookIds })
   }
 
-  /** The uid that a record names, or that follows from it, and the card that has it already. */
-  async #found(given: unknown, bookId: unknown): Promise<FoundRecord> {
-    if (!object(given)) throw invalidFile('Invalid contact record.')
-    const { content, card, error, replaces } = given
-    if (typeof error === 'string') throw invalidFile(error)
-    if (typeof content !== 'string') {
-      const ownUid = uidOfText(canonicalJson(object(card) ? { ...card, media: undefined } : card))
-      const portable = portableInput(card, ownUid)
-      const existing = await this.#existing(portable.uid, bookId)
-      return { card: portable, uid: portable.uid, existing, assignedUid: !(object(card) && card.uid) }
-    }
-    const text = checkedVcard(content)
-    const named = uidInText(text)
-    const uid = named ?? uidOfText(text)
-    const existing = await this.#existing(uid, bookId)
-    // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
-    const isRead = existing === undefined || replaces === true
-    return { content: isRead ? text : undefined, uid, existing, assignedUid: named === undefined }
-  }
-
-  async #existing(uid: string, bookId: unknown): Promise<StoredCard | undefined> {
-    return (await steadily(() => this.#find(uid, bookId))).card
-  }
-
   async #previewed(
-    record: FoundRecord,
-    parsed: JsonObject | { error: string } | undefined,
+    { uid: expected, assignedUid }: SoundRecord,
+    source: JsonObject | { error: string } | undefined,
+    found: StoredCard | undefined,
     bookId: unknown,
   ): Promise<ContactPreviewItem> {
-    if (parsed && 'error' in parsed) return { error: String(parsed.error) }
-    const { assignedUid } = record
-    const card = parsed ? portableInput(parsed, record.uid) : record.card
-    const uid = card?.uid ?? record.uid
-    const existing = uid === record.uid ? record.existing : await this.#existing(uid, bookId)
+    if (source && 'error' in source) return { error: String(source.error) }
+    const card = source && portableInput(source, expected)
+    const uid = card?.uid ?? expected
+    const isExpected = uid === expected
+    const existing = isExpected ? found : (await steadily(() => this.#find([uid], bookId))).cards.get(uid)
     const { name, emails } = contactSummary(card ?? existing!)
     return {
       card,
@@ -180,18 +170,27 @@ export class ContactImport {
   }
 
   /**
-   * The card with a uid, together with a state in which it is there. Other programs copy cards with their uid into
-   * other address books: the one in the chosen book is meant.
+   * Looks for all uids at once. Other programs copy cards with their uid into other address books: the one in the chosen
+   * book is meant.
    */
-  async #find(uid: string, bookId: unknown): Promise<{ state: string; card: StoredCard | undefined }> {
-    const query = { filter: { uid }, position: 0, limit: MOST_COPIES, properties: ['id', 'addressBookIds'] }
+  async #find(uids: string[], bookId: unknown): Promise<FoundCards> {
+    const conditions = [...new Set(uids)].map((uid) => ({ uid }))
+    const [only] = conditions
+    if (!only) return { state: '', cards: new Map() }
+    const filter = conditions.length > 1 ? { operator: 'OR', conditions } : only
+    const query = { filter, position: 0, limit: MOST_COPIES, properties: ['id', 'uid', 'addressBookIds'] }
     const { state, cards } = await this.#contacts.page(query, CONFLICT)
-    const found = cards.find(({ addressBookIds }) => trueKeys(addressBookIds).includes(String(bookId))) ?? cards[0]
-    if (!found) return { state, card: undefined }
-    const { state: now, list } = await contactSnapshot(this.#contacts, [found.id])
-    const [card] = list
-    if (now !== state || card?.uid !== uid) throw new Overtaken()
-    return { state, card }
+    const chosen = conditions.flatMap(({ uid }) => {
+      const copies = cards.filter((card) => card.uid === uid)
+      return copies.find(({ addressBookIds }) => trueKeys(addressBookIds).includes(String(bookId))) ?? copies[0] ?? []
+    })
+    if (chosen.length === 0) return { state, cards: new Map() }
+    const { state: now, list } = await contactSnapshot(
+      this.#contacts,
+      chosen.map(({ id }) => id),
+    )
+    if (now !== state || list.length !== chosen.length) throw new Overtaken()
+    return { state, cards: new Map(list.map((card) => [String(card.uid), card])) }
   }
 
   async #write(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<ContactImportResult> {
@@ -215,6 +214,27 @@ export class ContactImport {
     const { uid: _uid, ...after } = wanted
     const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
     return (await updateObject(connection, at, id, memberPatch({ ...gone, ...after }), words)).id
+  }
+}
+
+/** The record with the uid that it names, or that follows from its text. */
+function soundRecord(given: unknown): SoundRecord | { error: string } {
+  try {
+    if (!object(given)) throw invalidFile('Invalid contact record.')
+    const { content, card, error, replaces } = given
+    if (typeof error === 'string') return { error }
+    if (typeof content === 'string') {
+      const text = checkedVcard(content)
+      const named = uidInText(text)
+      const uid = named ?? uidOfText(text)
+      checkUid(uid)
+      return { content: text, uid, assignedUid: named === undefined, replaces: replaces === true }
+    }
+    const ownUid = uidOfText(canonicalJson(object(card) ? { ...card, media: undefined } : card))
+    const portable = portableInput(card, ownUid)
+    return { card: portable, uid: portable.uid, assignedUid: !(object(card) && card.uid) }
+  } catch (error) {
+    return recordError(error)
   }
 }
 

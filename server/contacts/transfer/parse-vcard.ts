@@ -10,6 +10,7 @@ import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { recordError } from './contact-file.ts'
 
 const MOST_KEPT_BYTES = 16 * 1024 * 1024
+const SHORTEST_FILE = 1000
 const MEDIA = /^(?:[\w-]+\.)?(?:PHOTO|LOGO|SOUND|KEY)[;:].*(?:\r\n[ \t].*)*/gim
 
 /**
@@ -67,8 +68,8 @@ function withoutMedia(text: string): { short: string; media: string[] } {
   const media: string[] = []
   const short = text.replace(MEDIA, (property) => {
     const line = property.replace(/\r\n[ \t]+/g, '')
-    const [bytes] = /[A-Za-z0-9+/]{1000,}={0,2}$/.exec(line) ?? []
-    if (!bytes) return property
+    const bytes = line.slice(Math.max(line.lastIndexOf(':'), line.lastIndexOf(',')) + 1)
+    if (bytes.length < SHORTEST_FILE || !/^[A-Za-z0-9+/]+={0,2}$/.test(bytes)) return property
     media.push(bytes)
     return line.slice(0, -bytes.length) + placeOf(media.length - 1)
   })

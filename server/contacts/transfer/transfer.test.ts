@@ -170,6 +170,13 @@ describe('an import', () => {
     expect(content(id)).toMatchObject({ name: { full: 'Vera' } })
   })
 
+  test('reads a photo that is none as fast as another', async () => {
+    const text = phoneCard('slow').replace('iVBORw0KGgo=', `${'a'.repeat(500_000)}!`)
+    const start = performance.now()
+    await files.preview([{ content: text }])
+    expect(performance.now() - start).toBeLessThan(5000)
+  })
+
   test('takes a name for a name when it looks like a path', async () => {
     stored.addCard(['a'], person('path'))
     const card = { '@type': 'Card', version: '1.0', uid: 'path', name: { full: 'Pia' }, 'name/full': 'x' }
@@ -186,7 +193,7 @@ describe('an import', () => {
     expect(items.map(({ error }) => error !== undefined)).toEqual([true, false])
     mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
     const busy = { status: 429, code: 'RATE_LIMITED', retryAfter: expect.any(Number) }
-    const three = [{ content: phoneCard('phone-3') }, { content: 'BEGIN:VCARD' }, { content: phoneCard('phone-4') }]
+    const three = [{ content: phoneCard('phone-3') }, { content: phoneCard('a\tb') }, { content: phoneCard('phone-4') }]
     await expect(files.preview(three)).rejects.toMatchObject(busy)
     mail.faults.add({ at: 'ContactCard/parse', effect: 'status', status: 429 })
     await expect(files.preview(three)).rejects.toMatchObject(busy)

@@ -35,11 +35,12 @@ async function smallerVcard(text: string): Promise<string> {
   const isNew = /^VERSION:4\.0/im.test(text)
   let smaller = text
   for (const [property, name] of text.matchAll(PHOTO)) {
-    const [bytes = ''] = /[A-Za-z0-9+/]*={0,2}$/.exec(property.replace(/\s/g, '')) ?? []
-    if (bytes.length < SHORTEST_PHOTO) continue
+    const line = property.replace(/\s/g, '')
+    const bytes = line.slice(Math.max(line.lastIndexOf(':'), line.lastIndexOf(',')) + 1)
+    if (bytes.length < SHORTEST_PHOTO || !/^[A-Za-z0-9+/]+={0,2}$/.test(bytes)) continue
     const uri = await smallerPhoto(bytes)
-    const line = isNew ? `${name}:${uri}` : `${name};ENCODING=b;TYPE=JPEG:${uri.slice(uri.indexOf(',') + 1)}`
-    smaller = smaller.replace(property, () => line.replace(/.{74}/g, '$&\r\n '))
+    const written = isNew ? `${name}:${uri}` : `${name};ENCODING=b;TYPE=JPEG:${uri.slice(uri.indexOf(',') + 1)}`
+    smaller = smaller.replace(property, () => written.replace(/.{74}/g, '$&\r\n '))
   }
   return smaller
 }
