@@ -1,6 +1,8 @@
+import { object } from '../../../shared/json.ts'
 import type { MailNotificationBatch, NewMailItem } from '../../../shared/notifications.ts'
 import type { PublicSession } from '../../../shared/session.ts'
 import { connectionApi, withParameters } from '../../api/request.ts'
+import { readStoredObject, store } from '../../lib/browser-storage.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import { messageOf } from '../../lib/message-of.ts'
 import {
@@ -31,6 +33,8 @@ const PAUSE = 30_000
 const PAUSE_FOR_MORE = 1000
 /** Clocks differ a little. */
 const EARLY = 60_000
+/** For so long a tab goes on where another one has ended. What came before that is no news. */
+const HANDED_ON = 5 * 60_000
 
 /** Tells of new mail until the signal fires, in one tab for all. What is there already is never told. */
 export function watchNewMail(watch: Watch): Promise<void> {
@@ -47,7 +51,7 @@ export function watchNewMail(watch: Watch): Promise<void> {
     const news = new NewMail(watch, target)
     while (!signal.aborted && isAllowed()) {
       const { failed, hasMore } = await news.look()
-      if (signal.aborted) return
+      if (signal.aborted) break
       report(
         failed
           ? 'Some mail updates could not load. Retrying automatically.'
@@ -55,7 +59,8 @@ export function watchNewMail(watch: Watch): Promise<void> {
       )
       await pause(pageClock, hasMore && !failed ? PAUSE_FOR_MORE : PAUSE, signal).catch(() => {})
     }
-    if (!signal.aborted) report('Notifications are blocked in your browser settings.')
+    if (signal.aborted) news.end()
+    else report('Notifications are blocked in your browser settings.')
   })
 }
 
@@ -63,9 +68,9 @@ class NewMail {
   readonly #watch: Watch
   readonly #target: NotificationTarget | undefined
   readonly #api
-  readonly #start = Date.now()
+  readonly #start: number
   /** How far each account was read. */
-  readonly #states = new Map<string, string>()
+  readonly #states: Map<string, string>
   readonly #seen = new Seen()
 
   constructor(watch: Watch, target: NotificationTarget | undefined) {
@@ -73,6 +78,21 @@ class NewMail {
     this.#watch = watch
     this.#target = target
     this.#api = connectionApi(connectionId, connectionVersion)
+    const { time, states } = readStoredObject(this.#key)
+    const isRecent = typeof time === 'number' && Date.now() - time < HANDED_ON
+    this.#start = isRecent ? time : Date.now()
+    const known = Object.entries(isRecent && object(states) ? states : {})
+    this.#states = new Map(known.filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
+  }
+
+  /** Where the next tab finds how far this one has read. */
+  get #key(): string {
+    return `tavro:mail-watch:v1:${this.#watch.scope}`
+  }
+
+  /** Nobody wants to hear of new mail any more: what comes from now on is no news later. */
+  end(): void {
+    store(this.#key, null)
   }
 
   /** Asks each account once, one after the other. */
@@ -101,6 +121,8 @@ class NewMail {
     if (fresh.length > 0) await this.#tell(accountId, fresh)
     for (const { id } of batch.items) this.#seen.add(`${accountId}:${id}`)
     this.#states.set(accountId, batch.state)
+    if (!signal.aborted)
+      store(this.#key, JSON.stringify({ time: Date.now(), states: Object.fromEntries(this.#states) }))
     return batch.hasMore
   }
 

@@ -1,0 +1,38 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { readStoredObject, store } from '../../lib/browser-storage.ts'
+import { readNotificationPrefs } from './preferences.ts'
+import { watchNewMail } from './watch-new-mail.ts'
+
+const KEY = 'tavro:mail-watch:v1:ada'
+afterEach(() => {
+  vi.restoreAllMocks()
+  store(KEY, null)
+})
+
+test.each([
+  ['goes on where the last one has ended', 60_000, 's1'],
+  ['takes what came over night as known', 8 * 3_600_000, null],
+])('the tab that watches next %s', async (_, ago, from) => {
+  store(KEY, JSON.stringify({ time: Date.now() - ago, states: { a: 's1' } }))
+  const asked: (string | null)[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
+    const url = new URL(input instanceof Request ? input.url : input, location.href)
+    asked.push(url.searchParams.get('state'))
+    return Response.json({ state: 's2', reset: false, hasMore: false, items: [] })
+  })
+  const off = new AbortController()
+  const watching = watchNewMail({
+    scope: 'ada',
+    accounts: ['a'],
+    connection: { connectionId: 'default', connectionVersion: 'v' },
+    prefs: () => readNotificationPrefs('ada'),
+    show: false,
+    signal: off.signal,
+    report: () => {},
+  })
+  await vi.waitFor(() => expect(readStoredObject(KEY)).toMatchObject({ states: { a: 's2' } }))
+  expect(asked).toEqual([from])
+  off.abort()
+  await watching
+  expect(readStoredObject(KEY)).toEqual({})
+})
