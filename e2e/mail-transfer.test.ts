@@ -61,6 +61,7 @@ afterAll(async () => {
 const whole = { scope: { kind: 'account' } }
 
 test('an account leaves as one archive, with every message as it came and with its folders and marks', async () => {
+  mail.account(ann.login).addMailbox('Old\tletters', null)
   const { index, files, length, announced } = await exportMail(client, accountId, whole)
   expect(length).toBe(announced)
   expect([...files.keys()]).toEqual(['000001 - Oars.eml', '000002 - Plans.eml', '000003 - Old.eml'])
@@ -74,6 +75,7 @@ test('an account leaves as one archive, with every message as it came and with i
     expect(hash('sha256', files.get(entry)!)).toBe(sha256)
     expect(stored.has(sha256)).toBe(true)
   }
+  expect(index.mailboxes.map(({ name }) => name)).toContain('Old letters')
   const old = index.messages.at(-1)
   expect(old).toMatchObject({ keywords: ['$seen', 'work'], receivedAt: '1970-01-01T00:00:00Z' })
   const boat = index.mailboxes.find(({ name }) => name === 'Boat')!

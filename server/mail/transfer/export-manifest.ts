@@ -102,10 +102,15 @@ function exportScope(given: unknown): ExportScope {
   throw new Failure(400, 'INVALID_EXPORT', 'Choose an account or a folder to export.')
 }
 
+/** Other programs may put a tab or a line break into the name of a folder, which no archive can hold. */
+function archivedName(name: unknown): unknown {
+  return typeof name === 'string' ? name.replace(/\p{Cc}/gu, ' ') : name
+}
+
 async function folderCatalog(mail: TransferMail): Promise<FolderCatalog> {
   const { list, state } = await mail.call('Mailbox/get', { ids: null, properties: FOLDER_PROPERTIES })
   const all = Array.isArray(list) ? list.filter(object) : []
-  const folders = new Map(all.map((folder) => [String(folder.id), folder]))
+  const folders = new Map(all.map((folder) => [String(folder.id), { ...folder, name: archivedName(folder.name) }]))
   const isWhole = Array.isArray(list) && list.length <= BACKUP_MAILBOX_LIMIT && folders.size === list.length
   if (!isWhole || !text(state)) throw new Failure(502, 'EXPORT_UNAVAILABLE', 'The folder list could not be confirmed.')
   return { folders, state }
