@@ -47,6 +47,8 @@ export function sessionStore(
     (directory, key) =>
       new SealedRecords<SavedSignIn>(directory, key, {
         label: 'sign-in-2',
+        // Whoever signs in again and again would hold up all others, and after a power cut people can sign in again.
+        flush: false,
         accept: (saved) => (object(saved) ? (saved as unknown as SavedSignIn) : undefined),
         failed: (cause) => new Error('Remembered sign-ins cannot be read or saved', { cause }),
       }),

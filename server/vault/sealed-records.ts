@@ -26,6 +26,8 @@ export interface SealedRecord<Content> {
 interface SealedRecordRules<Content> {
   /** Names the store and the form of its records. */
   label: string
+  /** False where a power cut may take what was written last. */
+  flush?: boolean
   /** Most bytes of a record's JSON text. */
   largest?: number
   /** The content in its exact form; nothing for what this store has not written. */
@@ -73,7 +75,7 @@ export class SealedRecords<Content> {
     const text = Buffer.from(JSON.stringify(content))
     if (text.length > (this.#rules.largest ?? Number.POSITIVE_INFINITY)) throw this.#rules.failed()
     const sealed = seal(this.#key, this.#binding(file), text)
-    this.#tried(() => replaceFile(join(this.#directory, file), sealed))
+    this.#tried(() => replaceFile(join(this.#directory, file), sealed, this.#rules))
     return sealOf(sealed)
   }
 

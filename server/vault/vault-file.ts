@@ -39,11 +39,14 @@ export class VaultFile {
   }
 }
 
-/** A reader, or a restart after a crash, finds the old content or the new, never a part. */
-export function replaceFile(path: string, content: Uint8Array): void {
+/**
+ * A reader, or a restart after a crash, finds the old content or the new, never a part. After a power cut that holds only
+ * for what was flushed, which everybody waits for.
+ */
+export function replaceFile(path: string, content: Uint8Array, { flush = true } = {}): void {
   const temporary = `${path}.tmp`
   try {
-    writeFileSync(temporary, content, { mode: 0o600, flush: true })
+    writeFileSync(temporary, content, { mode: 0o600, flush })
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
