@@ -60,9 +60,14 @@ export class Folders {
     return this.#reading
   }
 
-  /** Something was written: what was read before, or is being read, no longer holds. */
+  /** Something was written here. */
   changed(): void {
     this.#writes++
+    this.outdated()
+  }
+
+  /** What was read before, or is being read, no longer holds. */
+  outdated(): void {
     this.#last = undefined
     this.#reading = undefined
   }

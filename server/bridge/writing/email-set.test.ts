@@ -57,7 +57,7 @@ test.each([
   ['a change since the state that was named', false],
   ['a change at the same moment', true],
 ])('of two that reserve one message, %s lets one lose', async (_, isLate) => {
-  const { mailbox, set, state, ids, patchAll } = accountWith()
+  const { mailbox, set, get, state, ids, patchAll } = accountWith()
   const ifInState = await state()
   const other = () => mailbox.store('INBOX', [1], { add: [SEND_PENDING] })
   const { fetch } = mailbox
@@ -71,7 +71,9 @@ test.each([
   await expect(set({ ifInState, ...patchAll({ [`keywords/${SEND_PENDING}`]: true }) })).rejects.toMatchObject({
     type: 'stateMismatch',
   })
-  expect(ids).toHaveLength(1)
+  // Whoever looks again at once sees it.
+  expect(await get(ids[0]!)).toEqual([[SEND_PENDING, inbox]])
+  expect(await state()).not.toBe(ifInState)
 })
 
 test('a folder that keeps no keywords of others still keeps what sending relies on', async () => {

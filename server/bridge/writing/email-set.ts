@@ -19,12 +19,12 @@ export async function setEmails(args: JsonObject, call: Call): Promise<JsonObjec
   const isConditional = text(args.ifInState)
   const update = object(args.update) ? args.update : {}
   const messages = await find(Object.keys(update), call, listing)
-  if (isConditional && messages.found.some(hasChangedSince)) throw overtaken()
+  if (isConditional && messages.found.some(hasChangedSince)) throw overtaken(call)
   const create = object(args.create) ? args.create : {}
   const created = await outcomes(Object.keys(create), call, (key) => createEmail(create[key], call, listing))
   const updated = await updateEmails(messages, { update, isConditional }, call, listing)
   // Of two computers that reserve one draft at the same moment, one has to lose.
-  if (updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken()
+  if (updated.overtaken > 0 && updated.done.length + created.done.size === 0) throw overtaken(call)
   const destroy = Array.isArray(args.destroy) ? args.destroy.map(String) : []
   const destroyed = await destroyEmails(destroy, call, listing)
   return {
@@ -60,14 +60,17 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
  * The folders as they are, if they still are as the caller believes. Where the server itself compares each message that
  * is updated, it is enough to have looked some seconds ago.
  */
-async function unchanged({ ifInState, create, destroy, emails }: JsonObject, { account }: Call): Promise<Listing> {
+async function unchanged({ ifInState, create, destroy, emails }: JsonObject, call: Call): Promise<Listing> {
+  const { account } = call
   const isCompared = !create && !destroy && !emails && account.mailbox.capabilities.has('CONDSTORE')
   const listing = await (isCompared ? account.folders.recent() : account.folders.current())
-  if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken()
+  if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken(call)
   return listing
 }
 
-function overtaken(): MethodError {
+/** Whoever tries again at once has to see the state as it is. */
+function overtaken({ account }: Call): MethodError {
+  account.folders.outdated()
   return new MethodError('stateMismatch', 'Mail has changed.')
 }
 
