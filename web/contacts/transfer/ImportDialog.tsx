@@ -113,7 +113,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         )}
         <span>{chosenFile?.name}</span>
       </div>
-      {file && <LongImport file={file} />}
+      {file && (file.count > READ_IN_AN_HOUR || (left > 0 && !busy)) && <LongImport file={file} />}
       {rows.length > 0 && (
         <>
           <p className="note">
@@ -143,8 +143,7 @@ const LOSS = {
 
 /** Said before anything is written: an address book of many years can take a night. */
 function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
-  if (count <= READ_IN_AN_HOUR) return null
-  const hours = Math.floor((count - 1) / READ_IN_AN_HOUR)
+  const hours = Math.max(1, Math.floor((count - 1) / READ_IN_AN_HOUR))
   return (
     <>
       <p className="note">

@@ -28,7 +28,8 @@ export async function previewContacts(file: ContactFileReader, telling: Telling)
     rows = [...rows, ...portion]
     telling.show(rows)
   }
-  telling.tell(`${rows.length} contacts reviewed. Nothing has been imported yet.`)
+  const all = file.left > 0 ? ` of ${file.count}` : ''
+  telling.tell(`${rows.length}${all} contacts reviewed. Nothing has been imported yet.`)
 }
 
 /**

@@ -120,7 +120,7 @@ test('what was read before a long limit can be imported at once; the rest waits,
     Array.from({ length: 150 }, (_, index) => `u${index}`),
   )
   await previewContacts(file, telling)
-  expect([told.at(-1), file.left]).toEqual(['100 contacts reviewed. Nothing has been imported yet.', 50])
+  expect([told.at(-1), file.left]).toEqual(['100 of 150 contacts reviewed. Nothing has been imported yet.', 50])
   failures.push(new ApiError(502, 'CONNECTION_FAILED', 'Out of reach'))
   await importContacts(transfer, 'a', 'book', file, shown.at(-1)!, telling)
   expect(told).toContain('Out of reach')
