@@ -1,5 +1,5 @@
 import type { ImapAttribute, ImapFlow, ImapResponse, ListResponse, StatusObject } from 'imapflow'
-import { encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
+import { countRange, encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
 import { BridgeError } from '../bridge-error.ts'
 import type {
   Appended,
@@ -16,6 +16,7 @@ import type {
 } from './mailbox-connection.ts'
 import { type SearchNode, searchKeys } from './search-node.ts'
 
+const MOST_FOUND = 5_000_000
 const DELETED = { flag: '\\Deleted', set: true }
 
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
@@ -289,18 +290,23 @@ export class ImapSession {
   /** In their order. Of a great folder, the numbers take long to send and to read; where a server can, it sends ranges. */
   async #numbers(command: 'SEARCH' | 'SORT', attributes: ImapAttribute[]): Promise<number[]> {
     const found: number[][] = []
+    let isSound = true
     const untagged = {
       [command]: async ({ numbers, attributes = [] }: ImapResponse) => {
         found.push(numbers ?? attributes.map((attribute) => Number(attribute?.value)).filter(Number.isSafeInteger))
       },
       ESEARCH: async ({ attributes = [] }: ImapResponse) => {
         const all = attributes.findIndex((attribute) => attribute?.value === 'ALL')
-        if (all >= 0) found.push(expandRange(String(attributes[all + 1]?.value)))
+        const range = all < 0 ? '' : String(attributes[all + 1]?.value)
+        // Some bytes can name more messages than fit into the memory.
+        isSound &&= countRange(range) <= MOST_FOUND
+        if (isSound) found.push(expandRange(range))
       },
     }
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
     await this.#command(`UID ${command}`, [...wanted, ...attributes], untagged)
+    if (!isSound) throw new BridgeError('limit')
     return found.flat()
   }
 

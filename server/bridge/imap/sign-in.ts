@@ -8,6 +8,9 @@ const GREETING_TIMEOUT = 10_000
 /** Of a connection on which nothing moves. */
 const SOCKET_TIMEOUT = 90_000
 
+/** Bytes. Anybody may name a server, and it may send anything. */
+const LARGEST_LITERAL = 67_108_864
+
 /** What a person signs in with. It is kept in memory alone, and never told to anybody but the provider. */
 export interface Credentials {
   user: string
@@ -36,6 +39,8 @@ export async function signInToImap(
     disableIMAP4rev2: true,
     greetingTimeout: GREETING_TIMEOUT,
     socketTimeout: SOCKET_TIMEOUT,
+    maxLiteralSize: LARGEST_LITERAL,
+    maxResponseSize: 2 * LARGEST_LITERAL,
     transport: {
       connect(_, onConnect) {
         setImmediate(onConnect)

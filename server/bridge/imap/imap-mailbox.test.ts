@@ -1,0 +1,78 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { createInterface } from 'node:readline'
+import { expect, onTestFinished, test } from 'vitest'
+import { ImapMailbox } from './imap-mailbox.ts'
+
+/** A server that says what real ones cannot be made to say: an answer for each command that begins so. */
+async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4rev1') {
+  const commands: string[] = []
+  const usual = {
+    NAMESPACE: ['* NAMESPACE (("" "/")) NIL NIL'],
+    SELECT: ['* 3 EXISTS', '* OK [UIDVALIDITY 7] x', '* OK [UIDNEXT 4] x'],
+    CAPABILITY: [`* CAPABILITY ${capabilities}`],
+  }
+  const server = createServer(async (socket) => {
+    socket.on('error', () => {})
+    socket.write(`* OK [CAPABILITY ${capabilities}] Hello\r\n`)
+    for await (const line of createInterface({ input: socket })) {
+      const [tag = '', ...words] = line.split(' ')
+      const command = words.join(' ')
+      commands.push(command)
+      const answers = { ...usual, ...script }
+      const [, lines = []] = Object.entries(answers).find(([start]) => command.startsWith(start)) ?? []
+      const last = lines.at(-1)?.startsWith('* ') === false ? lines.at(-1) : 'OK Done'
+      const untagged = lines.filter((each) => each.startsWith('* '))
+      socket.write([...untagged, `${tag} ${last}`, ''].join('\r\n'))
+    }
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const mailbox = ImapMailbox.at({ host: '127.0.0.1', port, security: 'none' }, { user: 'ada', pass: 'x' })
+  onTestFinished(() => {
+    mailbox.close()
+    server.close()
+  })
+  await mailbox.verify()
+  return { mailbox, commands }
+}
+
+const all = { and: [] }
+
+test('a search without an answer has found nothing, and one that is refused has failed', async () => {
+  expect(await (await mailboxAt({})).mailbox.search('INBOX', all)).toEqual([])
+  const { mailbox } = await mailboxAt({ 'UID SEARCH': ['NO Too slow'] })
+  await expect(mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'rejected' })
+})
+
+test('ranges are read in their order, unless they name more messages than there can be', async () => {
+  const ranges = (range: string) => ({ 'UID SEARCH': [`* ESEARCH (TAG "x") UID ALL ${range}`] })
+  const { mailbox, commands } = await mailboxAt(ranges('7,9:11'), 'IMAP4rev1 ESEARCH')
+  expect(await mailbox.search('INBOX', all)).toEqual([7, 9, 10, 11])
+  expect(commands.at(-1)).toBe('UID SEARCH RETURN (ALL) ALL')
+  const hostile = await mailboxAt(ranges('1:4294967295'))
+  await expect(hostile.mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
+})
+
+test('Gmail is asked for its conversations and in its own words', async () => {
+  const script = { 'UID FETCH': ['* 1 FETCH (UID 1 X-GM-MSGID 5 X-GM-THRID 1278455344230334865)'] }
+  const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 X-GM-EXT-1')
+  expect(await mailbox.fetch('INBOX', [1], { threadId: true })).toMatchObject([{ threadId: '1278455344230334865' }])
+  await mailbox.search('INBOX', { and: [{ thread: '12' }, { gmraw: 'has:attachment' }] })
+  expect(commands.at(-1)).toBe('UID SEARCH X-GM-THRID 12 X-GM-RAW "has:attachment"')
+})
+
+test('a folder whose size is not told is looked into', async () => {
+  const { mailbox } = await mailboxAt({
+    'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret'],
+    'STATUS INBOX': ['* STATUS INBOX (MESSAGES 9 UNSEEN 1 UIDNEXT 10 UIDVALIDITY 5)'],
+    'STATUS Secret': ['NO Not now'],
+    'UID SEARCH': ['* SEARCH 2 3'],
+  })
+  const { folders } = await mailbox.list()
+  expect(folders.map(({ path, status }) => [path, status?.messages, status?.unseen])).toEqual([
+    ['INBOX', 9, 1],
+    ['Secret', 3, 2],
+  ])
+})
