@@ -37,8 +37,8 @@ export async function parseVcards(
     cards.map(async ({ short, media }, index) => {
       const card = known.get(hash('sha256', short))
       if (card === undefined) return read.get(short) ?? UNREADABLE
-      if (media.every((_, place) => card.includes(placeOf(place))))
-        return JSON.parse(media.reduce((whole, bytes, place) => whole.replace(placeOf(place), bytes), card))
+      if (media.every((bytes, place) => card.includes(placeOf(bytes, place))))
+        return JSON.parse(media.reduce((whole, bytes, place) => whole.replace(placeOf(bytes, place), bytes), card))
       const [whole] = await parsedByServer(contacts, [texts[index]!])
       return whole && !('error' in whole[1]) ? withoutOrigin(whole[1]) : UNREADABLE
     }),
@@ -58,7 +58,12 @@ export function uidInText(text: string): string | undefined {
 
 /** A uid that follows from the text of a vCard: whoever imports it again after a break makes no second contact. */
 export function uidOfText(text: string): string {
-  const digits = hash('sha256', withoutMedia(text).short)
+  const { short, media } = withoutMedia(text)
+  // A photo that was made smaller is another one.
+  const digits = hash(
+    'sha256',
+    media.reduce((rest, bytes, index) => rest.replace(placeOf(bytes, index), ''), short),
+  )
   const groups = [digits.slice(0, 8), digits.slice(8, 12), `8${digits.slice(13, 16)}`, `a${digits.slice(17, 20)}`]
   return `urn:uuid:${groups.join('-')}-${digits.slice(20, 32)}`
 }
@@ -71,13 +76,14 @@ function withoutMedia(text: string): { short: string; media: string[] } {
     const bytes = line.slice(Math.max(line.lastIndexOf(':'), line.lastIndexOf(',')) + 1)
     if (bytes.length < SHORTEST_FILE || !/^[A-Za-z0-9+/]+={0,2}$/.test(bytes)) return property
     media.push(bytes)
-    return line.slice(0, -bytes.length) + placeOf(media.length - 1)
+    return line.slice(0, -bytes.length) + placeOf(bytes, media.length - 1)
   })
   return { short, media }
 }
 
-function placeOf(index: number): string {
-  return Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
+/** It begins as the file does, by which some programs know what it is. */
+function placeOf(bytes: string, index: number): string {
+  return bytes.slice(0, 24) + Buffer.from(`Here stands file ${String(index).padStart(4, '0')}.`).toString('base64')
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }

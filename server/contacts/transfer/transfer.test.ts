@@ -123,7 +123,7 @@ describe('an import', () => {
     await files.import(action(item!))
     const uploads = () => mail.seen.filter(({ at }) => at === 'upload').length
     const before = uploads()
-    const [again] = await previewed(text(photo.toLowerCase()))
+    const [again] = await previewed(text(photo.slice(0, 24) + photo.slice(24).toLowerCase()))
     expect([again?.existing?.name, uploads() - before]).toEqual(["Zoë 🐸 O'Hara", 0])
     const changed = (await files.prepare('vcard', phoneCard('').replace('UID:', `UID:${item!.uid}`))).records
     expect((await files.preview(changed)).items).toMatchObject([{ card: undefined, existing: again!.existing }])

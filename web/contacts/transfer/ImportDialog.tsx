@@ -80,7 +80,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
             disabled={busy || !bookId || (chosen === 0 && left === 0)}
             onClick={start}
           >
-            {begun ? 'Import / retry selected' : `Import ${chosen} selected${left > 0 ? ' and the rest' : ''}`}
+            {importLabel(begun, chosen, left)}
           </button>
         )
       }
@@ -141,6 +141,11 @@ const LOSS = {
   leave: 'Close anyway',
 }
 
+function importLabel(begun: boolean, chosen: number, left: number): string {
+  if (chosen === 0 && left > 0) return 'Import the rest'
+  return begun ? 'Import / retry selected' : `Import ${chosen} selected${left > 0 ? ' and the rest' : ''}`
+}
+
 /** Said before anything is written: an address book of many years can take a night. */
 function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
   const hours = Math.max(1, Math.floor((count - 1) / READ_IN_AN_HOUR))
@@ -154,7 +159,7 @@ function LongImport({ file: { format, count } }: { file: ContactFileReader }) {
         <p className="note">
           Many mail servers read only 1,000 vCards an hour. Then this takes about {hours}{' '}
           {hours === 1 ? 'hour' : 'hours'}, in which new attachments have to wait too. Keep this window open. After a
-          break choose the file again: nothing is imported twice.
+          break choose the file again: nothing is imported twice. JSContact JSON files need no such time.
         </p>
       )}
     </>
