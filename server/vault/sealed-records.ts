@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate as othersTurn } from 'node:timers/promises'
-import { open, seal, sealOf } from './seal.ts'
+import { open, seal, sealInPieces, sealOf } from './seal.ts'
 import { readExisting, replaceFile } from './vault-file.ts'
 
 const RECORD = /^[0-9a-f]{64}\.[0-9a-f]{64}$/
@@ -126,7 +126,7 @@ export class SealedRecords<Content> {
     const temporary = `${path}.${randomUUID()}`
     try {
       await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-      await writeFile(temporary, seal(this.#key, binding, bytes), { mode: 0o600, flush: true })
+      await writeFile(temporary, sealInPieces(this.#key, binding, bytes), { mode: 0o600, flush: true })
       await rename(temporary, path)
     } catch (error) {
       await removed(temporary)
