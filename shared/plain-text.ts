@@ -21,3 +21,8 @@ export function plainText(value: unknown, bytes: number): value is string {
 export function plainLine(value: unknown, bytes: number): value is string {
   return plainText(value, bytes) && !/[\r\n]/.test(value)
 }
+
+/** The text without the signs that turn the reading direction: with one, a program reads like a picture. */
+export function readOneWay(text: string): string {
+  return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '_')
+}

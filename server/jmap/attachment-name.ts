@@ -1,13 +1,9 @@
+import { readOneWay } from '../../shared/plain-text.ts'
+
 const LONGEST_NAME = 180
 // Control characters, and what Windows forbids in names.
 const UNSAFE = /[\p{Cc}<>:"|?*]/gu
-const TURNS = /[\u202a-\u202e\u2066-\u2069]/g
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/is
-
-/** The text without the signs that turn the reading direction: with one, a program reads like a picture. */
-export function readOneWay(text: string): string {
-  return text.replace(TURNS, '_')
-}
 
 /** A name under which any system can store a download. */
 export function attachmentName(value?: unknown): string {

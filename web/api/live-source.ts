@@ -9,6 +9,7 @@ import { transferTimeout } from '../../shared/transfer-time.ts'
 import { calendarSource } from './calendar-source.ts'
 import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
+import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import { mailImport } from './mail-import.ts'
 import type { MailMessage } from './message.ts'
@@ -96,6 +97,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     username: session.username,
     contacts: contactsSource(session, accountId),
     calendar: calendarSource(session),
+    files: filesSource(session),
 
     mailState: async (signal) => (await get('mail-state', {}, signal)).state,
     async mailboxes(signal) {

@@ -73,6 +73,7 @@ import type { MailTemplateAction, MailTemplateLibrary, MailTemplateResult } from
 import type { CalendarSource } from './calendar-source.ts'
 import type { ContactsSource } from './contacts-source.ts'
 import type { DraftScope } from './draft-scope.ts'
+import type { FilesSource } from './files-source.ts'
 import type { MailMessage } from './message.ts'
 
 /**
@@ -84,9 +85,10 @@ export type MailSource = LiveSource | SampleSource
 interface SourceMembers extends ReadingMembers, OrganisingMembers, WritingMembers, TransferMembers {
   accountName: string
   username: string
-  /** The contacts and calendars of the same sign-in. */
+  /** The contacts, calendars and files of the same sign-in. */
   contacts?: ContactsSource
   calendar?: CalendarSource
+  files?: FilesSource
   meetings?: MeetingMembers
 }
 

@@ -23,7 +23,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
 
   const accounts = new UnifiedAccounts(entries)
   const pages = new UnifiedPages(accounts, pageSize)
-  const { accountId, accountName, username, contacts, calendar } = defaultSource
+  const { accountId, accountName, username, contacts, calendar, files } = defaultSource
   const routed = router(accounts)
   const message = routed(({ message }) => message, '')
   const conversation = routed(({ conversation }) => conversation, 'Conversation history is unavailable.')
@@ -36,6 +36,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     username,
     contacts,
     calendar,
+    files,
     peers: entries,
     unified: {
       defaultSource,

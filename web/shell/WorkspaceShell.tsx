@@ -3,6 +3,7 @@ import type { MailSource } from '../api/source.ts'
 import { CalendarSection } from '../calendar/CalendarSection.tsx'
 import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
 import { ContactsSection } from '../contacts/ContactsSection.tsx'
+import { FilesSection } from '../files/FilesSection.tsx'
 import { useStore } from '../lib/use-store.ts'
 import { MailSearchDialog } from '../mail/dialogs.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
@@ -66,6 +67,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               <MailWorkspace />
               <CalendarSection />
               <ContactsSection />
+              <FilesSection />
             </ClassicFrame>
           ) : (
             <WorkbenchShell onAccount={manageAccount} onSearch={openSearch} noticeWaits={onFree !== undefined}>
@@ -73,6 +75,7 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               <MailWorkspace />
               <CalendarSection />
               <ContactsSection />
+              <FilesSection />
             </WorkbenchShell>
           )}
           <ComposeWorkspace />

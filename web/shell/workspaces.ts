@@ -14,6 +14,7 @@ export const WORKSPACES: Workspace[] = [
   { id: 'mail', name: 'Mail', icon: 'mail' },
   { id: 'calendar', name: 'Calendar', icon: 'calendar-days', title: 'Calendar' },
   { id: 'contacts', name: 'Contacts', icon: 'contact-round', title: 'People' },
+  { id: 'files', name: 'Files', icon: 'files', title: 'Library' },
 ]
 
 export function titleOf(section: WorkspaceSection): string | undefined {

@@ -6,16 +6,19 @@ interface FileFieldProps {
   label: string
   accept?: string
   multiple?: boolean
+  /** The chooser gives all files of a folder. */
+  folder?: boolean
   onFiles(files: File[]): void
 }
 
 /** Opens the browser's file chooser when it is clicked, which something else must do: it is not shown. */
-export function FileField({ label, onFiles, ...input }: FileFieldProps) {
+export function FileField({ label, folder, onFiles, ...input }: FileFieldProps) {
   return (
     <input
       {...input}
       type="file"
       hidden
+      webkitdirectory={folder ? '' : undefined}
       aria-label={label}
       onChange={(event) => {
         const files = [...(event.target.files ?? [])]

@@ -25,8 +25,12 @@ export interface ReviewedRun<Row> extends Omit<TaskInPage, 'run' | 'pause' | 'ca
 }
 
 /** A list that is reviewed and then written row by row, over as many runs as it takes: see `RunDialog`. */
-export function useReviewedRun<Row extends ReviewedRow>(clock: Clock, cancelled = ''): ReviewedRun<Row> {
-  const [rows, show] = useState<Row[]>([])
+export function useReviewedRun<Row extends ReviewedRow>(
+  clock: Clock,
+  cancelled = '',
+  first: Row[] | (() => Row[]) = [],
+): ReviewedRun<Row> {
+  const [rows, show] = useState(first)
   const [begun, setBegun] = useState(false)
   const [status, tell] = useState('')
   const { run, pause, cancel, ...task } = useTask()

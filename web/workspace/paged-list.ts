@@ -100,7 +100,8 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.close()
     const seen = this.#seen.get(listing.name)?.()
     const before = wait > 0 && this.state.rows.length > 0 ? { outdated: true, rows: this.state.rows } : undefined
-    this.set({ ...NOTHING, ...before, ...(seen && { outdated: false, rows: seen.items, total: seen.total }) })
+    const again = seen && { outdated: false, rows: seen.items, total: seen.total, answer: seen }
+    this.set({ ...NOTHING, ...before, ...again })
     this.set({ loading: true })
     this.#listing = listing
     const { signal } = this.#shown

@@ -1,7 +1,7 @@
 import type { EventAttachment } from '../../../shared/calendar.ts'
 import { type JsonObject, object, text, whole } from '../../../shared/json.ts'
+import { readOneWay } from '../../../shared/plain-text.ts'
 import type { ServerEntry } from '../../config-types.ts'
-import { readOneWay } from '../../jmap/attachment-name.ts'
 
 const FILE_RELATIONS = ['enclosure', 'attachment']
 const OWN_FILES = '/dav/file/'

@@ -1,4 +1,5 @@
-import { noDevice, readOneWay } from '../../jmap/attachment-name.ts'
+import { readOneWay } from '../../../shared/plain-text.ts'
+import { noDevice } from '../../jmap/attachment-name.ts'
 
 const LONGEST = 180
 /** What some system forbids in names, or takes for more than a name. */

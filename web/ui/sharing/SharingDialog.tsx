@@ -71,6 +71,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   }
 
   const locked = loading || saving || stale || open
+  const problem = (detail && choice?.rights && kind.problem?.(detail, choice.rights)) ?? ''
   const verb = choice?.rights ? 'Save access' : 'Remove access'
   return (
     <Dialog
@@ -91,7 +92,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
               type="button"
               className="primary"
               aria-busy={saving}
-              disabled={saving || loading || stale || (!confirmed && !open)}
+              disabled={saving || loading || stale || problem !== '' || (!confirmed && !open)}
               onClick={submit}
             >
               {saving ? 'Saving...' : open ? 'Retry same action' : verb}
@@ -128,11 +129,15 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
           ) : (
             <>
               <p>{kind.explanation}</p>
+              {kind.notes?.(detail).map((note) => (
+                <p key={note}>{note}</p>
+              ))}
               <PeopleList kind={kind} source={source} detail={detail} disabled={locked} onChoose={choose} />
             </>
           )}
         </>
       )}
+      {problem && <Alert>{problem}</Alert>}
       {(error || list.error) && (
         <Alert
           action={

@@ -1,4 +1,11 @@
-import type { ShareAction, ShareDetail, SharePeople, SharePerson, ShareResult } from '../../../shared/sharing.ts'
+import type {
+  ShareAction,
+  ShareDetail,
+  SharePeople,
+  SharePerson,
+  ShareResult,
+  ShareRights,
+} from '../../../shared/sharing.ts'
 
 export interface SharingSource {
   load(id: string, signal?: AbortSignal): Promise<ShareDetail>
@@ -23,6 +30,10 @@ export interface SharingKind {
   presets: { label: string; rights: string[] }[]
   presetNote: string
   removalNote: string
+  /** More to know about this one thing, below the explanation. */
+  notes?(detail: ShareDetail): string[]
+  /** Why these rights cannot be granted together, or empty. */
+  problem?(detail: ShareDetail, rights: ShareRights): string
   /** The failures after which the list has to be looked at anew; after any other the same action can be sent again. */
   reviewCodes: string[]
 }

@@ -1,0 +1,84 @@
+import type { FileAction, FileItem, FileListOptions, UploadReceipt } from '../../shared/files.ts'
+import { object, text } from '../../shared/json.ts'
+import type { PublicSession } from '../../shared/session.ts'
+import type { ShareAction } from '../../shared/sharing.ts'
+import { transferTimeout } from '../../shared/transfer-time.ts'
+import { REQUEST_TIMEOUT, withParameters } from './request.ts'
+import { sessionCalls } from './session-calls.ts'
+import { uploadWithProgress } from './upload.ts'
+
+/** The files of a sign-in, which can have several accounts: each call names the one that it is for. */
+export type FilesSource = ReturnType<typeof filesSource>
+
+/** A file as the user saw it. */
+type SeenFile = Pick<FileItem, 'id' | 'revision'>
+
+/** A file on its way to the mail server: where it will lie, or whose contents it takes the place of. */
+export interface FileUpload {
+  file: File
+  name: string
+  parentId: string | null
+  replaced?: SeenFile
+}
+
+/** A change is waited for as long as it takes: what was sent can no longer be called back. */
+const AS_LONG_AS_IT_TAKES = 0
+
+export function filesSource(session: PublicSession) {
+  const { connection, get, post } = sessionCalls(session)
+
+  return {
+    accounts: session.fileAccounts,
+    primaryAccountId: session.primaryFileAccountId,
+
+    list: (accountId: string, wanted: FileListOptions, signal?: AbortSignal) =>
+      get('files', { accountId, ...wanted }, signal),
+    inspect: async (accountId: string, id: string, signal?: AbortSignal) =>
+      (await get('file-inspect', { accountId, id }, signal)).node,
+    collection: (accountId: string, ids: string[], signal?: AbortSignal) =>
+      post('file-collection', { accountId, ids }, signal),
+
+    /** Prepares a link that the browser itself downloads. */
+    download: async (accountId: string, { id, revision }: SeenFile, signal?: AbortSignal) => {
+      const file = { accountId, id, revision }
+      const { name } = await get('file-download-check', file, signal)
+      return { name, url: connection.url(withParameters('file-download', file)) }
+    },
+    /** The bytes of a file that is shown in the page. */
+    content: (accountId: string, { id, revision, size }: SeenFile & Pick<FileItem, 'size'>, signal?: AbortSignal) => {
+      const timeoutMs = transferTimeout(size ?? 0, REQUEST_TIMEOUT)
+      return connection.request(withParameters('file-download', { accountId, id, revision }), { signal, timeoutMs })
+    },
+
+    upload: (
+      accountId: string,
+      { file, name, parentId, replaced }: FileUpload,
+      signal?: AbortSignal,
+      onProgress?: (bytes: number) => void,
+    ) => {
+      const parameters = {
+        accountId,
+        parentId: parentId ?? '',
+        name,
+        type: file.type || 'application/octet-stream',
+        size: file.size,
+        ...(replaced && { replaceId: replaced.id, revision: replaced.revision }),
+      }
+      const isReceipt = (value: unknown): value is UploadReceipt =>
+        object(value) && text(value.uploadId) && value.size === file.size
+      const url = connection.url(withParameters('file-upload', parameters))
+      return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
+    },
+    save: (accountId: string, action: FileAction) =>
+      post('file-action', { accountId, action }, undefined, AS_LONG_AS_IT_TAKES),
+    /** Up to `MOST_FILE_ACTIONS` in one request, each with an outcome of its own, in their order. */
+    saveAll: async (accountId: string, actions: FileAction[]) =>
+      (await post('file-actions', { accountId, actions }, undefined, AS_LONG_AS_IT_TAKES)).outcomes,
+
+    sharing: (accountId: string) => ({
+      load: (id: string, signal?: AbortSignal) => get('file-sharing', { accountId, id }, signal),
+      people: (_: string, query: string, signal?: AbortSignal) => get('file-people', { accountId, query }, signal),
+      save: (action: ShareAction) => post('file-share', { accountId, action }, undefined, AS_LONG_AS_IT_TAKES),
+    }),
+  }
+}

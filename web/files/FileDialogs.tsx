@@ -1,0 +1,34 @@
+import { useStore } from '../lib/use-store.ts'
+import { lazyPart } from '../ui/LazyPart.tsx'
+import { FileSourcePreview } from './FileSourcePreview.tsx'
+import { FileItemDialog } from './item/FileItemDialog.tsx'
+import { useFiles } from './use-files.ts'
+
+const FileSharingDialog = lazyPart(
+  () => import('./item/FileSharingDialog.tsx').then((part) => part.FileSharingDialog),
+  'Opening...',
+  { seldom: true },
+)
+const FileUploadQueue = lazyPart(
+  () => import('./transfer/FileUploadQueue.tsx').then((part) => part.FileUploadQueue),
+  'Opening...',
+)
+
+/** What lies over the files: one dialog at a time, which stays until it closes itself. */
+export function FileDialogs() {
+  const files = useFiles()
+  const dialog = useStore(files, (state) => state.dialog)
+  if (!dialog) return null
+  const onClose = files.closeDialog
+  switch (dialog.kind) {
+    case 'preview':
+      return <FileSourcePreview {...dialog} onClose={onClose} />
+    case 'share':
+      return <FileSharingDialog {...dialog} onClose={onClose} />
+    case 'upload':
+    case 'replace':
+      return <FileUploadQueue {...dialog} onClose={onClose} />
+    default:
+      return <FileItemDialog {...dialog} onClose={onClose} />
+  }
+}

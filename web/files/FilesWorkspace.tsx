@@ -1,0 +1,127 @@
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { useStore } from '../lib/use-store.ts'
+import { menuOf } from '../ui/action.ts'
+import { CLASS } from '../ui/class-names.ts'
+import { openContextMenu } from '../ui/context-menu.ts'
+import { EmptyState } from '../ui/EmptyState.tsx'
+import { Icon } from '../ui/Icon.tsx'
+import { SearchField } from '../ui/SearchField.tsx'
+import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
+import { useBackCloses } from '../ui/use-back-closes.ts'
+import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
+import { FilePane } from './detail/FilePane.tsx'
+import { FileDialogs } from './FileDialogs.tsx'
+import { placeActions } from './file-actions.ts'
+import { Files } from './files-store.ts'
+import { FileHeader } from './list/FileHeader.tsx'
+import { FileList } from './list/FileList.tsx'
+import { FilesFooter } from './list/FilesFooter.tsx'
+import { CompactNavigation } from './navigation/CompactNavigation.tsx'
+import { FilesNavigation } from './navigation/FilesNavigation.tsx'
+import { FilesContext, useFiles } from './use-files.ts'
+import '../ui/panel.css'
+import './files-workspace.css'
+
+export function FilesWorkspace() {
+  const workspace = useWorkspace()
+  const [files] = useState(() => new Files(workspace))
+  useEffect(() => files.start(), [files])
+  const available = useStore(files, () => files.source !== undefined)
+  return <FilesContext value={files}>{available ? <FilesPage /> : <FilesUnavailable />}</FilesContext>
+}
+
+function FilesUnavailable() {
+  const live = useSource().mode === 'live'
+  return (
+    <section className={`${CLASS.filesWorkspace} panel`}>
+      <EmptyState icon="files" title="Files">
+        <p>
+          {live
+            ? 'This connection does not advertise accessible file storage.'
+            : 'Connect an account to browse its files.'}
+        </p>
+        <p>Your mail and drafts stay available.</p>
+      </EmptyState>
+    </section>
+  )
+}
+
+function FilesPage() {
+  const files = useFiles()
+  const shown = useSection() === 'files'
+  const hasColumn = useShellSlots() !== null
+  const page = useRef<HTMLElement>(null)
+  const view = useStore(files.library, ({ value }) => value.view)
+  const { collection, query } = useStore(files, (state) => state.view)
+  const isOpen = useStore(files, ({ open }) => open !== null)
+  const selecting = useStore(files, (state) => state.selecting)
+  useBackCloses(isOpen && shown, files.closeDetails)
+
+  const keyDown = (event: KeyboardEvent) => {
+    const target = event.target as Element
+    // React hands on the keys of dialogs, too.
+    if (event.key !== 'Escape' || event.defaultPrevented || !page.current?.contains(target)) return
+    if (isOpen && !target.matches('input, select')) files.closeDetails()
+  }
+  const menu = (event: MouseEvent) => {
+    const target = event.target as Element
+    const isGround = page.current?.contains(target) && !target.closest('button, a, input, textarea, select, .file-pane')
+    if (isGround) openContextMenu(event, selecting ? [] : menuOf(placeActions(files)))
+  }
+  const classes = [
+    CLASS.filesWorkspace,
+    'panel',
+    `files-view-${view}`,
+    selecting && 'files-selecting',
+    isOpen && 'file-open',
+  ]
+  return (
+    <section
+      ref={page}
+      className={classes.filter(Boolean).join(' ')}
+      aria-label="Files workspace"
+      onKeyDown={keyDown}
+      onContextMenu={menu}
+    >
+      <div className="files-controls">
+        <ShellSlot area="action" active={shown}>
+          <AddFileButton />
+        </ShellSlot>
+        <ShellSlot area="tools" active={shown}>
+          <SearchField
+            label={collection === 'folder' ? 'Search this folder' : 'Search saved files'}
+            value={query}
+            onChange={(words) => files.show({ query: words })}
+            onEnter={() => files.list.hurry()}
+          />
+        </ShellSlot>
+        <ShellSlot area="navigation" active={shown}>
+          {hasColumn ? <FilesNavigation /> : <CompactNavigation />}
+        </ShellSlot>
+      </div>
+      <FileHeader />
+      <div className="files-body">
+        <FileList />
+        <FilePane />
+      </div>
+      <FilesFooter />
+      <FileDialogs />
+    </section>
+  )
+}
+
+function AddFileButton() {
+  const files = useFiles()
+  const allowed = useStore(files, ({ selecting }) => !selecting && files.page?.canUpload === true)
+  if (!allowed) return null
+  return (
+    <button
+      type="button"
+      className={`${CLASS.compose} ${CLASS.workbenchPrimary} ${CLASS.filesUpload}`}
+      onClick={() => files.openDialog({ kind: 'upload' })}
+    >
+      <Icon name="plus" />
+      Add File
+    </button>
+  )
+}

@@ -1,0 +1,129 @@
+import { useEffect, useRef } from 'react'
+import type { FileItem } from '../../../shared/files.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { previewFormatOf } from '../../preview/preview.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import type { Action } from '../../ui/action.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSection, useSource } from '../../workspace/use-workspace.ts'
+import { fileActions, previewOf } from '../file-actions.ts'
+import { fileDateText, fileKindLabel, fileSizeText, shownName } from '../file-texts.ts'
+import { FilePicture } from '../pictures/FilePicture.tsx'
+import { useFiles } from '../use-files.ts'
+import './file-pane.css'
+
+/** What is known of the open item, and what can be done with it. */
+export function FilePane() {
+  const item = useStore(useFiles(), ({ open }) => open)
+  return item && <OpenFile key={item.id} item={item} />
+}
+
+function OpenFile({ item }: { item: FileItem }) {
+  const files = useFiles()
+  const { accountId, collection } = useStore(files, ({ view }) => view)
+  // What may be done changes with these.
+  useStore(files.list, ({ answer }) => answer)
+  useStore(files.library, ({ value }) => value)
+  const heading = useRef<HTMLHeadingElement>(null)
+  const pane = useRef<HTMLElement>(null)
+  useScrollMemory(pane, workspaceScope(useSource()), 'file-detail-scroll', JSON.stringify([accountId, item.id]), {
+    ready: useSection() === 'files',
+  })
+  useEffect(() => heading.current?.focus({ preventScroll: true }), [])
+  const { open, preview, favorite, download, delete: remove, ...changes } = fileActions(files, item)
+  return (
+    <aside ref={pane} className="file-pane scroller" aria-label="File details">
+      <header>
+        <span>FILE DETAILS</span>
+        <IconButton name="x" label="Close file details" onClick={files.closeDetails} />
+      </header>
+      {preview.allowed ? (
+        <button type="button" className="file-cover" aria-label={preview.label} onClick={preview.run}>
+          <FilePicture item={item} />
+        </button>
+      ) : (
+        <div className="file-cover">
+          <FilePicture item={item} />
+        </div>
+      )}
+      <h2 ref={heading} tabIndex={-1} dir="auto">
+        {shownName(item)}
+      </h2>
+      <div className="file-main-actions">
+        {[open, preview].filter(({ allowed }) => allowed).map(actionButton)}
+        <IconButton
+          name="star"
+          label={favorite.label}
+          aria-pressed={files.library.isFavorite(item.id)}
+          onClick={favorite.run}
+        />
+      </div>
+      <Download item={item} action={download} />
+      {collection !== 'folder' && (
+        <button type="button" onClick={() => files.showFolder(item.parentId)}>
+          Open containing folder
+        </button>
+      )}
+      <PreviewNote item={item} />
+      <dl>
+        <dt>Type</dt>
+        <dd>{fileKindLabel(item)}</dd>
+        <dt>Size</dt>
+        <dd>{fileSizeText(item.size) || 'Not available'}</dd>
+        <dt>Modified</dt>
+        <dd>{fileDateText(item.modified)}</dd>
+        <dt>Created</dt>
+        <dd>{fileDateText(item.created)}</dd>
+      </dl>
+      <div className="file-changes">
+        {[...Object.values(changes), remove].filter(({ allowed }) => allowed).map(actionButton)}
+      </div>
+    </aside>
+  )
+}
+
+function actionButton({ id, icon, label, group, run }: Action) {
+  return (
+    <button key={id} type="button" className={group === 'remove' ? 'danger' : 'button'} onClick={run}>
+      <Icon name={icon} />
+      {label}
+    </button>
+  )
+}
+
+function Download({ item, action }: { item: FileItem; action: Action }) {
+  const { downloads } = useFiles()
+  const { busy, target, error } = useStore(downloads, (state) => state)
+  const isThis = target === item.id
+  if (!action.allowed) return item.kind !== 'folder' && <p className="note">{whyNot(item)}</p>
+  return (
+    <>
+      <button type="button" className="primary" disabled={busy} aria-busy={busy && isThis} onClick={action.run}>
+        <Icon name="download" />
+        {busy && isThis ? 'Preparing...' : action.label}
+      </button>
+      {busy && (
+        <button type="button" onClick={downloads.cancel}>
+          Cancel preparation
+        </button>
+      )}
+      {error && isThis && <Alert>{error}</Alert>}
+    </>
+  )
+}
+
+function whyNot({ kind }: FileItem): string {
+  if (kind === 'link') return 'Symbolic links are listed without following their targets.'
+  if (kind === 'unknown') return 'This server item type is not supported yet.'
+  return 'Download is unavailable with your current permissions.'
+}
+
+function PreviewNote({ item }: { item: FileItem }) {
+  if (previewOf(item) !== 'too-large') return null
+  const isText = previewFormatOf({ ...item, size: 0 })?.kind === 'text'
+  const what = isText ? 'text files up to 2 MiB' : 'files up to 32 MiB'
+  return <p className="note">Preview is available for {what}. Download this file to open it.</p>
+}

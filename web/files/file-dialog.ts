@@ -1,0 +1,21 @@
+import type { FileItem, FilePage } from '../../shared/files.ts'
+
+/** What can lie over the files. A new dialog has its member here and its case in `FileDialogs.tsx`. */
+export type FileDialog =
+  | ItemChange
+  | { kind: 'replace'; item: FileItem }
+  | { kind: 'share'; item: FileItem }
+  | { kind: 'preview'; item: FileItem }
+  /** Without files it asks for them first. */
+  | { kind: 'upload'; files?: File[] }
+
+export type ItemChange = { kind: 'new-folder' } | { kind: 'rename' | 'move' | 'delete'; item: FileItem }
+
+export interface FilePlace {
+  accountId: string
+  /** The folder as it was shown. Favorites and recent files lie in none. */
+  page: FilePage
+}
+
+/** The one that is open keeps the account and the folder that it was opened in, whatever is shown behind it. */
+export type OpenFileDialog = FileDialog & FilePlace

@@ -1,0 +1,353 @@
+import type { FileItem, FilePage, FolderName } from '../../shared/files.ts'
+import { FILE_SORTS } from '../../shared/files.ts'
+import { accountToShow } from '../api/account-to-show.ts'
+import type { FilesSource } from '../api/files-source.ts'
+import { ApiError } from '../api/request.ts'
+import { nowAndThen } from '../lib/now-and-then.ts'
+import { startDownload } from '../lib/start-download.ts'
+import { Store } from '../lib/store.ts'
+import { Task } from '../lib/task.ts'
+import { openNavigationMemory } from '../ui/navigation-memory.ts'
+import { workspaceScope } from '../workspace/account.ts'
+import { type Listing, PagedList } from '../workspace/paged-list.ts'
+import type { Workspace } from '../workspace/workspace.ts'
+import type { FileDialog, OpenFileDialog } from './file-dialog.ts'
+import { compareFiles } from './file-names.ts'
+import { FileLibrary } from './library/file-library.ts'
+import type { FileCollectionName, FilesView } from './view.ts'
+
+interface FilesState {
+  view: FilesView
+  /** The way to the shown folder, known before the folder has come. */
+  path: FolderName[]
+  /** The item whose details are shown. */
+  open: FileItem | null
+  /** One that was shown before the page was left, until it is there. */
+  openingId: string | null
+  /** Several items are being picked. */
+  selecting: boolean
+  selection: FileItem[]
+  dialog: OpenFileDialog | null
+}
+
+/** Where the user was, while the page stays open. */
+interface FilesNavigationState extends Pick<FilesState, 'view' | 'path'> {
+  selected: string | null
+}
+
+export const MOST_SELECTED = 200
+
+const TYPING_PAUSE = 180
+const LOOK_INTERVAL = 20_000
+
+const NOTHING_OPEN = { open: null, openingId: null, selecting: false, selection: [] }
+
+/** The files of the sign-in: which are listed, and what is done with them. */
+export class Files extends Store<FilesState> {
+  readonly workspace: Workspace
+  readonly list: PagedList<FileItem, FilePage>
+  readonly library: FileLibrary
+  /** One at a time; its target is the id of the file. */
+  readonly downloads: Task
+
+  constructor(workspace: Workspace) {
+    const { source } = workspace.account.state
+    const scope = workspaceScope(source)
+    const memory = openNavigationMemory<FilesNavigationState>(scope, 'files')
+    const { view, path, selected } = savedOf(memory.saved, source.files)
+    const list = new PagedList<FileItem, FilePage>(workspace.surroundings, {
+      failures: { first: 'Files could not load.', more: 'More files could not load.' },
+    })
+    const libraryOf = (accountId: string) => JSON.stringify([scope, accountId])
+    const library = new FileLibrary(libraryOf(view.accountId))
+    super(
+      { ...NOTHING_OPEN, view, path, openingId: selected, dialog: null },
+      workspace.account,
+      workspace.navigation,
+      list,
+      library,
+    )
+    this.workspace = workspace
+    this.list = list
+    this.library = library
+    this.downloads = new Task()
+
+    const isShown = () => workspace.navigation.state.section === 'files'
+    this.effect(
+      () => [this.state.view, this.state.path, this.state.open, this.state.openingId],
+      () => {
+        const { view, path, open, openingId } = this.state
+        memory.save({ view, path, selected: open?.id ?? openingId })
+        return undefined
+      },
+    )
+    this.effect(
+      () => [this.state.view.accountId],
+      () => {
+        library.open(libraryOf(this.state.view.accountId))
+        return undefined
+      },
+    )
+    this.effect(
+      () => [this.source, this.state.view],
+      () => {
+        const listing = this.#listing()
+        if (!listing) return undefined
+        list.open(listing, this.state.view.query ? TYPING_PAUSE : 0)
+        return () => list.close()
+      },
+    )
+    this.effect(
+      () => [this.#collected().join(' ')],
+      () => {
+        if (list.state.position) this.refresh()
+        return undefined
+      },
+    )
+    // Others work in the same folder.
+    this.effect(
+      () => [isShown()],
+      () => {
+        if (!isShown()) return undefined
+        if (list.state.position) this.refresh()
+        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#look())
+      },
+    )
+    this.effect(
+      () => [list.state.answer],
+      () => {
+        const { answer } = list.state
+        if (answer && this.state.view.collection === 'folder') this.set({ path: answer.breadcrumbs })
+        return undefined
+      },
+    )
+    this.effect(
+      () => [list.state.rows, list.state.position === null, this.state.openingId],
+      () => this.#followOpen(),
+    )
+  }
+
+  override start(): () => void {
+    const ends = [this.list.start(), this.library.start(), this.downloads.start(), super.start()]
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+
+  /** Absent in the sample mailbox and for accounts without files. */
+  get source(): FilesSource | undefined {
+    const { files } = this.workspace.account.state.source
+    return files?.accounts.length ? files : undefined
+  }
+
+  /** The shown folder, or what stands for one in a collection; nothing until it has come. */
+  get page(): FilePage | undefined {
+    return this.list.state.answer
+  }
+
+  /** Shows other files. */
+  show(changes: Partial<FilesView>): void {
+    this.set({ ...NOTHING_OPEN, view: { ...this.state.view, ...changes } })
+  }
+
+  showAccount(accountId: string): void {
+    this.together(() => {
+      this.show({ accountId, collection: 'folder', folderId: '', query: '' })
+      this.set({ path: [] })
+    })
+  }
+
+  showCollection(collection: FileCollectionName): void {
+    this.together(() => {
+      this.show({ collection, folderId: '', query: '' })
+      this.set({ path: [] })
+    })
+  }
+
+  /** Without an id it is the top. The way there is known at once where it leads through what is shown. */
+  showFolder(id: string | null, name = 'Loading folder...'): void {
+    const { path } = this.state
+    const place = path.findIndex((folder) => folder.id === id)
+    const way = place >= 0 ? path.slice(0, place + 1) : id ? [...path, { id, name }] : []
+    this.together(() => {
+      this.show({ collection: 'folder', folderId: id ?? '', query: '' })
+      this.set({ path: way })
+    })
+  }
+
+  /** What a press on an item does. */
+  activate(item: FileItem): void {
+    if (this.state.selecting) this.pick(item)
+    else if (item.kind === 'folder') this.showFolder(item.id, item.name)
+    else {
+      this.openDetails(item)
+      if (this.state.view.collection !== 'recent') this.library.opened(item.id)
+    }
+  }
+
+  openDetails(item: FileItem): void {
+    if (!this.downloads.state.busy) this.downloads.setError('')
+    this.set({ open: item, openingId: null })
+  }
+
+  closeDetails = (): void => {
+    this.set({ open: null, openingId: null })
+  }
+
+  /** Picks an item, or lets it go. */
+  pick(item: FileItem): void {
+    const { selection } = this.state
+    const others = selection.filter(({ id }) => id !== item.id)
+    this.set({ selection: others.length < selection.length ? others : [...others, item].slice(0, MOST_SELECTED) })
+  }
+
+  pickLoaded = (): void => {
+    const { selection } = this.state
+    const picked = new Set(selection.map(({ id }) => id))
+    const others = this.list.state.rows.filter(({ id }) => !picked.has(id))
+    this.set({ selection: [...selection, ...others].slice(0, MOST_SELECTED) })
+  }
+
+  openDialog(dialog: FileDialog): void {
+    const { page } = this
+    if (page) this.set({ dialog: { ...dialog, accountId: this.state.view.accountId, page } })
+  }
+
+  closeDialog = (): void => this.set({ dialog: null })
+
+  /** Leaves an item that is gone. */
+  left({ id, parentId }: FileItem): void {
+    if (this.state.view.folderId === id) this.showFolder(parentId)
+    else if (this.state.open?.id === id) this.closeDetails()
+  }
+
+  /** Closes the dialog after a change, and shows what that has left. */
+  changed(notice: string): void {
+    this.closeDialog()
+    this.refresh()
+    if (notice) this.workspace.notices.notify(notice, 'nav')
+  }
+
+  /** Asks anew for the list, as long as it is. */
+  refresh = (): void => {
+    const { view } = this.state
+    const { state } = this.list
+    if (state.error || !state.position) this.list.again()
+    else this.list.reload(state.rows.length, () => this.state.view === view).catch(() => this.list.again())
+  }
+
+  async download(item: FileItem): Promise<void> {
+    const { source } = this
+    const { accountId } = this.state.view
+    if (!source || !item.downloadable) return
+    const isStarted = await this.downloads.run(
+      async (signal) => {
+        const link = await source.download(accountId, item, signal)
+        signal.throwIfAborted()
+        startDownload(link)
+      },
+      'The file could not download.',
+      item.id,
+    )
+    if (isStarted)
+      this.workspace.notices.notify('Download started. Progress and cancellation are in your browser downloads.', 'nav')
+  }
+
+  /** The ids of the shown collection, in its order. */
+  #collected(): string[] {
+    const { favorites, recent } = this.library.state.value
+    const { collection } = this.state.view
+    if (collection === 'folder') return []
+    return collection === 'favorites' ? favorites : recent.map(({ id }) => id)
+  }
+
+  #listing(): Listing<FilePage> | undefined {
+    const { source } = this
+    const { view } = this.state
+    if (!source) return undefined
+    const { accountId, collection, folderId: parentId, ...order } = view
+    const name = JSON.stringify(view)
+    if (collection !== 'folder') return { name, page: (_, signal) => this.#collection(source, signal) }
+    return {
+      name,
+      page: async (place, signal = this.lifetime) => {
+        try {
+          return await source.list(accountId, { parentId, ...order, ...place }, signal)
+        } catch (error) {
+          const isUnsorted = error instanceof ApiError && error.code === 'FILE_SORT_UNAVAILABLE'
+          if (isUnsorted && order.sort !== 'name' && this.state.view === view) this.show({ sort: 'name' })
+          throw error
+        }
+      },
+    }
+  }
+
+  /** Favorites or recent files, as if they lay in a folder. */
+  async #collection(source: FilesSource, signal = this.lifetime): Promise<FilePage> {
+    const { accountId, collection, query, sort, descending } = this.state.view
+    const ids = this.#collected()
+    const { items, unavailable, writable, uploadLimit } = await source.collection(accountId, ids, signal)
+    if (!signal.aborted) this.library.prune(unavailable)
+    const words = query.trim().toLocaleLowerCase()
+    const found = items.filter(({ name }) => name.toLocaleLowerCase().includes(words))
+    const byPlace = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)
+    const byOrder = (one: FileItem, other: FileItem) => compareFiles(one, other, sort, descending)
+    return {
+      writable,
+      uploadLimit,
+      mayCreate: false,
+      canUpload: false,
+      items: found.sort(collection === 'recent' ? byPlace : byOrder),
+      folder: null,
+      breadcrumbs: [],
+      queryState: '',
+      total: found.length,
+      nextPosition: null,
+      sortOptions: [...FILE_SORTS],
+    }
+  }
+
+  async #look(): Promise<void> {
+    try {
+      await this.list.look()
+      // Something came or went further down.
+      if (this.list.state.position?.stale) this.refresh()
+    } catch {
+      // The next look asks again.
+    }
+  }
+
+  /** Details stay open, and true, for as long as their item is there. */
+  #followOpen(): (() => void) | undefined {
+    const { open, openingId, view } = this.state
+    const { source } = this
+    const id = open?.id ?? openingId
+    const { rows, position } = this.list.state
+    if (!id || !source) return undefined
+    const listed = rows.find((row) => row.id === id)
+    if (listed) {
+      if (listed !== open) this.set({ open: listed, openingId: null })
+      return undefined
+    }
+    if (!position) return undefined
+    return this.ask(
+      (signal) => source.inspect(view.accountId, id, signal),
+      (item) => {
+        const hasLeft = view.collection === 'folder' && item.parentId !== (view.folderId || null)
+        if (hasLeft) this.closeDetails()
+        else this.set({ open: item, openingId: null })
+      },
+      (error) => {
+        if (error instanceof ApiError && error.status === 404) this.closeDetails()
+      },
+    )
+  }
+}
+
+/** What was remembered, unless its account is gone. */
+function savedOf(saved: FilesNavigationState | undefined, files?: FilesSource): FilesNavigationState {
+  const accountId = accountToShow(files, saved?.view.accountId)?.id ?? ''
+  if (saved && accountId && accountId === saved.view.accountId) return saved
+  const view: FilesView = { accountId, collection: 'folder', folderId: '', query: '', sort: 'name', descending: false }
+  return { view, path: [], selected: null }
+}

@@ -1,0 +1,29 @@
+import { useMemo } from 'react'
+import type { FileItem } from '../../../shared/files.ts'
+import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
+import type { FilePlace } from '../file-dialog.ts'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { FILE_SHARING, FOLDER_SHARING } from './file-sharing.ts'
+
+interface FileSharingDialogProps extends FilePlace {
+  item: FileItem
+  onClose(): void
+}
+
+export function FileSharingDialog({ item, accountId, onClose }: FileSharingDialogProps) {
+  const files = useFiles()
+  const source = useFilesSource()
+  const sharing = useMemo(() => source.sharing(accountId), [source, accountId])
+  return (
+    <SharingDialog
+      kind={item.kind === 'folder' ? FOLDER_SHARING : FILE_SHARING}
+      source={sharing}
+      id={item.id}
+      onClose={onClose}
+      onSaved={() => {
+        files.refresh()
+        files.workspace.notices.notify('Access updated.', 'nav')
+      }}
+    />
+  )
+}

@@ -1,0 +1,61 @@
+import { type MouseEvent, memo } from 'react'
+import type { FileItem } from '../../../shared/files.ts'
+import { menuOf } from '../../ui/action.ts'
+import { openContextMenu } from '../../ui/context-menu.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { fileActions } from '../file-actions.ts'
+import { fileDateText, fileKindLabel, fileSizeText, shownName } from '../file-texts.ts'
+import { FilePicture } from '../pictures/FilePicture.tsx'
+import { useFiles } from '../use-files.ts'
+
+interface FileEntryProps {
+  item: FileItem
+  /** Picked while items are being picked, else the one whose details are shown. */
+  selected: boolean
+  selecting: boolean
+  /** No more can be picked. */
+  full: boolean
+  favorite: boolean
+}
+
+export const FileEntry = memo(function FileEntry({ item, selected, selecting, full, favorite }: FileEntryProps) {
+  const files = useFiles()
+  const name = shownName(item)
+  const isFolder = item.kind === 'folder'
+  const menu = (event: MouseEvent) => openContextMenu(event, menuOf(fileActions(files, item)))
+  return (
+    <li className={selected ? 'selected' : undefined}>
+      <button
+        type="button"
+        id={`file-row-${item.id}`}
+        className="file-row"
+        data-scroll-id={item.id}
+        aria-pressed={selected}
+        aria-label={selecting ? `${selected ? 'Deselect' : 'Select'} ${name}` : undefined}
+        disabled={selecting && full && !selected}
+        onClick={() => files.activate(item)}
+        onContextMenu={menu}
+      >
+        {selecting && <span className="file-check">{selected && <Icon name="check" />}</span>}
+        <FilePicture item={item} />
+        <span className="file-name">
+          <strong title={name} dir="auto">
+            {name}
+          </strong>
+          {favorite && (
+            <span role="img" aria-label="Favorite">
+              <Icon name="star" />
+            </span>
+          )}
+          <small>{fileKindLabel(item)}</small>
+        </span>
+        <span className="file-size">{fileSizeText(item.size)}</span>
+        <span className="file-date">{fileDateText(item.modified)}</span>
+      </button>
+      {isFolder && !selecting && (
+        <IconButton name="ellipsis" label={`Details for ${name}`} onClick={() => files.openDetails(item)} />
+      )}
+    </li>
+  )
+})

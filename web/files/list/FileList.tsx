@@ -1,0 +1,137 @@
+import { type RefObject, useEffect, useMemo, useRef } from 'react'
+import { useStore } from '../../lib/use-store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { EmptyState } from '../../ui/EmptyState.tsx'
+import { LoadMore } from '../../ui/LoadMore.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useFocusBeside } from '../../ui/use-focus-beside.ts'
+import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
+import { workspaceScope } from '../../workspace/account.ts'
+import { useSection, useSource } from '../../workspace/use-workspace.ts'
+import { MOST_SELECTED } from '../files-store.ts'
+import { useFiles } from '../use-files.ts'
+import type { FilesView } from '../view.ts'
+import { FileEntry } from './FileEntry.tsx'
+import './file-list.css'
+
+export function FileList() {
+  const files = useFiles()
+  const { list } = files
+  const { view, open, selecting, selection } = useStore(files, (state) => state)
+  const { rows, position, loading, loadingMore, outdated, error } = useStore(list, (state) => state)
+  const favorites = useStore(files.library, ({ value }) => value.favorites)
+  const scroller = useRef<HTMLDivElement>(null)
+  const hasMore = position !== null && position.nextPosition !== null
+  useScrollMemory(scroller, workspaceScope(useSource()), 'file-list-scroll', JSON.stringify(view), {
+    ready: useSection() === 'files' && !outdated && !error && (rows.length > 0 || !loading),
+    count: rows.length,
+    hasMore,
+    loadingMore,
+    loadMore: list.more,
+  })
+  useFocusBeside(scroller)
+  useKeyboardAtRow(scroller)
+  const picked = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
+  const starred = useMemo(() => new Set(favorites), [favorites])
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same
+    <div
+      ref={scroller}
+      className="file-list scroller"
+      aria-busy={loading || loadingMore}
+      inert={outdated}
+      onScroll={list.readAhead}
+      onClick={({ target, currentTarget }) => target === currentTarget && files.closeDetails()}
+    >
+      <ListTroubles />
+      {loading && rows.length === 0 && <StatusLine busy>Loading files...</StatusLine>}
+      {rows.length > 0 && (
+        <div className="file-columns" aria-hidden="true">
+          <span>Name</span>
+          <span>Size</span>
+          <span>Modified</span>
+        </div>
+      )}
+      <ul aria-label="Folder contents">
+        {rows.map((item) => (
+          <FileEntry
+            key={item.id}
+            item={item}
+            selected={selecting ? picked.has(item.id) : item.id === open?.id}
+            selecting={selecting}
+            full={picked.size >= MOST_SELECTED}
+            favorite={starred.has(item.id)}
+          />
+        ))}
+      </ul>
+      {!loading && !error && rows.length === 0 && <Nothing view={view} />}
+      {hasMore && !error && (
+        <LoadMore busy={loadingMore} count={rows.length} scroller={scroller} onLoad={list.more}>
+          Load more files
+        </LoadMore>
+      )}
+    </div>
+  )
+}
+
+/** Why the folder could not load, and what became of a download whose file is not shown beside the list. */
+function ListTroubles() {
+  const files = useFiles()
+  const error = useStore(files.list, (state) => state.error)
+  const isInFolder = useStore(files, ({ view }) => view.folderId !== '')
+  const openId = useStore(files, ({ open }) => open?.id)
+  const download = useStore(files.downloads, (state) => state)
+  return (
+    <>
+      {error && (
+        <Alert
+          className="list-alert"
+          action={
+            <>
+              <button type="button" data-scroll-preserve onClick={files.refresh}>
+                Refresh folder
+              </button>
+              {isInFolder && (
+                <button type="button" onClick={() => files.showFolder(null)}>
+                  Back to all files
+                </button>
+              )}
+            </>
+          }
+        >
+          {error}
+        </Alert>
+      )}
+      {download.error && download.target !== openId && <Alert className="list-alert">{download.error}</Alert>}
+    </>
+  )
+}
+
+function Nothing({ view: { query, collection } }: { view: FilesView }) {
+  const [title, text] = query
+    ? ['No matching files', 'Try another search.']
+    : {
+        favorites: ['No favorites yet', 'Open file or folder details and choose Add to favorites.'],
+        recent: ['No recent files', 'Open a file to find it here later.'],
+        folder: ['This folder is empty', 'Files saved to this account will appear here.'],
+      }[collection]
+  return (
+    <EmptyState icon={query ? 'search' : 'folder'} title={title!}>
+      <p>{text}</p>
+    </EmptyState>
+  )
+}
+
+/** When details close, or their item is deleted, the keyboard goes on in the list. */
+function useKeyboardAtRow(list: RefObject<HTMLElement | null>): void {
+  const openId = useStore(useFiles(), ({ open }) => open?.id)
+  const last = useRef(openId)
+  useEffect(() => {
+    const closed = last.current
+    last.current = openId
+    if (openId || !closed || document.activeElement !== document.body) return
+    const row = document.getElementById(`file-row-${closed}`)
+    ;(row ?? list.current?.querySelector<HTMLElement>('.file-row'))?.focus({ preventScroll: true })
+  }, [openId, list])
+}

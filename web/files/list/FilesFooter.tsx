@@ -1,0 +1,17 @@
+import { useStore } from '../../lib/use-store.ts'
+import { CLASS } from '../../ui/class-names.ts'
+import { useFiles } from '../use-files.ts'
+import '../../ui/list-footer.css'
+
+export function FilesFooter() {
+  const files = useFiles()
+  const { rows, total, answer } = useStore(files.list, (state) => state)
+  const isSearch = useStore(files, ({ view }) => view.query !== '')
+  const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
+  return (
+    <footer className={CLASS.listFooter}>
+      <span>{answer ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
+      <span>{answer?.writable ? 'Connected storage' : 'Browse & download'}</span>
+    </footer>
+  )
+}

@@ -1,0 +1,37 @@
+import { useStore } from '../../lib/use-store.ts'
+import { selectionActions } from '../file-actions.ts'
+import { MOST_SELECTED } from '../files-store.ts'
+import { useFiles } from '../use-files.ts'
+
+/** What can be done with the picked items. */
+export function SelectionBar() {
+  const files = useFiles()
+  const selection = useStore(files, (state) => state.selection)
+  const loaded = useStore(files.list, ({ rows }) => rows.length)
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
+    <div className="files-selection" role="group" aria-label="File selection">
+      <span role="status">
+        {selection.length} selected (up to {MOST_SELECTED})
+      </span>
+      <button
+        type="button"
+        className="quiet"
+        disabled={loaded === 0 || selection.length === MOST_SELECTED}
+        onClick={files.pickLoaded}
+      >
+        Select loaded
+      </button>
+      {selectionActions(files, selection)
+        .filter(({ allowed }) => allowed)
+        .map(({ id, label, run }) => (
+          <button key={id} type="button" disabled={selection.length === 0} onClick={run}>
+            {label}
+          </button>
+        ))}
+      <button type="button" onClick={() => files.set({ selecting: false, selection: [] })}>
+        Done selecting
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,66 @@
+import type { FileItem } from '../../../shared/files.ts'
+import type { FilesSource } from '../../api/files-source.ts'
+import { Turns } from '../../lib/turns.ts'
+import { decodePreviewBlob, previewFormatOf, readPreviewResponse } from '../../preview/preview.ts'
+
+/** Larger ones would hold up a download that the user asks for meanwhile. */
+const MOST_BYTES = 12_582_912
+const MOST_PIXELS = 33_554_432
+const LONGEST_SIDE = 560
+const MOST_KEPT = 300
+
+/** The server gives one file at a time. */
+const turns = new Turns(1)
+const kept = new Map<string, Blob>()
+
+/** Whether a file is a picture that lists show as one. */
+export function isPicture(item: FileItem): boolean {
+  const format = previewFormatOf({ ...item, size: item.size ?? -1 })
+  return format?.kind === 'image' && item.size! <= MOST_BYTES
+}
+
+/** The picture in the size of a tile, and its own proportions. */
+export async function smallPicture(
+  source: FilesSource,
+  accountId: string,
+  item: FileItem,
+  signal: AbortSignal,
+): Promise<Blob> {
+  const key = `${accountId} ${item.id} ${item.revision}`
+  const known = kept.get(key)
+  if (known) return known
+  const small = await turns.take(signal, async () => {
+    const reply = await source.content(accountId, item, signal)
+    const content = await readPreviewResponse(reply, item.size ?? 0, MOST_BYTES, signal)
+    const { type, kind } = previewFormatOf({ ...item, size: content.size })!
+    return shrink((await decodePreviewBlob(content, type, kind)).blob)
+  })
+  kept.set(key, small)
+  if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value ?? '')
+  return small
+}
+
+async function shrink(picture: Blob): Promise<Blob> {
+  const url = URL.createObjectURL(picture)
+  try {
+    const image = await loaded(url)
+    const { naturalWidth: width, naturalHeight: height } = image
+    // Nothing is drawn before its size is known: a small file can hold a picture that fills all memory.
+    if (width * height > MOST_PIXELS) throw new Error('This image is too large to display here.')
+    const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height))
+    const canvas = new OffscreenCanvas(Math.ceil(width * scale), Math.ceil(height * scale))
+    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
+    return await canvas.convertToBlob({ type: 'image/webp', quality: 0.85 })
+  } finally {
+    URL.revokeObjectURL(url)
+  }
+}
+
+function loaded(url: string): Promise<HTMLImageElement> {
+  const { promise, resolve, reject } = Promise.withResolvers<HTMLImageElement>()
+  const image = new Image()
+  image.onload = () => resolve(image)
+  image.onerror = () => reject(new Error('This image could not be decoded.'))
+  image.src = url
+  return promise
+}

@@ -1,0 +1,23 @@
+import { settledBy } from '../api/open-write.ts'
+
+/**
+ * The refusals after which nothing was written, whatever was asked for. After any other failure the same action is sent
+ * again, and the server tells what became of the first.
+ */
+export const isRefused = settledBy([
+  'FILES_CHANGED',
+  'FILE_EXISTS',
+  'FILE_NOT_EMPTY',
+  'FILE_NOT_FOUND',
+  'FILE_PERMISSION',
+  'FILE_QUOTA',
+  'INVALID_FILE_ACTION',
+  'INVALID_FILE_NAME',
+  'INVALID_FILE_DESTINATION',
+  'FILE_REJECTED',
+  'FILE_UPLOAD_EXPIRED',
+  'FILE_CYCLE',
+  'FILE_WRITES_DISABLED',
+  'FILE_TRANSFER_BUSY',
+  'FILE_OPERATION_LIMIT',
+])

@@ -1,0 +1,155 @@
+import { useState } from 'react'
+import type { FileItem } from '../../../shared/files.ts'
+import { isChosen, isPending } from '../../api/write-in-turn.ts'
+import { counted } from '../../lib/counted.ts'
+import { Store } from '../../lib/store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { CheckField } from '../../ui/Field.tsx'
+import { FileButton } from '../../ui/FileButton.tsx'
+import { RunDialog } from '../../ui/RunDialog.tsx'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
+import type { FilePlace } from '../file-dialog.ts'
+import { fileSizeText, pathText, shownName } from '../file-texts.ts'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { TransferList } from './TransferList.tsx'
+import { type UploadRow, uploadFiles, uploadRows } from './upload-run.ts'
+
+interface FileUploadQueueProps extends FilePlace {
+  files?: File[]
+  /** The file whose contents the chosen one takes the place of. */
+  item?: FileItem
+  onClose(): void
+}
+
+const MOST_FILES = 100
+
+/** Uploads files into the folder that was shown, or one in the place of another. */
+export function FileUploadQueue({ files: given = [], item: replaced, accountId, page, onClose }: FileUploadQueueProps) {
+  const files = useFiles()
+  const source = useFilesSource()
+  const [names] = useState(() => new Store<Record<string, string>>({}))
+  const [confirmed, setConfirmed] = useState(!replaced)
+  const rowsOf = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, replaced?.name)
+  const run = useReviewedRun<UploadRow>(files.workspace.surroundings.clock, '', () => rowsOf(given))
+  const { rows, busy, begun, chosen, open } = run
+  const saved = rows.filter(({ status }) => status === 'done').length
+  const remaining = rows.filter(isChosen).length
+
+  const choose = (picked: File[]) => {
+    if (picked.length > MOST_FILES) return run.setError('Choose up to 100 files at a time.')
+    run.setError('')
+    run.show(rowsOf(picked))
+  }
+  const start = () => {
+    const parentId = replaced ? replaced.parentId : (page.folder?.id ?? null)
+    return run.write(
+      (telling) => uploadFiles({ source, accountId, parentId, replaced }, rows, names, telling),
+      'The files could not be uploaded.',
+    )
+  }
+  const close = () => {
+    if (!begun) return onClose()
+    const text = replaced ? 'File replaced and verified.' : `${counted(saved, 'file')} uploaded and verified.`
+    files.changed(saved > 0 ? text : '')
+  }
+  const skip = (row: UploadRow) =>
+    run.show(rows.map((one) => (one === row ? { ...one, selected: false, error: undefined } : one)))
+
+  const verb = replaced ? 'Replace contents' : 'Upload files'
+  return (
+    <RunDialog
+      area="YOUR FILES"
+      title={replaced ? 'Replace file' : 'Upload files'}
+      closeLabel="Close upload queue"
+      run={run}
+      stop="Pause uploads"
+      stopping="Pausing after the current save is confirmed..."
+      close={remaining > 0 ? 'Close' : 'Done'}
+      progressLabel="Files uploaded"
+      loss={remaining > 0 ? { ...LOSS, question: open ? UNCONFIRMED : UNFINISHED } : undefined}
+      onClose={close}
+      actions={
+        remaining > 0 && (
+          <button type="button" className="primary" aria-busy={busy} disabled={busy || !confirmed} onClick={start}>
+            {busy ? 'Uploading...' : open ? 'Retry and continue' : begun ? 'Resume uploads' : verb}
+          </button>
+        )
+      }
+    >
+      <p>
+        {replaced ? (
+          <>
+            New contents for <strong>{shownName(replaced)}</strong>
+          </>
+        ) : (
+          <>
+            Destination: <strong>{pathText(page.breadcrumbs)}</strong>
+          </>
+        )}
+      </p>
+      {!begun && (
+        <div className="button-row">
+          <FileButton
+            label="File to upload"
+            className={rows.length > 0 ? 'button' : 'primary'}
+            multiple={!replaced}
+            disabled={busy}
+            data-autofocus
+            onFiles={choose}
+          >
+            {rows.length > 0 ? 'Choose again' : replaced ? 'Choose a file' : 'Choose files'}
+          </FileButton>
+          <span className="note">Up to {fileSizeText(page.uploadLimit)} per file.</span>
+        </div>
+      )}
+      {rows.length > 1 && (
+        <p role="status">
+          {saved} of {rows.length} files saved{remaining > 0 && ` · ${remaining} remaining`}
+        </p>
+      )}
+      <TransferList
+        rows={rows}
+        names={names}
+        busy={busy}
+        fixedNames={replaced !== undefined}
+        onSkip={chosen > 0 && !replaced ? skip : undefined}
+      />
+      {replaced ? (
+        <Replacement name={shownName(replaced)} disabled={busy || begun} checked={confirmed} onChange={setConfirmed} />
+      ) : (
+        <p className="note">Existing files are never replaced. Keep this tab open until all are saved.</p>
+      )}
+      {open && !busy && rows.some(isPending) && (
+        <p className="note">Retry checks the existing result before sending this same change again.</p>
+      )}
+    </RunDialog>
+  )
+}
+
+const LOSS = { label: 'Unfinished uploads', keep: 'Keep queue', leave: 'Close queue' }
+const UNCONFIRMED =
+  'A save is still unconfirmed. Retry to learn its result before closing. Closing cannot cancel a file already saved.'
+const UNFINISHED = 'Close this queue? Files already saved will remain; unfinished uploads will be discarded.'
+
+interface ReplacementProps {
+  name: string
+  disabled: boolean
+  checked: boolean
+  onChange(checked: boolean): void
+}
+
+function Replacement({ name, disabled, checked, onChange }: ReplacementProps) {
+  return (
+    <>
+      <Alert>
+        This replaces the current contents. There is no Undo here. Download the current file first if you need a copy.
+      </Alert>
+      <CheckField
+        label={`Replace the contents of ${name}`}
+        disabled={disabled}
+        checked={checked}
+        onChange={(event) => onChange(event.target.checked)}
+      />
+    </>
+  )
+}

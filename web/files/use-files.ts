@@ -1,0 +1,20 @@
+import { createContext, useContext } from 'react'
+import type { FilesSource } from '../api/files-source.ts'
+import { useStore } from '../lib/use-store.ts'
+import type { Files } from './files-store.ts'
+
+export const FilesContext = createContext<Files | null>(null)
+
+export function useFiles(): Files {
+  const files = useContext(FilesContext)
+  if (!files) throw new Error('Files missing')
+  return files
+}
+
+/** For components that are only there when there are files. After signing in again it is that of the new sign-in. */
+export function useFilesSource(): FilesSource {
+  const files = useFiles()
+  const source = useStore(files, () => files.source)
+  if (!source) throw new Error('Files unavailable')
+  return source
+}

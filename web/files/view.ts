@@ -1,0 +1,20 @@
+import type { FileSort } from '../../shared/files.ts'
+
+export type FileCollectionName = 'folder' | 'favorites' | 'recent'
+
+/** Which files are listed, and how. */
+export interface FilesView {
+  accountId: string
+  collection: FileCollectionName
+  /** Empty at the top. */
+  folderId: string
+  query: string
+  sort: FileSort
+  descending: boolean
+}
+
+export const COLLECTIONS = [
+  { id: 'folder', name: 'All files', icon: 'folder' },
+  { id: 'favorites', name: 'Favorites', icon: 'star' },
+  { id: 'recent', name: 'Recent', icon: 'clock-3' },
+] as const satisfies { id: FileCollectionName; name: string; icon: string }[]
