@@ -20,6 +20,8 @@ test('three letters find people and groups, and a group adds only who is not add
   await to.pressSequentially('fami')
   await page.getByRole('option', { name: 'Family Contact group' }).click()
   const review = page.getByRole('dialog', { name: 'Review group recipients' })
+  await review.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('option', { name: 'Family Contact group' }).click()
   await expect(review).toContainText('1 already-addressed or duplicate recipient was excluded.')
   await review.getByRole('button', { name: 'Add 2 to To' }).click()
   await expect(to).toHaveValue(/^\S+@\S+, \S+@\S+, $/)
