@@ -16,17 +16,23 @@ const [GIVEN, SURNAME, ...OTHERS] = BASIC
 
 /** The first and last name, where a name is edited by its parts. */
 export function FirstAndLastName({ form }: SectionProps) {
-  return <BasicParts form={form} parts={[GIVEN!, SURNAME!]} />
+  return <BasicParts form={form} parts={[GIVEN!, SURNAME!]} isFirst />
 }
 
-function BasicParts({ form: { values, shown, change }, parts }: SectionProps & { parts: typeof BASIC }) {
+interface BasicPartsProps extends SectionProps {
+  parts: typeof BASIC
+  /** The dialog begins there. */
+  isFirst?: boolean
+}
+
+function BasicParts({ form: { values, shown, change }, parts, isFirst }: BasicPartsProps) {
   return (
     <div className="field-pair">
       {parts.map(({ kind, label, autoComplete }, index) => (
         <Field key={kind} label={label}>
           <input
             type="text"
-            data-autofocus={(index === 0 && parts[0] === GIVEN) || undefined}
+            data-autofocus={(isFirst && index === 0) || undefined}
             autoComplete={autoComplete}
             maxLength={1000}
             value={namePart(values.structuredName, kind)}

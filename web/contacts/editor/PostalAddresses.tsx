@@ -8,7 +8,7 @@ import { EditableRows } from '../../ui/EditableRows.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { ComponentsField } from './ComponentsField.tsx'
 import { blankAddress, MOST_ROWS } from './contact-form.ts'
-import { addressText, followingText, isOwnText, type WrittenText } from './following-text.ts'
+import { addressText, addressTexts, followingText, isOwnText, type WrittenText } from './following-text.ts'
 import type { SectionProps } from './section.ts'
 
 export function PostalAddresses({ form: { values, shown, change } }: SectionProps) {
@@ -45,12 +45,12 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
   const known: { context: string; label: string }[] = [...addressContexts]
   const others = contexts.filter((context) => !known.some((one) => one.context === context))
   const uses = [...known, ...others.map((context) => ({ context, label: context }))]
-  const textOf = (structure: ContactStructure) => followingText(stored, structure, (each) => [addressText(each)])
+  const textOf = (structure: ContactStructure) => followingText(stored, structure, addressTexts)
   /** The text follows from the stored one, unless another was typed. */
   const changeParts = (changes: Partial<ContactStructure>) =>
     onChange({ ...changes, full: full === textOf(address) ? textOf({ ...address, ...changes }) : full })
   const shownParts = components.filter(({ kind }) => kind !== 'separator')
-  const isByParts = !isOwnText(stored)
+  const isByParts = !isOwnText(stored, addressTexts)
   const text = (
     <Field label={isByParts ? 'Formatted address' : `Address ${number}`}>
       <textarea

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ContactComponent } from '../../../shared/contact-structures.ts'
 import type { AddressBookItem } from '../../../shared/contacts.ts'
 import { blankDate, formOf, newContact, saveAction, withNamePart } from './contact-form.ts'
-import { addressText, followingText, isOwnText } from './following-text.ts'
+import { addressTexts, followingText, isOwnText } from './following-text.ts'
 
 const part = (kind: string, value: string): ContactComponent => ({ key: kind + value, sourceIndex: 0, kind, value })
 const named = (components: ContactComponent[], ordered = false) => ({ components, ordered, separator: ', ' })
@@ -57,6 +57,7 @@ test.each([
   ],
   ['keeps what it says of its own', named([part('surname', 'Fox')]), 'Foxy Fox (chess)', 'Foxy Holm (chess)'],
   ['stays as it was written', named([part('given', 'Ann'), part('surname', 'Fox')]), 'Mum', 'Mum'],
+  ['has no spaces in Japanese', named([part('surname', '田中'), part('given', '由紀')], true), '田中由紀', 'Holm由紀'],
   ['begins with the parts', named([]), '', 'Holm'],
 ])('the full name %s', (_, structuredName, name, expected) => {
   const shown = { name, structuredName }
@@ -75,7 +76,7 @@ test.each([
   const components = [part('number', '101'), part('name', 'Lake St.'), part('locality', 'Austin'), part('block', '101')]
   const stored = { text, structure: named(components) }
   const after = named([{ ...components[0]!, value: '103' }, ...components.slice(1)])
-  expect([followingText(stored, after, (each) => [addressText(each)]), isOwnText(stored)]).toEqual([expected, isOwn])
+  expect([followingText(stored, after, addressTexts), isOwnText(stored, addressTexts)]).toEqual([expected, isOwn])
 })
 
 test('a first name in two parts becomes one', () => {

@@ -150,5 +150,5 @@ export function withNameParts(shown: NameFields, now: NameFields, structuredName
 
 /** Whether the name is edited by its parts: other programs and phones go by them. */
 export function hasNameParts({ name, structuredName, contactKind }: ContactForm): boolean {
-  return contactKind !== 'group' && !isOwnText({ text: name, structure: structuredName })
+  return contactKind !== 'group' && !isOwnText({ text: name, structure: structuredName }, nameTexts)
 }

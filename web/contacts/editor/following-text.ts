@@ -12,25 +12,30 @@ export interface WrittenText {
 }
 
 /** The text of changed parts. What it says of its own stays: "Mum", or "Ann Fox (chess)". */
-export function followingText(
-  { text, structure: before }: WrittenText,
-  after: ContactStructure,
-  texts: (structure: ContactStructure) => string[],
-): string {
+export function followingText({ text, structure: before }: WrittenText, after: ContactStructure, texts: Texts): string {
   const usual = texts(before).indexOf(text)
   return usual < 0 ? withParts(text, before.components, after.components) : texts(after)[usual]!
 }
 
 /** Whether a text says more than its parts, and so has to be edited by itself. */
-export function isOwnText({ text, structure: { components } }: WrittenText): boolean {
-  return components.length === 0 || /[\p{L}\p{N}]/u.test(withParts(text, components, []))
+export function isOwnText({ text, structure }: WrittenText, texts: Texts): boolean {
+  const { components } = structure
+  if (components.length === 0) return true
+  return !texts(structure).includes(text) && /[\p{L}\p{N}]/u.test(withParts(text, components, []))
 }
 
-/** The ways in which a name is made of its parts: in their order, or in the one in which it is spoken. */
+/** The ways in which a text can be made of its parts. */
+type Texts = (structure: ContactStructure) => string[]
+
+/** In their order, in the one in which a name is spoken, or, as in Japanese, without anything between them. */
 export function nameTexts({ components, ordered, separator }: ContactStructure): string[] {
   const filled = components.filter(({ value }) => value !== '')
   const spoken = filled.filter(({ kind }) => kind !== 'separator').toSorted((a, b) => rankOf(a) - rankOf(b))
-  return [componentText(filled, ordered ? separator : ' '), componentText(spoken)]
+  return [componentText(filled, ordered ? separator : ' '), componentText(spoken), componentText(filled, '')]
+}
+
+export function addressTexts(structure: ContactStructure): string[] {
+  return [addressText(structure), componentText(structure.components, '')]
 }
 
 export function addressText({ components, ordered, separator }: ContactStructure): string {
