@@ -9,7 +9,8 @@ import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate, readRows } from '../reading/message-rows.ts'
 import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
 import { buildMessage } from './build-message.ts'
-import { alike, carryOut, moveMessages, plannedUpdate, refused, type Update } from './message-updates.ts'
+import { alike, carryOut, moveMessages, plannedUpdate, type Update } from './message-updates.ts'
+import { refused } from './refused.ts'
 import { storeMessage } from './store-message.ts'
 
 export const writingMethods: Record<string, Method> = { 'Email/set': setEmails, 'Email/import': importEmails }

@@ -1,7 +1,6 @@
 import { object, trueKeys } from '../../../shared/json.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
-import type { FailureKind } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { rights } from '../folders/folder-roles.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
@@ -12,6 +11,8 @@ import { mark, marksOf, noteMove } from '../message-memory.ts'
 import { fetchByUid, type LocatedMessage } from '../reading/message-rows.ts'
 import { atProvider } from '../set-outcomes.ts'
 import { keptIn } from './keywords-in-folder.ts'
+import { refused } from './refused.ts'
+import { storeFlags } from './store-flags.ts'
 import { copyIn, messageIdOf, oneFolder } from './store-message.ts'
 
 /** What is to be done with a message. */
@@ -84,10 +85,7 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
   const [{ place, add, remove, target }] = updates as [Update]
   const uids = updates.map((update) => update.place.uid)
   const change = { add, remove, unchangedSince }
-  const lost =
-    add.length + remove.length > 0
-      ? new Set(await atProvider(call, (mailbox) => mailbox.store(place.path, uids, change), refused))
-      : new Set()
+  const lost = new Set(await storeFlags(call, place.path, uids, change))
   const open = updates.filter((update) => !lost.has(update.place.uid))
   for (const { place, marks } of open) mark(call.account, place, marks)
   if (target && open.length > 0)
@@ -122,10 +120,4 @@ export async function moveMessages(call: Call, places: Place[], target: ListedFo
     now.push(to)
   }
   return now
-}
-
-export function refused(kind: FailureKind): SetError {
-  return kind === 'limit'
-    ? new SetError('overQuota', 'The mailbox is full.')
-    : new SetError('forbidden', 'The provider refused this.')
 }
