@@ -30,6 +30,14 @@ export function FilesWorkspace() {
   return <FilesContext value={files}>{available ? <FilesPage /> : <FilesUnavailable />}</FilesContext>
 }
 
+const SEARCHES = {
+  folder: {
+    label: 'Search this folder',
+    hint: 'Search filenames. Use * for any text or ? for one character.',
+  },
+  saved: { label: 'Search saved files', hint: 'Search saved filenames.' },
+}
+
 function FilesUnavailable() {
   const live = useSource().mode === 'live'
   return (
@@ -89,7 +97,7 @@ function FilesPage() {
         </ShellSlot>
         <ShellSlot area="tools" active={shown}>
           <SearchField
-            label={collection === 'folder' ? 'Search this folder' : 'Search saved files'}
+            {...SEARCHES[collection === 'folder' ? 'folder' : 'saved']}
             value={query}
             onChange={(words) => files.show({ query: words })}
             onEnter={() => files.list.hurry()}

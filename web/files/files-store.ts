@@ -109,8 +109,9 @@ export class Files extends Store<FilesState> {
       () => [isShown()],
       () => {
         if (!isShown()) return undefined
-        if (list.state.position) this.refresh()
-        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#look())
+        // What fails is asked for again by the next look.
+        if (list.state.position) this.#reload().catch(() => {})
+        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#look().catch(() => {}))
       },
     )
     this.effect(
@@ -230,10 +231,8 @@ export class Files extends Store<FilesState> {
 
   /** Asks anew for the list, as long as it is. */
   refresh = (): void => {
-    const { view } = this.state
-    const { state } = this.list
-    if (state.error || !state.position) this.list.again()
-    else this.list.reload(state.rows.length, () => this.state.view === view).catch(() => this.list.again())
+    if (this.list.state.error || !this.list.state.position) this.list.again()
+    else this.#reload().catch(() => this.list.again())
   }
 
   async download(item: FileItem): Promise<void> {
@@ -307,14 +306,15 @@ export class Files extends Store<FilesState> {
     }
   }
 
+  #reload(): Promise<boolean> {
+    const { view } = this.state
+    return this.list.reload(this.list.state.rows.length, () => this.state.view === view)
+  }
+
   async #look(): Promise<void> {
-    try {
-      await this.list.look()
-      // Something came or went further down.
-      if (this.list.state.position?.stale) this.refresh()
-    } catch {
-      // The next look asks again.
-    }
+    await this.list.look()
+    // Something came or went further down.
+    if (this.list.state.position?.stale) await this.#reload()
   }
 
   /** Details stay open, and true, for as long as their item is there. */

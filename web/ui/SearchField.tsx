@@ -8,6 +8,8 @@ interface SearchFieldProps {
   label: string
   /** In place of the label, where that would say too little or too much. */
   placeholder?: string
+  /** What can be typed, where that is more than words. */
+  hint?: string
   value: string
   onChange(value: string): void
   /** Enter: the user is done typing. */
@@ -20,7 +22,7 @@ interface SearchFieldProps {
 
 /** The search of a section, which "/" reaches. */
 export function SearchField(props: SearchFieldProps) {
-  const { label, placeholder = label, value, onChange, onEnter, input: given, children } = props
+  const { label, placeholder = label, hint = label, value, onChange, onEnter, input: given, children } = props
   const own = useRef<HTMLInputElement>(null)
   const input = given ?? own
   const clear = () => {
@@ -37,7 +39,7 @@ export function SearchField(props: SearchFieldProps) {
         maxLength={500}
         placeholder={placeholder}
         aria-label={label}
-        title={`${label} (/)`}
+        title={`${hint} (/)`}
         aria-keyshortcuts="/"
         value={value}
         onChange={(event) => onChange(event.target.value)}

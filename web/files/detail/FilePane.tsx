@@ -3,7 +3,8 @@ import type { FileItem } from '../../../shared/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { previewFormatOf } from '../../preview/preview.ts'
 import { Alert } from '../../ui/Alert.tsx'
-import type { Action } from '../../ui/action.ts'
+import { type Action, menuOf } from '../../ui/action.ts'
+import { offerActions } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
@@ -28,60 +29,80 @@ function OpenFile({ item }: { item: FileItem }) {
   useStore(files.list, ({ answer }) => answer)
   useStore(files.library, ({ value }) => value)
   const heading = useRef<HTMLHeadingElement>(null)
-  const pane = useRef<HTMLElement>(null)
-  useScrollMemory(pane, workspaceScope(useSource()), 'file-detail-scroll', JSON.stringify([accountId, item.id]), {
+  const scroller = useRef<HTMLDivElement>(null)
+  useScrollMemory(scroller, workspaceScope(useSource()), 'file-detail-scroll', JSON.stringify([accountId, item.id]), {
     ready: useSection() === 'files',
   })
   useEffect(() => heading.current?.focus({ preventScroll: true }), [])
-  const { open, preview, favorite, download, delete: remove, ...changes } = fileActions(files, item)
+  const actions = fileActions(files, item)
+  const { open, preview, favorite, download, ...changes } = actions
   return (
-    <aside ref={pane} className="file-pane scroller" aria-label="File details">
+    <aside
+      ref={(element) => (element ? offerActions(element, () => menuOf(actions)) : undefined)}
+      className="file-pane"
+      aria-label="File details"
+    >
       <header>
         <span>FILE DETAILS</span>
         <IconButton name="x" label="Close file details" onClick={files.closeDetails} />
       </header>
-      {preview.allowed ? (
-        <button type="button" className="file-cover" aria-label={preview.label} onClick={preview.run}>
-          <FilePicture item={item} />
-        </button>
-      ) : (
-        <div className="file-cover">
-          <FilePicture item={item} />
+      <div ref={scroller} className="scroller">
+        <Cover item={item} preview={preview} />
+        <div className="file-title">
+          <h2 ref={heading} tabIndex={-1} dir="auto">
+            {shownName(item)}
+          </h2>
+          <IconButton
+            name="star"
+            label={favorite.label}
+            aria-pressed={files.library.isFavorite(item.id)}
+            onClick={favorite.run}
+          />
         </div>
-      )}
-      <h2 ref={heading} tabIndex={-1} dir="auto">
-        {shownName(item)}
-      </h2>
-      <div className="file-main-actions">
-        {[open, preview].filter(({ allowed }) => allowed).map(actionButton)}
-        <IconButton
-          name="star"
-          label={favorite.label}
-          aria-pressed={files.library.isFavorite(item.id)}
-          onClick={favorite.run}
-        />
+        {collection !== 'folder' && (
+          <button type="button" onClick={() => files.showFolder(item.parentId)}>
+            Open containing folder
+          </button>
+        )}
+        {preview.allowed && actionButton(preview)}
+        <PreviewNote item={item} />
+        <dl>
+          <dt>Type</dt>
+          <dd>{fileKindLabel(item)}</dd>
+          <dt>Size</dt>
+          <dd>{fileSizeText(item.size) || 'Not available'}</dd>
+          <dt>Modified</dt>
+          <dd>{fileDateText(item.modified)}</dd>
+          <dt>Created</dt>
+          <dd>{fileDateText(item.created)}</dd>
+        </dl>
+        <div className="file-changes">
+          {Object.values(changes)
+            .filter(({ allowed }) => allowed)
+            .map(actionButton)}
+        </div>
       </div>
-      <Download item={item} action={download} />
-      {collection !== 'folder' && (
-        <button type="button" onClick={() => files.showFolder(item.parentId)}>
-          Open containing folder
-        </button>
-      )}
-      <PreviewNote item={item} />
-      <dl>
-        <dt>Type</dt>
-        <dd>{fileKindLabel(item)}</dd>
-        <dt>Size</dt>
-        <dd>{fileSizeText(item.size) || 'Not available'}</dd>
-        <dt>Modified</dt>
-        <dd>{fileDateText(item.modified)}</dd>
-        <dt>Created</dt>
-        <dd>{fileDateText(item.created)}</dd>
-      </dl>
-      <div className="file-changes">
-        {[...Object.values(changes), remove].filter(({ allowed }) => allowed).map(actionButton)}
-      </div>
+      <footer>
+        {open.allowed ? (
+          <button type="button" className="primary" onClick={open.run}>
+            {open.label}
+          </button>
+        ) : (
+          <Download item={item} action={download} />
+        )}
+      </footer>
     </aside>
+  )
+}
+
+/** The file as it looks; a press shows all of it. */
+function Cover({ item, preview }: { item: FileItem; preview: Action }) {
+  const picture = <FilePicture item={item} />
+  if (!preview.allowed) return <div className="file-cover">{picture}</div>
+  return (
+    <button type="button" className="file-cover" tabIndex={-1} aria-hidden="true" onClick={preview.run}>
+      {picture}
+    </button>
   )
 }
 
@@ -101,7 +122,14 @@ function Download({ item, action }: { item: FileItem; action: Action }) {
   if (!action.allowed) return item.kind !== 'folder' && <p className="note">{whyNot(item)}</p>
   return (
     <>
-      <button type="button" className="primary" disabled={busy} aria-busy={busy && isThis} onClick={action.run}>
+      <button
+        type="button"
+        className="primary"
+        title="Track or cancel downloads in your browser."
+        disabled={busy}
+        aria-busy={busy && isThis}
+        onClick={action.run}
+      >
         <Icon name="download" />
         {busy && isThis ? 'Preparing...' : action.label}
       </button>

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import type { FileItem } from '../../../shared/files.ts'
 import { SharingDialog } from '../../ui/sharing/SharingDialog.tsx'
 import type { FilePlace } from '../file-dialog.ts'
+import { shownName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { FILE_SHARING, FOLDER_SHARING } from './file-sharing.ts'
 
@@ -13,7 +14,14 @@ interface FileSharingDialogProps extends FilePlace {
 export function FileSharingDialog({ item, accountId, onClose }: FileSharingDialogProps) {
   const files = useFiles()
   const source = useFilesSource()
-  const sharing = useMemo(() => source.sharing(accountId), [source, accountId])
+  const sharing = useMemo(() => {
+    const { load, ...others } = source.sharing(accountId)
+    const named = async (id: string, signal?: AbortSignal) => {
+      const detail = await load(id, signal)
+      return { ...detail, name: shownName(detail) }
+    }
+    return { load: named, ...others }
+  }, [source, accountId])
   return (
     <SharingDialog
       kind={item.kind === 'folder' ? FOLDER_SHARING : FILE_SHARING}

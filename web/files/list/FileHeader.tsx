@@ -16,114 +16,127 @@ export function FileHeader() {
   const title = view.collection === 'folder' ? path.at(-1) : COLLECTIONS.find(({ id }) => id === view.collection)
   return (
     <header className="files-header">
-      <h1 tabIndex={-1}>{title ? shownName(title) : 'All files'}</h1>
-      <HeaderTools />
-      {selecting ? <SelectionBar /> : <PlaceBar />}
+      <h1 tabIndex={-1} dir="auto">
+        {title ? shownName(title) : 'All files'}
+      </h1>
+      {!selecting && <PlaceTools />}
+      <div className="files-tools">
+        <IconButton name="rotate-cw" label="Refresh files" onClick={files.refresh} />
+        <ViewChoice />
+        {view.collection !== 'recent' && !selecting && <Order />}
+      </div>
+      {selecting && <SelectionBar />}
       {libraryError && <p role="status">{libraryError}</p>}
+      {!selecting && (view.collection === 'folder' ? <FolderPath /> : <CollectionNote />)}
     </header>
   )
 }
 
-function HeaderTools() {
+function PlaceTools() {
   const files = useFiles()
-  const view = useStore(files.library, ({ value }) => value.view)
-  const selecting = useStore(files, (state) => state.selecting)
-  const { loading, rows } = useStore(files.list, (state) => state)
-  const newFolder = placeActions(files).find(({ id, allowed }) => id === 'new-folder' && allowed)
-  const maySelect = rows.length > 0 && selectionActions(files, rows).length > 0
-  const showAs = (wanted: typeof view) => files.library.update((record) => ({ ...record, view: wanted }))
+  const rows = useStore(files.list, (state) => state.rows)
+  useStore(files.list, ({ answer }) => answer)
+  const newFolder = placeActions(files).find(({ id }) => id === 'new-folder')
+  const maySelect = rows.length > 0 && selectionActions(files, rows).some(({ allowed }) => allowed)
   return (
-    <div className="files-tools">
-      {!selecting && newFolder && (
+    <>
+      {newFolder?.allowed && (
         <button type="button" className="button" onClick={newFolder.run}>
           <Icon name="plus" />
           {newFolder.label}
         </button>
       )}
-      {!selecting && maySelect && (
+      {maySelect && (
         <button type="button" className="button" onClick={() => files.set({ selecting: true, open: null })}>
           Select files
         </button>
       )}
-      <IconButton name="rotate-cw" label="Refresh files" disabled={loading} onClick={files.refresh} />
-      {/* biome-ignore lint/a11y/useSemanticElements: a row of buttons, not of form fields */}
-      <div role="group" aria-label="File view" className="files-views">
-        <IconButton name="rows-3" label="List view" aria-pressed={view === 'list'} onClick={() => showAs('list')} />
-        <IconButton name="grid-2x2" label="Grid view" aria-pressed={view === 'grid'} onClick={() => showAs('grid')} />
-      </div>
+    </>
+  )
+}
+
+function ViewChoice() {
+  const { library } = useFiles()
+  const view = useStore(library, ({ value }) => value.view)
+  const show = (wanted: typeof view) => library.update((record) => ({ ...record, view: wanted }))
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a row of buttons, not of form fields
+    <div role="group" aria-label="File view" className="files-views">
+      <IconButton name="rows-3" label="List view" aria-pressed={view === 'list'} onClick={() => show('list')} />
+      <IconButton name="grid-2x2" label="Grid view" aria-pressed={view === 'grid'} onClick={() => show('grid')} />
     </div>
   )
 }
 
-/** The way to the folder, and the order of what is in it. */
-function PlaceBar() {
+function Order() {
   const files = useFiles()
-  const { view, path } = useStore(files, (state) => state)
-  const { sort, descending, collection } = view
+  const { sort, descending } = useStore(files, ({ view }) => view)
   const sorts = useStore(files.list, ({ answer }) => answer?.sortOptions) ?? [sort]
-  const recent = useStore(files.library, ({ value }) => value.recent.length)
   return (
-    <div className="files-place">
-      {collection === 'folder' ? (
-        // At the top the heading has said it.
-        <nav aria-label="Folder path" className="file-path">
-          <button
-            type="button"
-            aria-current={path.length === 0 ? 'page' : undefined}
-            onClick={() => files.showFolder(null)}
-          >
-            All files
-          </button>
-          {path.map((folder, index) => (
-            <button
-              key={folder.id}
-              type="button"
-              title={shownName(folder)}
-              aria-current={index === path.length - 1 ? 'page' : undefined}
-              onClick={() => files.showFolder(folder.id)}
-            >
-              {shownName(folder)}
-            </button>
-          ))}
-        </nav>
-      ) : (
-        <p className="note">
-          {collection === 'favorites'
-            ? 'Up to 200 favorites, saved on this device.'
-            : 'The last 100 files opened on this device, newest first.'}
-        </p>
-      )}
-      {collection === 'recent' ? (
-        recent > 0 && (
-          <button
-            type="button"
-            className="quiet"
-            onClick={() => files.library.update((record) => ({ ...record, recent: [] }))}
-          >
-            Clear recent
-          </button>
-        )
-      ) : (
-        <div className="files-order">
-          <select
-            aria-label="File sort order"
-            value={sort}
-            onChange={(event) => files.show({ sort: event.target.value as FileSort })}
-          >
-            {sorts.map((one) => (
-              <option key={one} value={one}>
-                {FILE_SORT_LABELS[one]}
-              </option>
-            ))}
-          </select>
-          <IconButton
-            name={descending ? 'chevron-down' : 'chevron-up'}
-            label={descending ? 'Descending, sort ascending' : 'Ascending, sort descending'}
-            aria-pressed={descending}
-            onClick={() => files.show({ descending: !descending })}
-          />
-        </div>
-      )}
+    <div className="files-order">
+      <select
+        aria-label="File sort order"
+        value={sort}
+        onChange={(event) => files.show({ sort: event.target.value as FileSort })}
+      >
+        {sorts.map((one) => (
+          <option key={one} value={one}>
+            {FILE_SORT_LABELS[one]}
+          </option>
+        ))}
+      </select>
+      <IconButton
+        name={descending ? 'chevron-down' : 'chevron-up'}
+        label={descending ? 'Descending, sort ascending' : 'Ascending, sort descending'}
+        aria-pressed={descending}
+        onClick={() => files.show({ descending: !descending })}
+      />
     </div>
+  )
+}
+
+/** Each part leads back to its folder. At the top the heading says enough. */
+function FolderPath() {
+  const files = useFiles()
+  const path = useStore(files, (state) => state.path)
+  if (path.length === 0) return null
+  return (
+    <nav aria-label="Folder path" className="file-path">
+      <button type="button" onClick={() => files.showFolder(null)}>
+        All files
+      </button>
+      {path.map((folder, index) => (
+        <button
+          key={folder.id}
+          type="button"
+          title={shownName(folder)}
+          aria-current={index === path.length - 1 ? 'page' : undefined}
+          onClick={() => files.showFolder(folder.id)}
+        >
+          {shownName(folder)}
+        </button>
+      ))}
+    </nav>
+  )
+}
+
+function CollectionNote() {
+  const files = useFiles()
+  const collection = useStore(files, ({ view }) => view.collection)
+  const hasRecent = useStore(files.library, ({ value }) => value.recent.length > 0)
+  if (collection === 'favorites') return <p className="note">Up to 200 favorites, saved on this device.</p>
+  return (
+    <p className="note">
+      The last 100 files opened on this device, newest first.{' '}
+      {hasRecent && (
+        <button
+          type="button"
+          className="link"
+          onClick={() => files.library.update((record) => ({ ...record, recent: [] }))}
+        >
+          Clear recent
+        </button>
+      )}
+    </p>
   )
 }

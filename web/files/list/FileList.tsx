@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useRef } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -35,7 +35,6 @@ export function FileList() {
   const starred = useMemo(() => new Set(favorites), [favorites])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only empty ground is clicked here
-    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same
     <div
       ref={scroller}
       className="file-list scroller"
@@ -43,6 +42,7 @@ export function FileList() {
       inert={outdated}
       onScroll={list.readAhead}
       onClick={({ target, currentTarget }) => target === currentTarget && files.closeDetails()}
+      onKeyDown={walkRows}
     >
       <ListTroubles />
       {loading && rows.length === 0 && <StatusLine busy>Loading files...</StatusLine>}
@@ -73,6 +73,21 @@ export function FileList() {
       )}
     </div>
   )
+}
+
+/** The arrow keys lead from row to row, and in a grid also beside it. */
+function walkRows(event: KeyboardEvent<HTMLElement>): void {
+  const { key, currentTarget: list } = event
+  const rows = [...list.querySelectorAll<HTMLElement>('.file-row:enabled')]
+  const current = rows.indexOf(document.activeElement as HTMLElement)
+  if (current < 0) return
+  const top = ({ offsetParent }: HTMLElement) => (offsetParent as HTMLElement).offsetTop
+  const columns = Math.max(1, rows.filter((row) => top(row) === top(rows[0]!)).length)
+  const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: 1, ArrowLeft: -1 }
+  const next = rows[current + (steps[key] ?? Number.NaN)]
+  if (!next) return
+  event.preventDefault()
+  next.focus()
 }
 
 /** Why the folder could not load, and what became of a download whose file is not shown beside the list. */
