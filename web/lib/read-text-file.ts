@@ -10,8 +10,9 @@ interface TextFileLimits {
 export async function readTextFile(file: Blob, { bytes, tooLarge, malformed }: TextFileLimits): Promise<string> {
   if (file.size > bytes) throw new Error(tooLarge)
   if (!malformed) return file.text()
+  const content = await file.arrayBuffer()
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(await file.arrayBuffer())
+    return new TextDecoder('utf-8', { fatal: true }).decode(content)
   } catch {
     throw new Error(malformed)
   }

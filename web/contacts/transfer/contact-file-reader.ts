@@ -82,7 +82,12 @@ export class ContactFileReader {
     const read: (string | Error)[] = []
     for (const piece of portion) {
       stop.throwIfAborted()
-      read.push(await contactText(this.#file, piece, this.format).catch((error: Error) => error))
+      const text = contactText(this.#file, piece, this.format).catch((error: Error) => {
+        // The browser reads the file only now.
+        if (error instanceof DOMException) throw new Error('This file has changed. Choose it again.')
+        return error
+      })
+      read.push(await text)
     }
     const records: ContactImportRecord[] = []
     for (const batch of batches(read, PORTION, sizeOfText)) {
