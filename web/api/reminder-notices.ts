@@ -1,9 +1,7 @@
 import { line } from '../../shared/json.ts'
 import { nullable, oneOf, record } from '../../shared/record.ts'
-import type { AlertDetail, CalendarAlertNotice } from '../../shared/reminders.ts'
-import { ownTimeZone } from '../lib/local-date-time.ts'
+import type { CalendarAlertNotice } from '../../shared/reminders.ts'
 import { notificationTag, shownNotifications } from '../lib/notification-target.ts'
-import { connectionApi, withParameters } from './request.ts'
 
 /** What the notification of a reminder carries. */
 export interface CalendarReminderNotice extends CalendarAlertNotice {
@@ -41,20 +39,6 @@ export function calendarNoticeOf(data: unknown, scope: string, accounts: string[
 /** Names a reminder among all of its mailbox. */
 export function reminderKey({ accountId, id, uid, recurrenceId, alertId }: CalendarAlertNotice): string {
   return JSON.stringify([accountId, id, uid, recurrenceId, alertId])
-}
-
-/** What a reminder is about. To "notify" it must still be active, to "open" it need not. */
-export function fetchCalendarAlertDetail(
-  { accountId, id, uid, recurrenceId, alertId }: CalendarAlertNotice,
-  purpose: 'notify' | 'open',
-  signal: AbortSignal | undefined,
-  connectionId: string,
-  connectionVersion?: string,
-  /** On whose clock the date of a series is told. */
-  timeZone = ownTimeZone(),
-): Promise<AlertDetail> {
-  const asked = { accountId, id, uid, recurrenceId: recurrenceId ?? '', alertId, purpose, timeZone }
-  return connectionApi(connectionId, connectionVersion).api(withParameters('calendar-alert-detail', asked), { signal })
 }
 
 /** Takes the notification of a reminder away, once it was dismissed or snoozed in the calendar. Never fails. */

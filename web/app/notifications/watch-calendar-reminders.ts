@@ -1,10 +1,6 @@
 import type { AlertDetail } from '../../../shared/reminders.ts'
-import {
-  type CalendarReminderNotice,
-  calendarNoticeOf,
-  fetchCalendarAlertDetail,
-  reminderKey,
-} from '../../api/reminder-notices.ts'
+import { fetchCalendarAlertDetail } from '../../api/reminder-detail.ts'
+import { type CalendarReminderNotice, calendarNoticeOf, reminderKey } from '../../api/reminder-notices.ts'
 import { ApiError } from '../../api/request.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import {
