@@ -66,7 +66,8 @@ export class FileStagingService {
   async create(id: unknown, given: unknown): Promise<UploadStage> {
     if (!isStagedFile(given)) throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
     const file = { ...given, name: checkedName(this.#files, given.name) } as StagedFile
-    await this.#check(file)
+    // One that is there already may have taken its own name.
+    if (!this.#staging.has(this.scope, id)) await this.#check(file)
     return this.#staging.create(this.scope, id, file)
   }
 

@@ -101,6 +101,10 @@ export class FileStaging {
       .map(told)
   }
 
+  has(scope: Scope, id: unknown): boolean {
+    return this.#current(recordName(scope, id)) !== undefined
+  }
+
   find(scope: Scope, id: unknown): StagedUpload {
     return this.#found(recordName(scope, id))
   }

@@ -80,6 +80,7 @@ test('an upload goes on after a restart, is saved once, and leaves only a receip
   expect(second).toEqual(first)
   expect(named('film.mp4').map((node) => stored().contentOf(node)?.equals(FILM))).toEqual([true])
   expect(await (await uploads()).publish(id)).toEqual({ ...first, unchanged: true })
+  expect(await service.create(id, film())).toMatchObject({ phase: 'saved', result: first })
   await expect.poll(() => onDisk().map((file) => statSync(file).size < 2000)).toEqual([true])
 })
 
