@@ -4,6 +4,7 @@ import type { Sessions } from './accounts/sessions.ts'
 import type { Bridge } from './bridge/bridge.ts'
 import type { DiscoveryWays } from './bridge/discovery/discover-provider.ts'
 import type { AppConfig } from './config.ts'
+import type { FileTurns } from './files/turns/file-turns.ts'
 import type { Attempts } from './http/attempts.ts'
 import type { OutsideTransport } from './http/outside-transport.ts'
 import type { PublicRoute, Route } from './http/route.ts'
@@ -26,6 +27,8 @@ export interface AppContext {
   sessions: Sessions
   attempts: Attempts
   transfers: Transfers
+  /** Present where documents have an editor. */
+  fileTurns?: FileTurns
   /** Other ways out for one-click unsubscribing. */
   unsubscribeTransport?: Partial<OutsideTransport>
   /** The same for subscribed calendars. */

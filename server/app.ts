@@ -8,6 +8,7 @@ import { type BridgeOptions, createBridge } from './bridge/bridge.ts'
 import { storedProfiles } from './bridge/senders/sender-profiles.ts'
 import { type AppConfig, validateConfig } from './config.ts'
 import { features } from './features.ts'
+import { FileTurns } from './files/turns/file-turns.ts'
 import { Attempts } from './http/attempts.ts'
 import { IDLE_TIMEOUT } from './http/reply.ts'
 import { createHandler } from './http/router.ts'
@@ -77,6 +78,7 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
     }),
     attempts: new Attempts(now),
     transfers: new Transfers(),
+    fileTurns: config.office && new FileTurns(now),
     unsubscribeTransport: options.unsubscribeTransport,
     feedTransport: options.feedTransport,
     desktopOAuth: options.desktopOAuth,

@@ -6,6 +6,7 @@ import type { ServerEntry } from './config-types.ts'
 import { proxyList } from './http/client-address.ts'
 import { isLoopbackHost } from './jmap/protocol.ts'
 import { about, checkSettings, FLAG, OBJECT, type SettingRule, TEXT, TEXTS } from './lib/setting-rules.ts'
+import { type OfficeHostSettings, officeHostConfig } from './office-settings.ts'
 
 const LOOPBACK = ['127.0.0.0/8', '::1']
 const SERVER_ID = /^[a-z\d_-]{1,40}$/
@@ -19,6 +20,8 @@ export interface AppConfig {
   development?: boolean
   /** Where mail servers reach this server, which may be another way than people take. */
   pushRelayUrl?: string
+  /** Absent where documents have no editor. */
+  office?: OfficeHostSettings
   /** The path of `publicUrl`, under which every route lies. */
   base: string
   origin: string
@@ -37,6 +40,8 @@ const SETTINGS = {
   mailProviders: OBJECT,
   pushRelayUrl: TEXT,
   proxies: TEXTS,
+  /** Checked with its own words. */
+  office: [() => true, 'an object in braces'],
 } satisfies Record<string, SettingRule>
 
 const SERVER_SETTINGS = {
@@ -83,7 +88,8 @@ export function validateConfig(input: unknown): AppConfig {
   if (new Set(bridged).size < bridged.length) throw new Error('Server IDs must be unique')
   const { href: publicUrl, pathname: base, origin, protocol } = url
   const { proxies = LOOPBACK, ...settings } = input
-  const config = { ...settings, publicUrl, servers, base, origin, secure: protocol === 'https:' }
+  const office = officeHostConfig(input.office, { publicUrl, base })
+  const config = { ...settings, office, publicUrl, servers, base, origin, secure: protocol === 'https:' }
   return Object.defineProperties(config, {
     providerPolicy: { value: policy },
     proxies: { value: proxyList(proxies as string[]) },

@@ -15,6 +15,7 @@ const LAYERS = `
   server/vault
   server/http
   server/bridge
+  server/office-settings.ts
   server/config.ts
   server/accounts  server/mail  server/push
   server/calendar

@@ -43,6 +43,14 @@ export function fileRevision(node: FileNode): string {
   )
 }
 
+/**
+ * Names the content alone. Whoever replaces it may quote this in place of the other: then renaming or moving the file
+ * comes in between without harm.
+ */
+export function contentRevision({ id, blobId, size }: FileNode): string {
+  return revisionOf([id, blobId ?? null, size ?? null])
+}
+
 /** Mac computers send accents apart from their letters: the same name in other bytes. */
 export function sameName(one: unknown, other: string): boolean {
   return typeof one === 'string' && one.normalize() === other.normalize()

@@ -8,6 +8,7 @@ import { isId } from '../jmap/ids.ts'
 import { type ReadArea, type ReadCall, readCall } from '../jmap/read-call.ts'
 import { isFileNode } from './file-node.ts'
 import { FileTree } from './file-tree.ts'
+import type { FileTurns } from './turns/file-turns.ts'
 
 const MOST_NODES = 4000
 
@@ -42,15 +43,23 @@ export class FilesJmap {
   readonly connection: JmapConnection
   readonly account: FileAccount
   readonly call: ReadCall
+  /** Present where changes wait for the editors of documents. */
+  readonly turns?: FileTurns
 
-  constructor(connection: JmapConnection, accountId: unknown) {
+  constructor(connection: JmapConnection, accountId: unknown, turns?: FileTurns) {
     const { fileAccounts, capabilities } = connection.session
     const account = fileAccounts.find(({ id }) => id === accountId)
     if (!account || !capabilities.includes(FILES))
       throw new Failure(403, 'FILES_UNAVAILABLE', 'File storage is unavailable for this account.')
     this.connection = connection
     this.account = account
+    this.turns = turns
     this.call = readCall(connection, account.id, reading)
+  }
+
+  /** Names the account among those of all mail servers. */
+  get address(): { serverUrl: string; accountId: string } {
+    return { serverUrl: this.connection.server.sessionUrl, accountId: this.account.id }
   }
 
   /** What the mail server says of files in this account. */

@@ -12,8 +12,8 @@ const changing = [originCheck, csrf('Reconnect before changing files.'), storage
 
 export function folderUploadRoutes(journal?: FileFolderJournal, staging?: FileStaging): Route[] {
   /** The guards have seen to it that there are stores. */
-  const folders = ({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown) =>
-    new FileFolderService(new FilesJmap(mailServer, accountId), journal!, staging!)
+  const folders = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
+    new FileFolderService(new FilesJmap(mailServer, accountId, app.fileTurns), journal!, staging!)
   return [
     read('api/file-folder-plans', [storage], (exchange) => ({
       items: folders(exchange, exchange.query.get('accountId')).list(),

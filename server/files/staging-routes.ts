@@ -12,8 +12,8 @@ const changing = [originCheck, csrf('Reconnect before changing files.'), storage
 
 export function stagingRoutes(staging: FileStaging | undefined): Route[] {
   /** The guards have seen to it that there is a store. */
-  const staged = ({ mailServer }: Pick<SignedInExchange, 'mailServer'>, accountId: unknown) =>
-    new FileStagingService(new FilesJmap(mailServer, accountId), staging!)
+  const staged = ({ app, mailServer }: Pick<SignedInExchange, 'app' | 'mailServer'>, accountId: unknown) =>
+    new FileStagingService(new FilesJmap(mailServer, accountId, app.fileTurns), staging!)
   return [
     read('api/file-stages', [storage], (exchange) => ({
       items: staged(exchange, exchange.query.get('accountId')).list(),

@@ -11,11 +11,11 @@ const changing = [originCheck, csrf('Reconnect before changing files.')]
 const SEVERAL_BYTES = 1_048_576
 
 export const fileWritingRoutes: Route[] = [
-  write('api/file-action', [...changing, noIdleLimit, body()], ({ mailServer, body }) =>
-    new FileActions(new FilesJmap(mailServer, body.accountId)).save(body.action),
+  write('api/file-action', [...changing, noIdleLimit, body()], ({ app, mailServer, body }) =>
+    new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).save(body.action),
   ),
-  write('api/file-actions', [...changing, noIdleLimit, body(SEVERAL_BYTES)], async ({ mailServer, body }) => ({
-    outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId)).saveAll(body.actions),
+  write('api/file-actions', [...changing, noIdleLimit, body(SEVERAL_BYTES)], async ({ app, mailServer, body }) => ({
+    outcomes: await new FileActions(new FilesJmap(mailServer, body.accountId, app.fileTurns)).saveAll(body.actions),
   })),
   write(
     'api/file-upload',

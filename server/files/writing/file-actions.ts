@@ -12,6 +12,7 @@ import { type Operation, OperationJournal } from '../../jmap/operation-journal.t
 import { isRevision } from '../../jmap/revision.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import type { FilesJmap } from '../files-jmap.ts'
+import { LockMismatch } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
 import { FileWriter } from './file-writer.ts'
 import { checkedName } from './places.ts'
@@ -20,6 +21,8 @@ import { giveBackUpload, takeUpload, type WaitingUpload } from './uploads.ts'
 /** Ten thousands of files are moved, or uploaded with their folder, in one go. */
 const MOST_OPERATIONS = 20_000
 const UNCERTAIN = uncertain().code
+/** An outcome that nobody knows, and a document that an editor will close again. */
+const PASSING = [UNCERTAIN, new LockMismatch().code]
 
 const isName = (value: unknown): value is string => typeof value === 'string'
 const placed = { operationId: isUuid, name: isName, parentId: nullable(isId) }
@@ -43,7 +46,7 @@ const journalOf = perSignIn(
       altered: () =>
         new Failure(409, 'FILE_OPERATION_CHANGED', 'A pending action cannot be changed. Check its result first.'),
       // A busy or failing server, or one that wants a new sign-in, refuses nothing for good.
-      isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && code !== UNCERTAIN,
+      isFinal: ({ status, code }) => status < 500 && status !== 401 && status !== 429 && !PASSING.includes(code),
     }),
 )
 

@@ -8,9 +8,10 @@ import { guardedWrite } from '../../jmap/method-call.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { changeAccessBelow, openedFor, without } from '../access-below.ts'
 import { createdSince } from '../created-since.ts'
-import { type FileNode, fileKind, fileRevision } from '../file-node.ts'
+import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
+import { inFileTurn, type Refusal } from '../turns/in-turn.ts'
 import { contentHash } from './content-hash.ts'
 import { type FileChange, Overtaken, type PreparedFileWrite, reviewOutdated, uncertain } from './file-change.ts'
 import { findByName } from './places.ts'
@@ -53,9 +54,14 @@ export class FileWriter {
   }
 
   /** Makes several changes in one request; each has an outcome of its own. */
-  async saveAll(changes: FileChange[]): Promise<(FileActionResult | Failure)[]> {
+  saveAll(changes: FileChange[]): Promise<(FileActionResult | Failure)[]> {
+    return inFileTurn(this.files, changes, (refusal) => this.#saveAll(changes, refusal))
+  }
+
+  async #saveAll(changes: FileChange[], refusal: Refusal): Promise<(FileActionResult | Failure)[]> {
     for (let round = 0; round < MOST_ROUNDS; round++) {
-      const writes = await prepareWrites(this.files, changes)
+      const prepared = await prepareWrites(this.files, changes)
+      const writes = prepared.map((write, index) => refusal(changes[index]!) ?? write)
       const ready = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
       // Those whom a folder leaves must not keep what is in it, should this end half-way.
       const cleared = await Promise.all(ready.map((write) => this.#clearBelow(write)))
@@ -76,10 +82,14 @@ export class FileWriter {
    * Sends a write that was stored before. After "FILE_SAVE_UNCERTAIN" and a refused sign-in only `recover` can tell what
    * became of it; any other failure proves that nothing was written, and `Overtaken` that it can be prepared anew.
    */
-  async write(write: PreparedFileWrite): Promise<FileActionResult> {
-    const [[, outcome]] = (await this.#writeAll([write])) as [[PreparedFileWrite, FileActionResult | Failure]]
-    if (outcome instanceof Failure) throw outcome
-    return outcome
+  write(write: PreparedFileWrite): Promise<FileActionResult> {
+    return inFileTurn(this.files, [write.change], async (refusal) => {
+      const refused = refusal(write.change)
+      if (refused) throw refused
+      const [[, outcome]] = (await this.#writeAll([write])) as [[PreparedFileWrite, FileActionResult | Failure]]
+      if (outcome instanceof Failure) throw outcome
+      return outcome
+    })
   }
 
   /**
@@ -101,7 +111,8 @@ export class FileWriter {
       await this.#settleBelow(write)
       return { id: node.id, unchanged: true }
     }
-    const isUntouched = !isNew && node && 'revision' in change && fileRevision(node) === change.revision
+    const isUntouched =
+      !isNew && node && 'revision' in change && [fileRevision(node), contentRevision(node)].includes(change.revision)
     if (isUntouched || read.state === state) return undefined
     if (isNew && !node && !knownId && (await this.#isNowhere(write))) return undefined
     throw reviewOutdated()
@@ -170,8 +181,10 @@ export class FileWriter {
     return { id }
   }
 
-  async #matches({ desired, sha256 }: PreparedFileWrite, node: FileNode, tree?: FileTree): Promise<boolean> {
-    if (canonicalJson(shapeOf(node)) !== canonicalJson(desired)) return false
+  async #matches({ change, desired, sha256 }: PreparedFileWrite, node: FileNode, tree?: FileTree): Promise<boolean> {
+    // Whoever replaces contents gives the file no place.
+    const place = change.kind === 'replace' && { name: desired?.name, parentId: desired?.parentId }
+    if (canonicalJson({ ...shapeOf(node), ...place }) !== canonicalJson(desired)) return false
     if (!sha256 || (tree && !tree.item(node).rights.mayRead)) return true
     return (await contentHash(this.files, node)) === sha256
   }

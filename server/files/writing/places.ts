@@ -4,7 +4,7 @@ import { foundIds } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { isRevision } from '../../jmap/revision.ts'
-import { type FileNode, fileKind, fileRevision, sameName } from '../file-node.ts'
+import { contentRevision, type FileNode, fileKind, fileRevision, sameName } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap, ReadFiles } from '../files-jmap.ts'
 import { nameTaken, type Place, type Reviewed, reviewOutdated } from './file-change.ts'
@@ -56,8 +56,9 @@ export function checkDestination(files: FilesJmap, tree: FileTree, parentId: str
 /** The file whose contents are to be replaced, as it was reviewed and where it was. */
 export function checkReplaced(tree: FileTree, { id, revision, name, parentId }: Reviewed & Place): FileNode {
   const node = tree.find(id)
-  if (!node || fileRevision(node) !== revision || !sameName(node.name, name) || tree.placeOf(node) !== parentId)
-    throw reviewOutdated()
+  if (!node) throw reviewOutdated()
+  const isThere = fileRevision(node) === revision && sameName(node.name, name) && tree.placeOf(node) === parentId
+  if (!isThere && contentRevision(node) !== revision) throw reviewOutdated()
   if (!tree.item(node).replaceable)
     throw new Failure(403, 'FILE_PERMISSION', 'You cannot replace this file with the current permissions.')
   return node

@@ -1,0 +1,53 @@
+import type { Failure } from '../../jmap/failure.ts'
+import { batches } from '../../jmap/ids.ts'
+import { mostObjects } from '../../jmap/limits.ts'
+import type { FilesJmap } from '../files-jmap.ts'
+import type { FileChange } from '../writing/file-change.ts'
+import { LockMismatch } from './document-locks.ts'
+
+/** Says why a change has to wait for an editor; nothing for one that need not. */
+export type Refusal = (change: FileChange) => Failure | undefined
+
+/** Runs changes while no editor saves what they are about. */
+export async function inFileTurn<T>(
+  files: FilesJmap,
+  changes: FileChange[],
+  work: (refusal: Refusal) => Promise<T>,
+): Promise<T> {
+  const { turns, address } = files
+  if (!turns) return work(() => undefined)
+  const refusal: Refusal = (change) => {
+    const lock = 'id' in change ? turns.locks.find({ ...address, nodeId: change.id }) : undefined
+    return lock && new LockMismatch(lock.value)
+  }
+  if (!changes.some(changesFolders)) {
+    const ids = changes.flatMap((change) => ('id' in change ? change.id : []))
+    return turns.withNodes(address, ids, () => work(refusal))
+  }
+  return turns.withTreeMutation(address, async () => {
+    const edited = await editedItems(files)
+    return work((change) => refusal(change) ?? (changesFolders(change) ? edited.get(change.id) : undefined))
+  })
+}
+
+function changesFolders(change: FileChange): change is Extract<FileChange, { kind: 'update' | 'delete' }> {
+  return change.kind === 'update' || change.kind === 'delete'
+}
+
+/** The documents that editors have open, and all folders above them. */
+export async function editedItems(files: FilesJmap): Promise<Map<string, Failure>> {
+  const locks = files.turns?.locks.of(files.address) ?? []
+  const edited = new Map<string, Failure>()
+  const found = await Promise.all(
+    batches(locks, mostObjects(files.connection)).map(async (batch) => {
+      const { tree } = await files.get(batch.map(({ nodeId }) => nodeId))
+      return batch.map((lock) => ({ lock, node: tree.find(lock.nodeId), tree }))
+    }),
+  )
+  for (const { lock, node, tree } of found.flat()) {
+    // Each sees only a part of the way up: whoever works on the document, and whoever changes folders.
+    const above = node ? tree.ancestors(node).map(({ id }) => id) : []
+    for (const id of [lock.nodeId, ...lock.folders, ...above]) edited.set(id, new LockMismatch(lock.value))
+  }
+  return edited
+}

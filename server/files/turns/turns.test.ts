@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { MailServer } from '../../../mailserver/server.ts'
+import { serviceFor } from '../../jmap/testing.ts'
+import { fileRevision } from '../file-node.ts'
+import { FilesJmap } from '../files-jmap.ts'
+import { FileSharing } from '../sharing/file-sharing.ts'
+import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
+import { FileWriter } from '../writing/file-writer.ts'
+import { FileTurns } from './file-turns.ts'
+
+const all = { ...READ, mayAddChildren: true, mayRename: true, mayDelete: true, mayModifyContent: true, mayShare: true }
+
+let server: MailServer
+let turns: FileTurns
+let now = 0
+
+beforeEach(async () => {
+  now = 0
+  turns = new FileTurns(() => now)
+  server = await fileServer([
+    { path: 'Private/Deep/diary.odt', content: 'dear diary' },
+    { path: 'Shared', shareWith: { [BOB.login]: all } },
+    { path: 'Shared/Plans', shareWith: { [BOB.login]: all } },
+    { path: 'Shared/Plans/plan.odt', content: 'plan', shareWith: { [BOB.login]: all } },
+  ])
+})
+afterEach(() => server.close())
+
+const at = (path: string) => server.account(ANN.login).files.find(path)!
+async function as(user: typeof ANN): Promise<FilesJmap> {
+  return new FilesJmap(await serviceFor(server, user), server.account(ANN.login).id, turns)
+}
+
+/** Opens a document in an editor, as the one who sees the given folders. */
+async function lock(path: string, folders: string[] = []): Promise<void> {
+  const { address } = await filesOf(server)
+  turns.locks.lock(
+    { ...address, nodeId: at(path).id },
+    { person: 'x', folders: folders.map((each) => at(each).id) },
+    'L',
+  )
+}
+
+async function renamed(user: typeof ANN, path: string): Promise<unknown> {
+  const files = await as(user)
+  const { tree } = await files.get([at(path).id])
+  const node = tree.find(at(path).id)!
+  const place = { name: `${node.name} 2`, parentId: tree.placeOf(node) }
+  return new FileWriter(files).save({ kind: 'update', id: node.id, revision: fileRevision(node), ...place })
+}
+
+const locked = { status: 409, code: 'OFFICE_LOCK_MISMATCH', lock: 'L' }
+
+test('what an editor has open is not renamed, nor any folder above it', async () => {
+  await lock('Shared/Plans/plan.odt')
+  for (const path of ['Shared/Plans/plan.odt', 'Shared/Plans', 'Shared'])
+    await expect(renamed(ANN, path)).rejects.toMatchObject(locked)
+  await renamed(ANN, 'Private')
+  now = 31 * 60_000
+  await renamed(ANN, 'Shared/Plans')
+})
+
+test('a private document that its owner edits stops nobody else in the account', async () => {
+  await lock('Private/Deep/diary.odt', ['Private', 'Private/Deep'])
+  await renamed(BOB, 'Shared/Plans')
+  await expect(renamed(ANN, 'Private')).rejects.toMatchObject(locked)
+})
+
+test('who edits a document keeps no access that is taken away', async () => {
+  await lock('Shared/Plans/plan.odt')
+  const sharing = new FileSharing(await as(ANN))
+  const { id } = at('Shared')
+  const { entries, revision } = await sharing.detail(id)
+  const principalId = entries[0]!.id
+  const giving = { id, revision, principalId, rights: { mayRead: true } }
+  await expect(sharing.save(giving)).rejects.toMatchObject(locked)
+  await sharing.save({ ...giving, rights: null })
+  expect((await sharing.detail(id)).entries).toEqual([])
+})
+
+test('work on different documents runs side by side, a change of folders alone, each in its order', async () => {
+  const account = { serverUrl: 's', accountId: 'a' }
+  const log: string[] = []
+  const work = (name: string, ms: number) => async () => {
+    log.push(`${name}+`)
+    await new Promise((resolve) => setTimeout(resolve, ms))
+    log.push(`${name}-`)
+  }
+  await Promise.all([
+    turns.withNodes(account, ['x', 'y'], work('xy', 30)),
+    turns.withNodes(account, ['z'], work('z', 10)),
+    turns.withNodes(account, ['y', 'x'], work('yx', 10)),
+    turns.withTreeMutation(account, work('tree', 10)),
+    turns.withNodes(account, ['w'], work('w', 1)),
+    turns.withNodes({ ...account, accountId: 'b' }, ['w'], work('other', 1)),
+  ])
+  expect(log.filter((step) => step !== 'other+' && step !== 'other-')).toEqual([
+    'xy+',
+    'z+',
+    'z-',
+    'xy-',
+    'yx+',
+    'yx-',
+    'tree+',
+    'tree-',
+    'w+',
+    'w-',
+  ])
+})
+
+test('whoever asks too often is told so, and holds up nobody', async () => {
+  const account = { serverUrl: 's', accountId: 'a' }
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const running = Array.from({ length: 32 }, () => turns.withNodes(account, ['x'], () => promise))
+  await expect(turns.withNodes(account, ['x'], async () => {})).rejects.toMatchObject({ code: 'OFFICE_FILE_BUSY' })
+  await turns.withNodes(account, ['y'], async () => {})
+  const tree = turns.withTreeMutation(account, async () => {})
+  const later = Array.from({ length: 63 }, () => turns.withNodes(account, ['y'], async () => {}))
+  await expect(turns.withNodes(account, ['z'], async () => {})).rejects.toThrow('This account is busy')
+  resolve()
+  await Promise.allSettled([...running, tree, ...later])
+  await turns.withTreeMutation(account, async () => {})
+})
