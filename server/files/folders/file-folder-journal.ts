@@ -1,10 +1,10 @@
 import type { FolderEntryProgress, FolderPlan } from '../../../shared/folder-uploads.ts'
-import { isUuid } from '../../../shared/uuid.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { logCause } from '../../lib/log.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import { ownerOf, uploadName } from '../upload-name.ts'
 import type { PreparedFileWrite } from '../writing/file-change.ts'
 import { invalidPlan } from './folder-plan.ts'
 
@@ -128,13 +128,7 @@ function isFinished({ plan, progress }: FolderUpload): boolean {
 }
 
 function recordName(scope: Scope, id: unknown): RecordName {
-  if (!isUuid(id) || id !== id.toLowerCase()) throw invalidPlan()
-  return { owner: ownerOf(scope), id: JSON.stringify([scope[2], id]) }
-}
-
-/** Limits are a person's, whichever account a folder goes to. */
-function ownerOf([sessionUrl, username]: Scope): string[] {
-  return [sessionUrl, username]
+  return uploadName(scope, id, invalidPlan)
 }
 
 export function journalChanged(): Failure {

@@ -2,16 +2,15 @@ import { type FolderPlan, type FolderPlanEntry, MOST_FOLDER_ENTRIES } from '../.
 import { whole } from '../../../shared/json.ts'
 import { hasControls } from '../../../shared/plain-text.ts'
 import { listOf, nullable, record, variants } from '../../../shared/record.ts'
-import { isUuid } from '../../../shared/uuid.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { isUploadId } from '../upload-name.ts'
 
 const DEEPEST = 32
 const LONGEST_NAME = 255
 
-const isEntryId = (value: unknown): value is string => isUuid(value) && value === value.toLowerCase()
 const isText = (value: unknown): value is string => typeof value === 'string'
-const place = { id: isEntryId, path: isPath }
+const place = { id: isUploadId, path: isPath }
 const isPlan = record<FolderPlan>({
   parentId: nullable(isId),
   entries: listOf(

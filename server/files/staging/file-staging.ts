@@ -10,13 +10,13 @@ import {
   type UploadStage,
 } from '../../../shared/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files.ts'
-import { isUuid } from '../../../shared/uuid.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
 import { inTurn } from '../../jmap/turns.ts'
 import { logCause } from '../../lib/log.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { type RecordName, SealedRecords } from '../../vault/sealed-records.ts'
+import { ownerOf, uploadName } from '../upload-name.ts'
 import type { PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
 
 const DAY = 24 * 60 * 60_000
@@ -88,7 +88,7 @@ export class FileStaging {
       const known = this.#current(name)
       if (known && canonicalJson(known.file) !== canonicalJson(file)) throw changed()
       if (known) return told(known)
-      this.#makeRoom(name, file.size)
+      this.#makeRoom(scope, file.size)
       // Chunks of one that has lapsed are not this one's.
       this.#records.delete(name)
       return told(this.#write(name, { accountId: scope[2], id: String(id), file, chunks: [], expires: 0 }))
@@ -233,15 +233,16 @@ export class FileStaging {
   }
 
   /** Everybody has a limit of their own, and leaves at least half of the disk's free space to the others. */
-  #makeRoom({ owner }: RecordName, size: number): void {
-    const uploads = this.#uploads(owner)
+  #makeRoom(scope: Scope, size: number): void {
+    const [sessionUrl, username] = scope
+    const uploads = this.#uploads(ownerOf(scope))
     const open = uploads.filter(({ saving }) => saving?.phase !== 'saved')
     const declared = open.reduce((sum, { file }) => sum + file.size, size)
     const received = open.reduce((sum, upload) => sum + receivedBytes(upload), 0)
     if (open.length >= this.#most || declared > Math.min(MOST_BYTES, (this.#free() + received) / 2)) throw full()
     const receipts = uploads.filter(({ saving }) => saving?.phase === 'saved').sort((a, b) => b.expires - a.expires)
     for (const { accountId, id } of receipts.slice(MOST_RECEIPTS))
-      this.#records.delete({ owner, id: idIn(accountId, id) })
+      this.#records.delete(recordName([sessionUrl, username, accountId], id))
   }
 }
 
@@ -280,19 +281,8 @@ function chunksOf({ file, chunks }: StagedUpload): StagedChunk[] {
   })
 }
 
-/** A person's limits hold for all accounts together, so what they have there lies under one owner. */
 function recordName(scope: Scope, id: unknown): RecordName {
-  if (!isUuid(id) || id !== id.toLowerCase())
-    throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
-  return { owner: ownerOf(scope), id: idIn(scope[2], id) }
-}
-
-function ownerOf([sessionUrl, username]: Scope): string[] {
-  return [sessionUrl, username]
-}
-
-function idIn(accountId: string, id: string): string {
-  return JSON.stringify([accountId, id])
+  return uploadName(scope, id, () => new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.'))
 }
 
 function keyOf(name: RecordName): string {

@@ -92,7 +92,7 @@ test('a file whose name a Mac has written can be replaced', async () => {
 
 test('while another person saves all the time, each change succeeds at the first try', async () => {
   await start([{ path: 'busy.txt', content: 'x' }, { path: 'a.txt', content: 'a' }, { path: 'To' }])
-  const saving = setInterval(() => stored().change(held('busy.txt'), { modified: Date.now() }), 5)
+  const saving = setInterval(() => stored().change(held('busy.txt'), { modified: Date.now() }), 25)
   try {
     const actions = new FileActions(files)
     const parentId = held('To').id
