@@ -109,9 +109,8 @@ export class Files extends Store<FilesState> {
       () => [isShown()],
       () => {
         if (!isShown()) return undefined
-        // What fails is asked for again by the next look.
-        if (list.state.position) this.#reload().catch(() => {})
-        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#look().catch(() => {}))
+        if (list.state.position) this.#quietly(this.#reload())
+        return nowAndThen(workspace.surroundings, LOOK_INTERVAL, () => this.#quietly(this.#look()))
       },
     )
     this.effect(
@@ -273,11 +272,19 @@ export class Files extends Store<FilesState> {
         try {
           return await source.list(accountId, { parentId, ...order, ...place }, signal)
         } catch (error) {
-          const isUnsorted = error instanceof ApiError && error.code === 'FILE_SORT_UNAVAILABLE'
-          if (isUnsorted && order.sort !== 'name' && this.state.view === view) this.show({ sort: 'name' })
+          if (error instanceof ApiError && this.state.view === view) this.#notListed(error)
           throw error
         }
       },
+    }
+  }
+
+  #notListed({ code, status }: ApiError): void {
+    if (code === 'FILE_SORT_UNAVAILABLE' && this.state.view.sort !== 'name') this.show({ sort: 'name' })
+    // The folder is gone, or its owner shares it no more.
+    if (status === 403 || status === 404) {
+      this.closeDetails()
+      this.list.forget()
     }
   }
 
@@ -309,6 +316,13 @@ export class Files extends Store<FilesState> {
   #reload(): Promise<boolean> {
     const { view } = this.state
     return this.list.reload(this.list.state.rows.length, () => this.state.view === view)
+  }
+
+  /** What fails is asked for again by the next look, unless nothing is left to look at. */
+  async #quietly(work: Promise<unknown>): Promise<void> {
+    await work.catch(() => {
+      if (!this.list.state.position) this.list.again()
+    })
   }
 
   async #look(): Promise<void> {

@@ -133,6 +133,12 @@ export class PagedList<Item extends { id: string }, Page extends ListPage<Item> 
     this.#ahead.clear()
   }
 
+  /** Keeps nothing of the list: it is gone, or no longer for the user to see. */
+  forget(): void {
+    if (this.#listing) this.#seen.delete(this.#listing.name)
+    this.set(NOTHING)
+  }
+
   /** Loads the next page. */
   more = async (): Promise<void> => {
     const { position, loadingMore, rows } = this.state

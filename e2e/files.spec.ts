@@ -1,0 +1,151 @@
+import { type Browser, expect, type Page } from '@playwright/test'
+import { loseAnswer, signIn, test } from './page.ts'
+import type { Tavro } from './tavro.ts'
+
+const row = (page: Page, name: string) => page.locator('.file-row', { hasText: name })
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const details = (page: Page) => page.getByLabel('File details')
+
+async function openFiles(page: Page, tavro: Tavro, username = 'mira@tavro.test'): Promise<void> {
+  await page.goto(tavro.url)
+  await signIn(page, username)
+  await button(page, 'Files').click()
+}
+
+async function another(browser: Browser, tavro: Tavro, username: string): Promise<Page> {
+  const page = await (await browser.newContext()).newPage()
+  await openFiles(page, tavro, username)
+  return page
+}
+
+test('a long folder stands where it was left, and details stay open, while others work in it', async ({
+  page,
+  tavro,
+  mail,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  const book = files.find('Books to read.txt')!
+  const folder = files.add({ ...files.find('Home')!, name: 'Archive', parentId: null })
+  const add = (name: string) => files.add({ ...book, name, parentId: folder.id })
+  for (let number = 1000; number < 2200; number++) add(`Letter ${number}.txt`)
+  let saved = 0
+  const saving = setInterval(() => {
+    saved++
+    files.change(files.find('Archive/Letter 1110.txt')!, { modified: Date.now() })
+    add(`Letter 1005-${saved}.txt`)
+  }, 300)
+
+  await openFiles(page, tavro)
+  await row(page, 'Archive').click()
+  await expect(row(page, 'Letter 1000.txt')).toBeVisible()
+  await expect(async () => {
+    await page.locator('.file-row').last().scrollIntoViewIfNeeded()
+    expect(await page.locator('.file-row').count()).toBeGreaterThan(150)
+  }).toPass({ intervals: [20] })
+  const letter = row(page, 'Letter 1120.txt')
+  await letter.click()
+  await expect(details(page).getByRole('heading')).toHaveText('Letter 1120.txt')
+  const place = async () => Math.round((await letter.boundingBox())?.y ?? 0)
+  const before = await place()
+  const renewed = page.waitForResponse(/api\/files\?.*position/)
+  await button(page, 'Mail').click()
+  await button(page, 'Files').click()
+  await renewed
+  await expect.poll(place).toBe(before)
+  await expect(details(page).getByRole('heading')).toHaveText('Letter 1120.txt')
+  await expect(letter).toHaveAttribute('aria-pressed', 'true')
+  clearInterval(saving)
+  await details(page).getByRole('button', { name: 'Rename' }).click()
+  await page.keyboard.type('Moved on')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Name updated.')).toBeVisible()
+  expect(files.find('Archive/Moved on.txt')).toBeDefined()
+})
+
+test('of many files those that are refused are named, and the others are saved', async ({ page, tavro, mail }) => {
+  const { files } = mail.account('mira@tavro.test')
+  await page.route('**/api/files?*', async (route) => {
+    const answer = await route.fetch()
+    await route.fulfill({ response: answer, json: { ...(await answer.json()), uploadLimit: 1000 } })
+  })
+  let uploads = 0
+  page.on('request', (request) => {
+    if (request.url().includes('api/file-upload')) uploads++
+  })
+  await openFiles(page, tavro)
+  await row(page, 'Pond').click()
+  await expect(row(page, 'pond-sketch.png')).toBeVisible()
+  await button(page, 'Add File').click()
+  const dialog = page.getByRole('dialog', { name: 'Upload files' })
+  const chosen = (name: string, size = 3) => ({ name, mimeType: 'text/plain', buffer: Buffer.alloc(size, 'x') })
+  // A Mac writes the same name in other letters.
+  const names = ['one.txt', 'path-widths.csv', 'E\u0301te\u0301.txt', 'two.txt']
+  await dialog.getByLabel('File to upload').setInputFiles([...names.map((name) => chosen(name)), chosen('film', 2000)])
+  await expect(dialog.getByRole('alert')).toHaveText('This file exceeds the 1000 B server limit.')
+  await loseAnswer(page, 'file-action')
+  await dialog.getByRole('button', { name: 'Upload files' }).click()
+  await dialog.getByRole('button', { name: 'Retry and continue' }).click()
+  await expect(dialog.getByText('3 of 5 files saved')).toBeVisible()
+  await expect(dialog.getByRole('alert')).toContainText(['This name is taken here.', 'exceeds'])
+  expect(uploads).toBe(3)
+  await dialog.getByLabel('Name for file 2').fill('widths.csv')
+  await dialog.getByRole('button', { name: 'Resume uploads' }).click()
+  await expect(dialog.getByText('4 of 5 files saved')).toBeVisible()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  const stored = [...files.childrenOf(files.find('Pond')!.id)].map(({ name }) => name).sort()
+  expect(stored).toEqual(['one.txt', 'path-widths.csv', 'pond-sketch.png', 'two.txt', 'widths.csv', 'Été.txt'])
+  await expect(row(page, 'widths.csv')).toHaveCount(2)
+})
+
+test('what is shared with somebody is theirs to see and no more, until it is taken back', async ({
+  page,
+  tavro,
+  browser,
+}) => {
+  await openFiles(page, tavro)
+  await button(page, 'Details for Rowing club').click()
+  await details(page).getByRole('button', { name: 'Manage sharing' }).click()
+  const sharing = page.getByRole('dialog', { name: 'Manage sharing' })
+  await sharing.getByLabel('Find a person or group').fill('jonas')
+  await sharing.getByRole('button', { name: 'Search' }).click()
+  await sharing.getByRole('button', { name: /^jonas/ }).click()
+  await sharing.getByLabel('Apply these permissions').check()
+  await sharing.getByRole('button', { name: 'Save access' }).click()
+  await expect(page.getByText('Access updated.')).toBeVisible()
+
+  const jonas = await another(browser, tavro, 'jonas@tavro.test')
+  await jonas.getByLabel('File account').selectOption({ label: 'mira@tavro.test' })
+  await row(jonas, 'Rowing club').click()
+  await row(jonas, 'start-list.csv').click()
+  await details(jonas).getByRole('button', { name: 'Preview file' }).click()
+  await expect(jonas.getByLabel('File text')).toContainText(/\w/)
+  await jonas.getByRole('button', { name: 'Done' }).click()
+  for (const forbidden of ['Add File', 'New folder', 'Rename', 'Move', 'Delete', 'Replace file', 'Manage sharing'])
+    await expect(button(jonas, forbidden)).toHaveCount(0)
+
+  await sharing.getByRole('button', { name: 'Remove' }).click()
+  await sharing.getByLabel('Remove this direct access').check()
+  await sharing.getByRole('button', { name: 'Remove access' }).click()
+  await expect(sharing.getByText('No direct shares.')).toBeVisible()
+  // What was seen is gone by itself, and with it the file that was open.
+  await jonas.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(jonas.getByRole('alert')).toContainText('does not permit reading')
+  await expect(row(jonas, 'start-list.csv')).toHaveCount(0)
+  await expect(details(jonas)).toHaveCount(0)
+  await jonas.context().close()
+})
+
+test('a program does not pose as a picture, and a download that fails says so beside the list', async ({
+  page,
+  tavro,
+  mail,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  const node = files.add({ ...files.find('Books to read.txt')!, name: 'holiday\u202egpj.exe', parentId: null })
+  await openFiles(page, tavro)
+  await expect(row(page, 'holiday_gpj.exe')).toBeVisible()
+  files.remove(node)
+  await row(page, 'holiday_gpj.exe').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Download file' }).click()
+  await expect(page.getByRole('alert')).toContainText('This file was removed')
+})
