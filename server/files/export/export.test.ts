@@ -3,7 +3,7 @@ import { BlobReader, type Entry, TextWriter, ZipReader } from '@zip.js/zip.js'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
-import { ANN, fileServer, filesOf } from '../testing.ts'
+import { ANN, BOB, fileServer, filesOf, READ } from '../testing.ts'
 import { archiveName } from './archive-name.ts'
 import { FileExports } from './file-exports.ts'
 
@@ -59,6 +59,21 @@ test('an archive of files that somebody has changed is refused, or never looks w
   stored().change(stored().find('A/a.txt')!, { name: 'b.txt' })
   await expect(buffer(stream)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
   await expect(exports.open(manifest)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
+})
+
+test.each([false, true])('a guest gets what is shared, in the newer form: %s', async (isNewer) => {
+  server = await fileServer(
+    [
+      { path: 'A/a.txt', content: 'a' },
+      { path: 'b.txt', content: 'b' },
+    ],
+    isNewer,
+  )
+  stored().find('A')!.shareWith.set(server.account(BOB.login).id, READ)
+  const exports = new FileExports(await filesOf(server, BOB))
+  const { stream } = await exports.open(await exports.prepare(ids('A')))
+  expect(await unpacked(await buffer(stream))).toEqual([['A/'], ['A/a.txt', 'a']])
+  await expect(exports.prepare(ids('A', 'b.txt'))).rejects.toMatchObject({ code: 'FILES_CHANGED' })
 })
 
 test('more than an archive may hold is told before it is read', async () => {

@@ -81,17 +81,21 @@ export class FileStagingService {
       throw new Failure(409, 'FILE_STAGE_CHANGED', 'Refresh this upload before continuing.')
     const checked = checkedOf(this.#files.connection.session)
     const key = revisionOf([this.scope, file])
-    if (!checked.get(key)) await this.#check(file)
-    checked.set(key, true)
+    if (!checked.get(key)) {
+      await this.#check(file)
+      checked.set(key, true)
+    }
     return this.#staging.append(this.scope, id, offset, await receive(size))
   }
 
-  /** Until it is being saved: the name may have been taken meanwhile. */
+  /**
+   * Gives the file another name until it is being saved, since somebody may have taken its own. Where the file that it
+   * was to replace is no longer the same, it is saved beside that.
+   */
   async rename(id: unknown, given: unknown): Promise<UploadStage> {
     const { file } = this.#staging.find(this.scope, id)
-    if (file.replacement) throw new Failure(400, 'INVALID_FILE_STAGE', 'Choose the file and destination again.')
     const name = checkedName(this.#files, given)
-    await this.#check({ ...file, name })
+    await this.#check({ ...file, name, replacement: undefined })
     return this.#staging.rename(this.scope, id, name)
   }
 

@@ -139,13 +139,13 @@ export class FileStaging {
     }
   }
 
-  /** Gives it another name. One that was refused can then be saved after all. */
+  /** Makes it a file of its own, with another name. One that was refused can then be saved after all. */
   rename(scope: Scope, id: unknown, newName: string): Promise<UploadStage> {
     const name = recordName(scope, id)
     return this.#alone(name, async () => {
       const { saving, ...upload } = this.#found(name)
       if (saving && saving.phase !== 'rejected') throw changed()
-      return told(this.#write(name, { ...upload, file: { ...upload.file, name: newName } }))
+      return told(this.#write(name, { ...upload, file: { ...upload.file, name: newName, replacement: undefined } }))
     })
   }
 

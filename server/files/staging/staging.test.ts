@@ -123,6 +123,9 @@ test('a file gets new contents unless somebody else has changed it', async () =>
   stored().setContent(stored().find('Films/there.mp4')!, { source: Buffer.from('theirs') })
   await expect(service.publish(upload)).rejects.toMatchObject({ code: 'FILES_CHANGED' })
   expect(stored().contentOf(stored().find('Films/there.mp4')!)?.toString()).toBe('theirs')
+  await service.rename(upload, 'mine.mp4')
+  await service.publish(upload)
+  expect(stored().contentOf(stored().find('Films/mine.mp4')!)?.equals(FILM)).toBe(true)
 })
 
 test('what one person leaves stops nobody, and what is saved counts no more', async () => {
@@ -144,7 +147,9 @@ test('what one person leaves stops nobody, and what is saved counts no more', as
       ...{ mayRead: true, mayAddChildren: true, mayRename: true },
       ...{ mayDelete: true, mayModifyContent: true, mayShare: false },
     })
-  await stage(await uploads(BOB, { most: 2 }), film({ name: 'his' }))
+  const his = await uploads(BOB, { most: 2 })
+  await his.publish(await stage(his, film({ name: 'his' })))
+  expect(named('his')).toHaveLength(1)
 })
 
 test('a damaged upload stops no other one, and is put aside', async () => {
