@@ -20,8 +20,10 @@ export type ContactPreviewItem =
       operationId: string
       /** The file named none, so that importing it again would not find this one. */
       assignedUid: boolean
-      /** The contact with the same uid that is there already; of several the one in the chosen address book. */
+      /** The contact with the same uid in the chosen address book. */
       existing: { id: string; name: string; revision: string } | null
+      /** Only other address books have it: an import makes a copy, as other programs do. */
+      elsewhere?: true
       error?: undefined
     }
   | { error: string }

@@ -135,7 +135,7 @@ test('contacts that other programs wrote are merged with all they have', async (
   const files = new ContactImport(service, accountId)
   const imported = async (uid: string, ...lines: string[]) => {
     const card = ['BEGIN:VCARD', 'VERSION:3.0', `UID:${uid}`, 'N:Berg;Una;;;', ...lines, 'END:VCARD', ''].join('\r\n')
-    const { items } = await files.preview([{ content: card }])
+    const { items } = await files.preview([{ content: card }], 'a')
     const { id } = await files.import({ ...items[0], bookId: 'a', mode: 'create', existing: undefined })
     return id
   }

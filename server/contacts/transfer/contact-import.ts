@@ -13,7 +13,7 @@ import { isId } from '../../jmap/ids.ts'
 import { createObject, updateObject, type WriteWords } from '../../jmap/object-write.ts'
 import { memberPatch } from '../../jmap/patches.ts'
 import { isRevision } from '../../jmap/revision.ts'
-import { contactSummary } from '../cards/contact-summary.ts'
+import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
 import { ContactsJmap, type StoredCard } from '../cards/contacts-jmap.ts'
 import { canonicalJson, contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
@@ -82,10 +82,12 @@ interface SoundRecord {
   replaces?: boolean
 }
 
-/** The cards that have certain uids, and a state in which they do. */
+/** The cards of the chosen address book that have certain uids, and a state in which they do. */
 interface FoundCards {
   state: string
   cards: Map<string, StoredCard>
+  /** What lists show of those that only other address books have. */
+  elsewhere: Map<string, StoredCard>
 }
 
 /** Brings the contacts of a file into one account. */
@@ -107,16 +109,16 @@ export class ContactImport {
       throw invalidFile('Preview up to ten contacts at a time.')
     const sound = records.map(soundRecord)
     const uids = sound.flatMap((each) => ('error' in each ? [] : each.uid))
-    const { cards: existing } = await steadily(() => this.#find(uids, bookId))
+    const found = await steadily(() => this.#find(uids, isIn(bookId)))
     // Each vCard costs one of the few uploads of an hour: one that is there already would cost it for nothing.
     const isUnread = ({ content, replaces, uid }: SoundRecord) =>
-      content !== undefined && (replaces || !existing.has(uid))
+      content !== undefined && (replaces || !(found.cards.has(uid) || found.elsewhere.has(uid)))
     const texts = sound.flatMap((each) => ('error' in each || !isUnread(each) ? [] : each.content!))
     const read = await parseVcards(this.#contacts, texts)
     const items = sound.map(async (each) => {
       if ('error' in each) return each
       const parsed = isUnread(each) ? read[texts.indexOf(each.content!)] : each.card
-      return this.#previewed(each, parsed, existing.get(each.uid), bookId).catch(recordError)
+      return this.#previewed(each, parsed, found, bookId).catch(recordError)
     })
     return { items: await Promise.all(items) }
   }
@@ -131,7 +133,8 @@ export class ContactImport {
 
   async #import(action: ContactImportAction, wanted: JsonObject & { uid: string }): Promise<ContactImportResult> {
     const { bookId, operationId, mode, existing } = action
-    const [{ state, cards }, books] = await Promise.all([this.#find([wanted.uid], bookId), this.#contacts.books()])
+    const isMeant = existing ? ({ id }: StoredCard) => id === existing.id : isIn(bookId)
+    const [{ state, cards }, books] = await Promise.all([this.#find([wanted.uid], isMeant), this.#contacts.books()])
     const card = cards.get(wanted.uid)
     if (card && importMarker(card) === operationId) return { id: card.id, unchanged: true }
     const isSame = card?.id === existing?.id && card && contactFingerprint(card) === existing?.revision
@@ -147,15 +150,16 @@ export class ContactImport {
   async #previewed(
     { uid: expected, assignedUid }: SoundRecord,
     source: JsonObject | { error: string } | undefined,
-    found: StoredCard | undefined,
+    found: FoundCards,
     bookId: unknown,
   ): Promise<ContactPreviewItem> {
     if (source && 'error' in source) return { error: String(source.error) }
     const card = source && portableInput(source, expected)
     const uid = card?.uid ?? expected
-    const isExpected = uid === expected
-    const existing = isExpected ? found : (await steadily(() => this.#find([uid], bookId))).cards.get(uid)
-    const { name, emails } = contactSummary(card ?? existing!)
+    const { cards, elsewhere } = uid === expected ? found : await steadily(() => this.#find([uid], isIn(bookId)))
+    const existing = cards.get(uid)
+    const copied = elsewhere.get(uid)
+    const { name, emails } = contactSummary(card ?? existing ?? copied!)
     return {
       card,
       uid,
@@ -166,31 +170,31 @@ export class ContactImport {
       existing: existing
         ? { id: existing.id, name: contactSummary(existing).name, revision: contactFingerprint(existing) }
         : null,
+      ...(copied && { elsewhere: true }),
     }
   }
 
   /**
-   * Looks for all uids at once. Other programs copy cards with their uid into other address books: the one in the chosen
-   * book is meant.
+   * Looks for all uids at once. Other programs copy cards with their uid into other address books: only the one in the
+   * chosen book is meant.
    */
-  async #find(uids: string[], bookId: unknown): Promise<FoundCards> {
+  async #find(uids: string[], isMeant: (card: StoredCard) => boolean): Promise<FoundCards> {
     const conditions = [...new Set(uids)].map((uid) => ({ uid }))
     const [only] = conditions
-    if (!only) return { state: '', cards: new Map() }
+    if (!only) return { state: '', cards: new Map(), elsewhere: new Map() }
     const filter = conditions.length > 1 ? { operator: 'OR', conditions } : only
-    const query = { filter, position: 0, limit: MOST_COPIES, properties: ['id', 'uid', 'addressBookIds'] }
+    const query = { filter, position: 0, limit: MOST_COPIES, properties: SUMMARY_PROPERTIES }
     const { state, cards } = await this.#contacts.page(query, CONFLICT)
-    const chosen = conditions.flatMap(({ uid }) => {
-      const copies = cards.filter((card) => card.uid === uid)
-      return copies.find(({ addressBookIds }) => trueKeys(addressBookIds).includes(String(bookId))) ?? copies[0] ?? []
-    })
-    if (chosen.length === 0) return { state, cards: new Map() }
+    const byUid = (some: StoredCard[]) => new Map(some.map((card) => [String(card.uid), card]))
+    const chosen = cards.filter(isMeant)
+    const elsewhere = byUid(cards.filter(({ uid }) => !chosen.some((card) => card.uid === uid)))
+    if (chosen.length === 0) return { state, cards: new Map(), elsewhere }
     const { state: now, list } = await contactSnapshot(
       this.#contacts,
       chosen.map(({ id }) => id),
     )
     if (now !== state || list.length !== chosen.length) throw new Overtaken()
-    return { state, cards: new Map(list.map((card) => [String(card.uid), card])) }
+    return { state, cards: byUid(list), elsewhere }
   }
 
   async #write(state: string, card: StoredCard | undefined, wanted: JsonObject): Promise<ContactImportResult> {
@@ -215,6 +219,11 @@ export class ContactImport {
     const gone = Object.fromEntries(Object.keys(before).map((name) => [name, null]))
     return (await updateObject(connection, at, id, memberPatch({ ...gone, ...after }), words)).id
   }
+}
+
+/** Tells which cards lie in an address book, or in any. */
+function isIn(bookId: unknown): (card: StoredCard) => boolean {
+  return ({ addressBookIds }) => bookId === undefined || trueKeys(addressBookIds).includes(String(bookId))
 }
 
 /** The record with the uid that it names, or that follows from its text. */

@@ -46,7 +46,10 @@ const phoneCard = (uid: string) =>
 
 async function previewed(text: string): Promise<(ContactPreviewItem & { error?: undefined })[]> {
   const { records } = await files.prepare('vcard', text)
-  const { items } = await files.preview(records.map((record) => ({ ...record, replaces: true })))
+  const { items } = await files.preview(
+    records.map((record) => ({ ...record, replaces: true })),
+    'a',
+  )
   return items.map((item) => {
     if (item.error !== undefined) throw new Error(item.error)
     return item
@@ -100,7 +103,7 @@ describe('an import', () => {
 
   test('that replaces a contact leaves what the file says, in the books where it was', async () => {
     const club = stored.addBook({ name: 'Club', description: null, sortOrder: 0, isSubscribed: true })
-    const old = stored.addCard([club.id], person('phone-2', { nicknames: { n: { name: 'Zo' } } }))
+    const old = stored.addCard(['a', club.id], person('phone-2', { nicknames: { n: { name: 'Zo' } } }))
     const [item] = await previewed(phoneCard('phone-2'))
     await files.import({ ...action(item!), mode: 'replace', existing: item!.existing! })
     expect(content(old.id)).toMatchObject({ phones: { k1: { number: '+49 170 1', label: 'Boat, old' } } })
@@ -126,7 +129,7 @@ describe('an import', () => {
     const [again] = await previewed(text(photo.slice(0, 24) + photo.slice(24).toLowerCase()))
     expect([again?.existing?.name, uploads() - before]).toEqual(["Zoë 🐸 O'Hara", 0])
     const changed = (await files.prepare('vcard', phoneCard('').replace('UID:', `UID:${item!.uid}`))).records
-    expect((await files.preview(changed)).items).toMatchObject([{ card: undefined, existing: again!.existing }])
+    expect((await files.preview(changed, 'a')).items).toMatchObject([{ card: undefined, existing: again!.existing }])
     expect(uploads()).toBe(before)
   })
 
@@ -145,6 +148,14 @@ describe('an import', () => {
       expect(await writing).toEqual({ id: copies[index] })
       expect(content(copies[index]!)).toMatchObject({ name: { full: 'New' } })
     }
+    const { id: third } = stored.addBook({ name: 'Third', description: null, sortOrder: 0, isSubscribed: true })
+    const { items } = await files.preview(records, third)
+    expect(items).toMatchObject([{ existing: null, elsewhere: true }])
+    const { id } = await files.import({
+      ...action(items[0] as (typeof items)[0] & { error?: undefined }),
+      bookId: third,
+    })
+    expect([copies.includes(id), ...stored.cards.get(id)!.addressBookIds]).toEqual([false, third])
   })
 
   test('goes into no address book that may only be read', async () => {
@@ -162,7 +173,7 @@ describe('an import', () => {
   test('leaves out fields that only another program knows, and says so', async () => {
     const card = { '@type': 'Card', version: '1.0', name: { full: 'Vera' }, 'example.org:colour': 'green' }
     const { records } = await files.prepare('json', JSON.stringify(card))
-    const { items } = await files.preview(records)
+    const { items } = await files.preview(records, 'a')
     const item = items[0] as ContactPreviewItem & { error?: undefined }
     expect(item.assignedUid).toBe(true)
     const { id, leftOut } = await files.import(action(item))
@@ -173,14 +184,14 @@ describe('an import', () => {
   test('reads a photo that is none as fast as another', async () => {
     const text = phoneCard('slow').replace('iVBORw0KGgo=', `${'a'.repeat(500_000)}!`)
     const start = performance.now()
-    await files.preview([{ content: text }])
+    await files.preview([{ content: text }], 'a')
     expect(performance.now() - start).toBeLessThan(5000)
   })
 
   test('takes a name for a name when it looks like a path', async () => {
     stored.addCard(['a'], person('path'))
     const card = { '@type': 'Card', version: '1.0', uid: 'path', name: { full: 'Pia' }, 'name/full': 'x' }
-    const { items } = await files.preview([{ card }])
+    const { items } = await files.preview([{ card }], 'a')
     const item = items[0] as ContactPreviewItem & { error?: undefined }
     const { id, leftOut } = await files.import({ ...action(item), mode: 'replace', existing: item.existing! })
     expect(leftOut).toEqual(['name/full'])
@@ -189,16 +200,20 @@ describe('an import', () => {
 
   test('names a broken contact and goes on, but ends when the mail server takes no more', async () => {
     const { records } = await files.prepare('json', '[{"@type":"Card"},{"@type":"Card","version":"1.0"}]')
-    const { items } = await files.preview(records)
+    const { items } = await files.preview(records, 'a')
     expect(items.map(({ error }) => error !== undefined)).toEqual([true, false])
     mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
     const busy = { status: 429, code: 'RATE_LIMITED', retryAfter: expect.any(Number) }
     const three = [{ content: phoneCard('phone-3') }, { content: phoneCard('a\tb') }, { content: phoneCard('phone-4') }]
-    await expect(files.preview(three)).rejects.toMatchObject(busy)
+    await expect(files.preview(three, 'a')).rejects.toMatchObject(busy)
     mail.faults.add({ at: 'ContactCard/parse', effect: 'status', status: 429 })
-    await expect(files.preview(three)).rejects.toMatchObject(busy)
+    await expect(files.preview(three, 'a')).rejects.toMatchObject(busy)
     const uploads = mail.seen.filter(({ at }) => at === 'upload').length
-    expect((await files.preview(three)).items.map(({ error }) => error !== undefined)).toEqual([false, true, false])
+    expect((await files.preview(three, 'a')).items.map(({ error }) => error !== undefined)).toEqual([
+      false,
+      true,
+      false,
+    ])
     expect(mail.seen.filter(({ at }) => at === 'upload')).toHaveLength(uploads)
   })
 })

@@ -220,5 +220,6 @@ function stateOf({ item, status, duplicate }: ImportRow): string {
   if (!item) return ''
   if (duplicate) return 'Duplicate UID in this file, skipped'
   if (item.existing) return `Existing: ${item.existing.name}`
+  if (item.elsewhere) return 'In another address book. Select it for a copy in this one.'
   return item.assignedUid ? 'New contact, assigned a stable UID for this import' : 'New contact'
 }

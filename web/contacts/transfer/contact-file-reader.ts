@@ -118,7 +118,7 @@ function rowOf(item: ContactPreviewItem, record: ContactImportRecord): ImportRow
   const sent = card
     ? { card: new Blob([JSON.stringify(card)]) }
     : { content: new Blob(['content' in record ? record.content : '']) }
-  return { item: shown, ...sent, selected: !item.existing, status: 'ready' }
+  return { item: shown, ...sent, selected: !item.existing && !item.elsewhere, status: 'ready' }
 }
 
 function formatOf({ name }: File): ContactFileFormat {
