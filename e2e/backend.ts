@@ -3,7 +3,8 @@ import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { type Cyrus, startCyrus, testsCyrus } from './cyrus.ts'
 import { type Dovecot, startDovecot, testsDovecot } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
-import { testServer } from './tavro.ts'
+import { startSmtpListener } from './smtp.ts'
+import { testProvider, testServer } from './tavro.ts'
 
 export type BackendName = 'development' | 'cyrus' | 'dovecot'
 
@@ -15,6 +16,10 @@ export interface Backend {
   deliver(login: string, source: string): Promise<void>
   /** Deletes the message with that subject from the Inbox for good, as another program of the user's might. */
   remove(login: string, subject: string): Promise<void>
+  /** What a folder holds, oldest first. */
+  messagesIn(login: string, folder: string): Promise<Buffer[]>
+  /** How many letters have left. */
+  sent(): number
   close(): Promise<void>
 }
 
@@ -24,9 +29,7 @@ export interface DevelopmentBackend extends Backend {
 
 export async function startBackend(name: BackendName, accounts: SeedAccount[]): Promise<Backend | DevelopmentBackend> {
   if (name === 'development') return developmentServer(accounts)
-  const server = name === 'cyrus' ? await startCyrus() : await startDovecot()
-  for (const account of accounts) await server.addAccount(account)
-  return { ...throughImap(server.imapPort), entry: entryOf(server), close: server.close }
+  return name === 'cyrus' ? cyrusServer(accounts) : imapProvider(accounts)
 }
 
 /** Mail servers that other people run. They are left out where they are not installed. */
@@ -44,15 +47,30 @@ export const imapServers = [
 /** How Tavro reaches a real server: the one speaks JMAP, the other only IMAP. */
 export function entryOf(server: Cyrus | Dovecot): object {
   if ('jmapUrl' in server) return testServer(server.jmapUrl)
-  const imap = { host: '127.0.0.1', port: server.imapPort, security: 'none' }
+  return testProvider(server.imapPort)
+}
+
+async function cyrusServer(accounts: SeedAccount[]): Promise<Backend> {
+  const server = await startCyrus()
+  for (const account of accounts) await server.addAccount(account)
+  const { close, received } = server
+  return { ...throughImap(server), entry: entryOf(server), sent: () => received.length, close }
+}
+
+/** Hands what is sent to those who have a mailbox there too. */
+async function imapProvider(accounts: SeedAccount[]): Promise<Backend> {
+  const server = await startDovecot()
+  for (const account of accounts) await server.addAccount(account)
+  const ways = throughImap(server)
+  const smtp = await startSmtpListener(({ to, source }) => Promise.all(to.map((login) => ways.deliver(login, source))))
   return {
-    id: 'mail',
-    label: 'Test mail',
-    kind: 'imap',
-    password: true,
-    mailActions: true,
-    allowLoopbackHttp: true,
-    imap,
+    ...ways,
+    entry: testProvider(server.imapPort, smtp.port),
+    sent: () => smtp.received.length,
+    async close() {
+      await smtp.close()
+      await server.close()
+    },
   }
 }
 
@@ -70,10 +88,18 @@ async function developmentServer(accounts: SeedAccount[]): Promise<DevelopmentBa
       const message = messages.inOrder().find(({ source }) => source.includes(`Subject: ${subject}\r\n`))
       messages.remove(message!)
     },
+    async messagesIn(login, folder) {
+      const account = mail.account(login)
+      return account.messages.inOrder(account.mailboxAt(folder).id).map(({ source }) => source)
+    },
+    sent: () => mail.sent().length,
   }
 }
 
-function throughImap(port: number): Pick<Backend, 'deliver' | 'remove'> {
+function throughImap({
+  imapPort: port,
+  messagesIn,
+}: Cyrus | Dovecot): Pick<Backend, 'deliver' | 'remove' | 'messagesIn'> {
   async function elsewhere(login: string, work: (client: ImapClient) => Promise<void>): Promise<void> {
     const client = await ImapClient.connect(port, login, 'any')
     await work(client)
@@ -82,5 +108,6 @@ function throughImap(port: number): Pick<Backend, 'deliver' | 'remove'> {
   return {
     deliver: (login, source) => elsewhere(login, (client) => client.append('INBOX', [{ source: Buffer.from(source) }])),
     remove: (login, subject) => elsewhere(login, (client) => client.remove('INBOX', subject)),
+    messagesIn: async (login, folder) => (await messagesIn(login, folder)).map(({ source }) => source),
   }
 }

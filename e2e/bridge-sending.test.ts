@@ -2,21 +2,17 @@ import { createHash, randomUUID } from 'node:crypto'
 import PostalMime from 'postal-mime'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DraftRecord } from '../shared/drafts.ts'
-import { startCyrus, testsCyrus } from './cyrus.ts'
-import { startDovecot, testsDovecot } from './dovecot.ts'
+import { imapServers } from './backend.ts'
 import { ImapClient } from './imap.ts'
 import { startSmtpListener } from './smtp.ts'
-import { Client, startTavro, type Tavro } from './tavro.ts'
+import { Client, startTavro, type Tavro, testProvider } from './tavro.ts'
 import { Writer } from './writer.ts'
 
 const account = { login: 'anna@tavro.test', password: 'any', displayName: 'Anna' }
 const ben = 'ben@pond.example'
 const sha256 = (bytes: ArrayBuffer | Uint8Array) => createHash('sha256').update(new Uint8Array(bytes)).digest('hex')
 
-describe.each([
-  { name: 'Cyrus', start: startCyrus, isThere: testsCyrus },
-  { name: 'Dovecot', start: startDovecot, isThere: testsDovecot },
-])('writing at $name', ({ start, isThere }) => {
+describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
   if (!isThere) return test.skip('is missing')
   let provider: Awaited<ReturnType<typeof start>>
   let smtp: Awaited<ReturnType<typeof startSmtpListener>>
@@ -27,9 +23,7 @@ describe.each([
     provider = await start()
     await provider.addAccount(account)
     smtp = await startSmtpListener()
-    const side = (port: number) => ({ host: '127.0.0.1', port, security: 'none' })
-    const features = { password: true, drafts: true, sending: true, mailActions: true, allowLoopbackHttp: true }
-    const entry = { id: 'mail', kind: 'imap', ...features, imap: side(provider.imapPort), smtp: side(smtp.port) }
+    const entry = testProvider(provider.imapPort, smtp.port)
     tavros = await Promise.all([startTavro([entry]), startTavro([entry])])
     writers = await Promise.all(
       tavros.map(async ({ url }) => {

@@ -1,11 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { test as base, expect, type Locator, type Page, type Request } from '@playwright/test'
+import { expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
-import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { account, loseAnswer, signIn } from './page.ts'
-import { startTavro, testServer } from './tavro.ts'
+import type { MailServer } from '../mailserver/server.ts'
+import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
+import { account, loseAnswer, test as pageTest, signIn } from './page.ts'
+import { startTavro } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
 const JONAS = 'jonas@tavro.test'
@@ -13,16 +14,20 @@ const HOUR = 3_600_000
 const BODY = 'Hello Jonas,\n\nthe pond is frozen. Bring the long ladder.\n\nMira'
 
 /** Every test has two mailboxes of its own, both empty, and Mira signed in. */
-const test = base.extend<{ mail: MailServer; composer: Locator }>({
-  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads from the pattern what a fixture needs
-  mail: async ({}, use) => {
+const test = pageTest.extend<{ server: Backend; own: MailServer; composer: Locator }>({
+  server: async ({ backend }, use) => {
     const accounts = [MIRA, JONAS].map((login) => ({ login, password: 'tavro', displayName: login.split('@')[0]! }))
-    const mail = await startMailServer({ accounts, rateLimits: false })
-    await use(mail)
-    await mail.close()
+    const server = await startBackend(backend, accounts)
+    await use(server)
+    await server.close()
   },
-  composer: async ({ page, mail }, use) => {
-    const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  /** For what only the development mail server can do. */
+  own: async ({ server }, use) => {
+    if (!('mail' in server)) throw new Error('This test needs the development mail server.')
+    await use((server as DevelopmentBackend).mail)
+  },
+  composer: async ({ page, server }, use) => {
+    const tavro = await startTavro([server.entry])
     await page.goto(tavro.url)
     await signIn(page, MIRA)
     await use(page.locator('dialog.composer'))
@@ -40,10 +45,8 @@ async function write(page: Page, composer: Locator, fields: { subject?: string; 
 }
 
 /** What a folder holds, as the mail server tells it. */
-function folder(mail: MailServer, login: string, path: string): Promise<Email[]> {
-  const account = mail.account(login)
-  const messages = account.messages.inOrder(account.mailboxAt(path).id)
-  return Promise.all(messages.map(({ source }) => PostalMime.parse(source)))
+async function folder(server: Backend, login: string, path: string): Promise<Email[]> {
+  return Promise.all((await server.messagesIn(login, path)).map((source) => PostalMime.parse(source)))
 }
 
 /** Waits until no call of a route is under way. */
@@ -68,7 +71,7 @@ function requests(page: Page, route: string): Request[] {
 
 test('a formatted message with a picture and a large file is saved, found again after a reload, and arrives as it was', async ({
   page,
-  mail,
+  server,
   composer,
 }) => {
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
@@ -97,7 +100,7 @@ test('a formatted message with a picture and a large file is saved, found again 
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
 
-  const [received] = await folder(mail, JONAS, 'Inbox')
+  const [received] = await folder(server, JONAS, 'Inbox')
   expect(received).toMatchObject({ subject: 'Saturday', from: { address: MIRA }, to: [{ address: JONAS }] })
   const [shown, file] = ['Pond.png', 'Pond.mp4'].map((name) => {
     return received!.attachments.find(({ filename }) => filename === name)!
@@ -108,8 +111,8 @@ test('a formatted message with a picture and a large file is saved, found again 
   )
   expect(Buffer.from(shown!.content as ArrayBuffer).equals(picture)).toBe(true)
   expect(Buffer.from(file!.content as ArrayBuffer).equals(film)).toBe(true)
-  expect(await folder(mail, MIRA, 'Sent Items')).toHaveLength(1)
-  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+  expect(await folder(server, MIRA, 'Sent Items')).toHaveLength(1)
+  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
 test('the keyboard alone leads from the subject to the text, and its caret never hides under the tools', async ({
@@ -133,8 +136,8 @@ test('the keyboard alone leads from the subject to the text, and its caret never
   expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
 })
 
-test('a reply written under a message leaves with what it answers', async ({ page, mail, composer }) => {
-  mail.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
+test('a reply written under a message leaves with what it answers', async ({ page, server, composer }) => {
+  await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()
   await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
   const field = page.getByRole('textbox', { name: `Quick reply to ${JONAS}` })
@@ -144,14 +147,15 @@ test('a reply written under a message leaves with what it answers', async ({ pag
   await expect(composer).toBeHidden()
   await expect(field).toHaveValue('')
   await expect(page.locator('.message-row.selected')).toBeFocused()
-  const [received] = await folder(mail, JONAS, 'Inbox')
+  const [received] = await folder(server, JONAS, 'Inbox')
   expect(received?.subject).toBe('Re: Ladder')
   expect(received?.text).toMatch(/^The long one\.\s+On .* wrote:\n> Long or short\?/)
 })
 
 test('mail that arrives while somebody types for two minutes neither stops the saving nor alarms', async ({
   page,
-  mail,
+  server,
+  own,
   composer,
 }) => {
   await page.clock.install()
@@ -166,7 +170,7 @@ test('mail that arrives while somebody types for two minutes neither stops the s
   let text = ''
   for (let tens = 0; tens < 12; tens++) {
     // In the middle of the next save, where it hurts.
-    mail.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
+    own.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 40 })
     let saving = false
     const save = page.waitForRequest('**/api/draft-save?*').then(() => {
       saving = true
@@ -178,7 +182,7 @@ test('mail that arrives while somebody types for two minutes neither stops the s
     while (!saving) await page.clock.runFor(500)
     await save
     await sleep(20)
-    mail.deliver(MIRA, `From: ${JONAS}\r\nSubject: News ${tens}\r\n\r\nNews.\r\n`)
+    await server.deliver(MIRA, `From: ${JONAS}\r\nSubject: News ${tens}\r\n\r\nNews.\r\n`)
     for (let second = 1; second < 9; second++) {
       await page.clock.runFor(1000)
       await answered()
@@ -188,14 +192,14 @@ test('mail that arrives while somebody types for two minutes neither stops the s
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
   expect(refused).toBeGreaterThan(5)
   expect(alerts).toBe(0)
-  const drafts = await folder(mail, MIRA, 'Drafts')
+  const drafts = await folder(server, MIRA, 'Drafts')
   expect(drafts.map((draft) => draft.text?.trimEnd())).toEqual([text.trimEnd()])
-  expect(await folder(mail, MIRA, 'Inbox')).toHaveLength(12)
+  expect(await folder(server, MIRA, 'Inbox')).toHaveLength(12)
 })
 
 test('a message without subject and attachment asks about one, then the other; undone at the last moment it stays', async ({
   page,
-  mail,
+  server,
   composer,
 }) => {
   await page.clock.install()
@@ -218,13 +222,13 @@ test('a message without subject and attachment asks about one, then the other; u
   await expect(composer.getByText('Sending undone. Your message is still a saved draft.')).toBeVisible()
   await page.clock.runFor(10_000)
   expect(sends).toHaveLength(0)
-  expect(mail.sent()).toHaveLength(0)
-  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+  expect(server.sent()).toBe(0)
+  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
 test('while a message can be taken back the page can be used, and it leaves before another one or a sign-out', async ({
   page,
-  mail,
+  server,
   composer,
 }) => {
   await write(page, composer, { subject: 'First' })
@@ -232,21 +236,21 @@ test('while a message can be taken back the page can be used, and it leaves befo
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
   await page.getByTitle('Sent Items').click()
-  expect(mail.sent()).toHaveLength(0)
+  expect(server.sent()).toBe(0)
 
   await write(page, composer, { subject: 'Second' })
-  expect(mail.sent()).toHaveLength(1)
+  expect(server.sent()).toBe(1)
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText(/^Sending in \d+ s\./)).toBeVisible()
   await account(page).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByLabel('Password')).toBeVisible()
-  expect((await folder(mail, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
+  expect((await folder(server, JONAS, 'Inbox')).map(({ subject }) => subject).sort()).toEqual(['First', 'Second'])
 })
 
 test('a message to nobody who exists stays a draft, says whom it did not reach, and leaves once that is mended', async ({
   page,
-  mail,
+  server,
   composer,
 }) => {
   await write(page, composer)
@@ -257,16 +261,18 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   // All of it is saved already.
   await expect(composer.getByRole('button', { name: 'Save draft' })).toBeEnabled()
   await expect(composer.getByRole('button', { name: 'Close without saving changes' })).toBeHidden()
-  expect([(await folder(mail, MIRA, 'Drafts')).length, (await folder(mail, MIRA, 'Sent Items')).length]).toEqual([1, 0])
+  expect([(await folder(server, MIRA, 'Drafts')).length, (await folder(server, MIRA, 'Sent Items')).length]).toEqual([
+    1, 0,
+  ])
 
   await composer.getByLabel('Recipient').fill(JONAS)
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(composer).toBeHidden()
-  expect(await folder(mail, JONAS, 'Inbox')).toHaveLength(1)
-  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+  expect(await folder(server, JONAS, 'Inbox')).toHaveLength(1)
+  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
-test('lost answers are told as they are, and settled without a second copy', async ({ page, mail, composer }) => {
+test('lost answers are told as they are, and settled without a second copy', async ({ page, server, composer }) => {
   await loseAnswer(page, 'draft-save')
   await write(page, composer)
   const alert = composer.getByRole('alert')
@@ -274,7 +280,7 @@ test('lost answers are told as they are, and settled without a second copy', asy
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await composer.getByRole('button', { name: 'Retry save' }).click()
   await expect(composer.getByText('Saved to Drafts', { exact: true })).toBeVisible()
-  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
 
   await loseAnswer(page, 'send')
   await composer.getByRole('button', { name: 'Send' }).click()
@@ -283,13 +289,18 @@ test('lost answers are told as they are, and settled without a second copy', asy
   await composer.getByRole('button', { name: 'Check send status' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
   await expect(composer).toBeHidden()
-  expect(mail.sent()).toHaveLength(1)
+  expect(server.sent()).toBe(1)
 })
 
 test.describe('in Berlin', () => {
   test.use({ timezoneId: 'Europe/Berlin' })
 
-  test('a message for later, taken back, changed and sent at once, arrives once', async ({ page, mail, composer }) => {
+  test('a message for later, taken back, changed and sent at once, arrives once', async ({
+    page,
+    server,
+    own,
+    composer,
+  }) => {
     await write(page, composer)
     await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')
     const schedule = async (time: string) => {
@@ -303,7 +314,7 @@ test.describe('in Berlin', () => {
     await schedule(inTwoHours.slice(0, 16).replace(' ', 'T'))
     await expect(page.getByText(/^Scheduled for .* Manage it under Scheduled\.$/)).toBeVisible()
 
-    const [waiting] = await folder(mail, MIRA, 'Sent Items')
+    const [waiting] = await folder(server, MIRA, 'Sent Items')
     expect(Date.parse(waiting?.date ?? '') - Date.now()).toBeGreaterThan(1.9 * HOUR)
 
     await page.getByRole('button', { name: 'Scheduled' }).click()
@@ -312,15 +323,15 @@ test.describe('in Berlin', () => {
     await composer.getByLabel('Message body').fill('Now, please.')
     await composer.getByRole('button', { name: 'Send' }).click()
     await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
-    mail.clock.advance(3 * HOUR)
-    const received = await folder(mail, JONAS, 'Inbox')
+    own.clock.advance(3 * HOUR)
+    const received = await folder(server, JONAS, 'Inbox')
     expect(received.map(({ text }) => text?.trim())).toEqual(['Now, please.'])
     expect(Date.parse(received[0]?.date ?? '')).toBeLessThan(Date.now() + HOUR)
-    expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(0)
+    expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
   })
 })
 
-test('text outlives the sign-in that ended under it', async ({ page, mail, composer }) => {
+test('text outlives the sign-in that ended under it', async ({ page, server, composer }) => {
   const ended = { status: 401, json: { code: 'SESSION_EXPIRED', message: 'Sign in again.' } }
   await page.route('**/api/draft-save?*', (call) => call.fulfill(ended), { times: 1 })
   await write(page, composer)
@@ -328,7 +339,7 @@ test('text outlives the sign-in that ended under it', async ({ page, mail, compo
   await expect(composer.getByRole('heading', { name: 'Recovered draft' })).toBeVisible()
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
-  expect(await folder(mail, MIRA, 'Drafts')).toHaveLength(1)
+  expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
 test('text that could not be saved outlives the sign-out of an idle device', async ({ page, composer }) => {
@@ -345,10 +356,10 @@ test('text that could not be saved outlives the sign-out of an idle device', asy
 
 test('what is thrown away can be had back, and a scheduled letter goes there only once it is canceled', async ({
   page,
-  mail,
+  server,
   composer,
 }) => {
-  const count = async (path: string) => (await folder(mail, MIRA, path)).length
+  const count = async (path: string) => (await folder(server, MIRA, path)).length
   const counts = async () => [await count('Drafts'), await count('Deleted Items')]
   await write(page, composer)
   await composer.getByRole('button', { name: 'Move draft to Trash' }).click()

@@ -8,21 +8,23 @@ export interface ReceivedMessage {
   source: string
 }
 
+type HandOn = (message: ReceivedMessage) => Promise<unknown>
+
 interface SmtpListener {
   port: number
   received: ReceivedMessage[]
   close(): Promise<void>
 }
 
-/** Takes every message that is sent to it and keeps it for the tests to read. */
-export async function startSmtpListener(): Promise<SmtpListener> {
+/** Takes every message that is sent to it, hands it on, and keeps it for the tests to read. */
+export async function startSmtpListener(handOn?: HandOn): Promise<SmtpListener> {
   const received: ReceivedMessage[] = []
   const sockets = new Set<Socket>()
   const server = createServer((socket) => {
     sockets.add(socket)
     socket.on('close', () => sockets.delete(socket))
     socket.on('error', () => socket.destroy())
-    void converse(socket, received)
+    void converse(socket, received, handOn)
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -37,7 +39,7 @@ export async function startSmtpListener(): Promise<SmtpListener> {
   }
 }
 
-async function converse(socket: Socket, received: ReceivedMessage[]): Promise<void> {
+async function converse(socket: Socket, received: ReceivedMessage[], handOn?: HandOn): Promise<void> {
   const say = (line: string) => socket.write(`${line}\r\n`)
   let envelope: { from: string; to: string[] } = { from: '', to: [] }
   let lines: string[] | undefined
@@ -48,7 +50,9 @@ async function converse(socket: Socket, received: ReceivedMessage[]): Promise<vo
         lines.push(line.replace(/^\./, ''))
         continue
       }
-      received.push({ ...envelope, source: `${lines.join('\r\n')}\r\n` })
+      const message = { ...envelope, source: `${lines.join('\r\n')}\r\n` }
+      await handOn?.(message)
+      received.push(message)
       lines = undefined
       say('250 2.0.0 Kept')
       continue

@@ -29,6 +29,16 @@ export function testServer(sessionUrl: string, changes: Partial<ServerEntry> = {
   }
 }
 
+/** The same of a provider that speaks only IMAP and SMTP, or IMAP alone. */
+export function testProvider(imapPort: number, smtpPort?: number) {
+  const side = (port: number) => ({ host: '127.0.0.1', port, security: 'none' })
+  const features = { password: true, drafts: true, mailActions: true, allowLoopbackHttp: true }
+  return {
+    ...{ id: 'mail', label: 'Test mail', kind: 'imap', ...features, imap: side(imapPort) },
+    ...(smtpPort !== undefined && { sending: true, smtp: side(smtpPort) }),
+  }
+}
+
 /** Starts the local API server on a free port, or on the one it had before a restart. */
 export async function startTavro(
   servers: object[],

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startDovecot, testsDovecot } from '../dovecot.ts'
 import { ImapClient } from '../imap.ts'
 import { startSmtpListener } from '../smtp.ts'
-import { Client, startTavro } from '../tavro.ts'
+import { Client, startTavro, testProvider } from '../tavro.ts'
 import { Writer } from '../writer.ts'
 import { type Break, BreakingLine } from './breaking-line.ts'
 
@@ -19,10 +19,7 @@ test.runIf(testsDovecot)(
     const listener = await startSmtpListener()
     onTestFinished(() => listener.close())
     const lines = { imap: await BreakingLine.to(provider.imapPort), smtp: await BreakingLine.to(listener.port) }
-    const side = ({ port }: BreakingLine) => ({ host: '127.0.0.1', port, security: 'none' })
-    const features = { password: true, drafts: true, sending: true, mailActions: true, allowLoopbackHttp: true }
-    const entry = { id: 'mail', kind: 'imap', ...features, imap: side(lines.imap), smtp: side(lines.smtp) }
-    const tavro = await startTavro([entry])
+    const tavro = await startTavro([testProvider(lines.imap.port, lines.smtp.port)])
     onTestFinished(async () => {
       await tavro.close()
       for (const line of Object.values(lines)) line.close()
