@@ -69,11 +69,9 @@ function requests(page: Page, route: string): Request[] {
   return seen
 }
 
-test('a formatted message with a picture and a large file is saved, found again after a reload, and arrives as it was', async ({
-  page,
-  server,
-  composer,
-}) => {
+test('a formatted message with a picture and a large file is saved, found again after a reload, and arrives as it was', {
+  tag: '@dovecot',
+}, async ({ page, server, composer }) => {
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
   const film = Buffer.alloc(10_000_000, 'pond ')
   await write(page, composer, { body: '' })
@@ -136,7 +134,11 @@ test('the keyboard alone leads from the subject to the text, and its caret never
   expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
 })
 
-test('a reply written under a message leaves with what it answers', async ({ page, server, composer }) => {
+test('a reply written under a message leaves with what it answers', { tag: '@dovecot' }, async ({
+  page,
+  server,
+  composer,
+}) => {
   await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()
   await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
@@ -197,11 +199,9 @@ test('mail that arrives while somebody types for two minutes neither stops the s
   expect(await folder(server, MIRA, 'Inbox')).toHaveLength(12)
 })
 
-test('a message without subject and attachment asks about one, then the other; undone at the last moment it stays', async ({
-  page,
-  server,
-  composer,
-}) => {
+test('a message without subject and attachment asks about one, then the other; undone at the last moment it stays', {
+  tag: '@dovecot',
+}, async ({ page, server, composer }) => {
   await page.clock.install()
   const sends = requests(page, 'send')
   await write(page, composer, { subject: '', body: 'The plan is attached.' })
@@ -226,11 +226,9 @@ test('a message without subject and attachment asks about one, then the other; u
   expect(await folder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
-test('while a message can be taken back the page can be used, and it leaves before another one or a sign-out', async ({
-  page,
-  server,
-  composer,
-}) => {
+test('while a message can be taken back the page can be used, and it leaves before another one or a sign-out', {
+  tag: '@dovecot',
+}, async ({ page, server, composer }) => {
   await write(page, composer, { subject: 'First' })
   await composer.getByLabel('Undo send').selectOption('30 seconds')
   await composer.getByRole('button', { name: 'Send' }).click()
@@ -272,7 +270,11 @@ test('a message to nobody who exists stays a draft, says whom it did not reach, 
   expect(await folder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
-test('lost answers are told as they are, and settled without a second copy', async ({ page, server, composer }) => {
+test('lost answers are told as they are, and settled without a second copy', { tag: '@dovecot' }, async ({
+  page,
+  server,
+  composer,
+}) => {
   await loseAnswer(page, 'draft-save')
   await write(page, composer)
   const alert = composer.getByRole('alert')
@@ -331,7 +333,7 @@ test.describe('in Berlin', () => {
   })
 })
 
-test('text outlives the sign-in that ended under it', async ({ page, server, composer }) => {
+test('text outlives the sign-in that ended under it', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   const ended = { status: 401, json: { code: 'SESSION_EXPIRED', message: 'Sign in again.' } }
   await page.route('**/api/draft-save?*', (call) => call.fulfill(ended), { times: 1 })
   await write(page, composer)

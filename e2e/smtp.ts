@@ -24,7 +24,7 @@ export async function startSmtpListener(handOn?: HandOn): Promise<SmtpListener> 
     sockets.add(socket)
     socket.on('close', () => sockets.delete(socket))
     socket.on('error', () => socket.destroy())
-    void converse(socket, received, handOn)
+    converse(socket, received, handOn).catch(() => socket.destroy())
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')

@@ -61,15 +61,15 @@ export async function submit(
   try {
     connection = connectionOver(await openMailSocket(endpoint, lookup), endpoint)
     const { response, rejectedErrors } = await unlessAborted(end, converse(connection, credentials, letter, text))
+    connection.quit()
     return { outcome: 'sent', rejected: refusals({ rejectedErrors }), reply: reply(response) }
   } catch (error) {
+    connection?.close()
     const failure = error as SmtpFailure
     const isRefusal =
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
     if (!isRefusal) throw new BridgeError(text.isOut ? 'unknown' : 'unavailable')
     return { outcome: 'rejected', rejected: refusals(failure), reply: reply(failure.response) }
-  } finally {
-    connection?.close()
   }
 }
 

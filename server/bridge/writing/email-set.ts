@@ -9,7 +9,7 @@ import { LARGEST_MESSAGE, readBlob } from '../reading/blobs.ts'
 import { type LocatedMessage, locate, readRows } from '../reading/message-rows.ts'
 import { atProvider, outcomes, stateAfter } from '../set-outcomes.ts'
 import { buildMessage } from './build-message.ts'
-import { alike, carryOut, moveMessages, plannedUpdate, type Update } from './message-updates.ts'
+import { alike, carryOut, isReservation, moveMessages, plannedUpdate, type Update } from './message-updates.ts'
 import { refused } from './refused.ts'
 import { storeMessage } from './store-message.ts'
 
@@ -59,11 +59,13 @@ async function importEmails(args: JsonObject, call: Call): Promise<JsonObject> {
 
 /**
  * The folders as they are, if they still are as the caller believes. Where the server itself compares each message that
- * is updated, it is enough to have looked some seconds ago.
+ * is updated, it is enough to have looked some seconds ago; but for a draft that is to be sent, a newer text may have come.
  */
-async function unchanged({ ifInState, create, destroy, emails }: JsonObject, call: Call): Promise<Listing> {
+async function unchanged(args: JsonObject, call: Call): Promise<Listing> {
+  const { ifInState, create, update, destroy, emails } = args
   const { account } = call
-  const isCompared = !create && !destroy && !emails && account.mailbox.capabilities.has('CONDSTORE')
+  const isOnlyMarked = !create && !destroy && !emails && !Object.values(update ?? {}).some(isReservation)
+  const isCompared = isOnlyMarked && account.mailbox.capabilities.has('CONDSTORE')
   const listing = await (isCompared ? account.folders.recent() : account.folders.current())
   if (typeof ifInState === 'string' && ifInState !== listing.mailState) throw overtaken(call)
   return listing

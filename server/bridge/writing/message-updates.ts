@@ -1,4 +1,5 @@
 import { object, trueKeys } from '../../../shared/json.ts'
+import { SEND_PENDING } from '../../../shared/mail-tags.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { pointerPatched } from '../../jmap-host/pointer-patch.ts'
 import type { Call } from '../call.ts'
@@ -22,8 +23,14 @@ export interface Update {
   remove: string[]
   /** What this process is to keep of it. */
   marks: ReadonlySet<string>
+  addsMarks: boolean
   /** Where it is to go. */
   target?: ListedFolder
+}
+
+/** Whether a patch takes the right to send a draft, which only one may have. */
+export function isReservation(patch: unknown): boolean {
+  return object(patch) && patch[`keywords/${SEND_PENDING}`] === true
 }
 
 /** Compares a message as it is with what is wanted. */
@@ -42,6 +49,8 @@ export async function plannedUpdate(
       throw invalidProperties('Members are set or left out.', name)
 
   const [before, after] = [new Set(Object.keys(keywords)), new Set(trueKeys(wanted.keywords))]
+  // Whoever wants to send a draft has seen it free. Not every server compares by itself.
+  if (isReservation(patch) && before.has(SEND_PENDING)) throw new SetError('stateMismatch', 'It is being sent.')
   const [added, removed] = [after.difference(before), before.difference(after)]
   if (![...added].every(flagFromKeyword)) throw invalidProperties('This is no keyword.', 'keywords')
   const kept = await keptIn(call, place.folder, [...added])
@@ -53,6 +62,7 @@ export async function plannedUpdate(
       Object.keys(keywordsFromFlags([flag])).some((word) => removed.has(word)),
     ),
     marks: marks.difference(removed).union(new Set(kept.marks)),
+    addsMarks: kept.marks.length > 0,
     target: targetOf(call, listing, place, trueKeys(wanted.mailboxIds)),
   }
 }
@@ -83,11 +93,12 @@ export function alike(updates: readonly Update[]): Update[][] {
  */
 export async function carryOut(call: Call, updates: Update[], unchangedSince?: string): Promise<Set<string>> {
   const [{ place, add, remove, target }] = updates as [Update]
-  const uids = updates.map((update) => update.place.uid)
-  const change = { add, remove, unchangedSince }
-  const lost = new Set(await storeFlags(call, place.path, uids, change))
-  const open = updates.filter((update) => !lost.has(update.place.uid))
-  for (const { place, marks } of open) mark(call.account, place, marks)
+  // Nothing else happens here between this look and the mark.
+  const free = updates.filter(({ place, marks, addsMarks }) => !addsMarks || !isMarked(call, place, marks))
+  for (const { place, marks } of free) mark(call.account, place, marks)
+  const uids = free.map((update) => update.place.uid)
+  const lost = new Set(await storeFlags(call, place.path, uids, { add, remove, unchangedSince }))
+  const open = free.filter((update) => !lost.has(update.place.uid))
   if (target && open.length > 0)
     await moveMessages(
       call,
@@ -95,6 +106,10 @@ export async function carryOut(call: Call, updates: Update[], unchangedSince?: s
       target,
     )
   return new Set(updates.filter((update) => !open.includes(update)).map((update) => emailId(update.place)))
+}
+
+function isMarked({ account }: Call, place: Place, marks: ReadonlySet<string>): boolean {
+  return marks.isSubsetOf(marksOf(account, place))
 }
 
 /** Moves messages of one folder, and notes where they lie then. */
