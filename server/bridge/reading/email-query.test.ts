@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/json.ts'
+import { BridgeError } from '../bridge-error.ts'
 import { mailboxId, parseEmailId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 
@@ -116,6 +117,42 @@ test('a list is another one when mail comes in, and one of unread mail also when
   expect([second[0] === first[0], second[1] === first[1]]).toEqual([true, false])
   deliver({ subject: 'two' })
   expect((await states())[0]).not.toBe(second[0])
+})
+
+test('a search that was given up goes on without having lost anything', async () => {
+  const letters = Array.from({ length: 1500 }, (_, index) => ({
+    subject: String(index),
+    minutes: 60 * index,
+    more: FILE,
+  }))
+  for (const sorts of [true, false]) {
+    const { mailbox, found } = mailboxWith(letters)
+    if (!sorts) mailbox.capabilities.delete('SORT')
+    const { fetch } = mailbox
+    let calls = 0
+    mailbox.fetch = (path, uids, request) => {
+      if (++calls % 3 === 0) throw new BridgeError('unavailable')
+      return fetch.call(mailbox, path, uids, request)
+    }
+    const search = (): Promise<unknown[]> => found({ filter: { hasAttachment: true }, limit: 1000 }).catch(search)
+    expect(await search()).toEqual(
+      letters
+        .slice(500)
+        .map(({ subject }) => subject)
+        .reverse(),
+    )
+  }
+})
+
+test('for unread mail, no folder is opened that has none', async () => {
+  const letters = ['INBOX', 'Projects'].map((folder, index) => ({
+    subject: folder,
+    folder,
+    flags: index ? ['\\Seen'] : [],
+  }))
+  const { mailbox, found } = mailboxWith(letters)
+  expect(await found({ filter: { notKeyword: '$seen' } })).toEqual(['INBOX'])
+  expect(mailbox.asked).toEqual(['list', 'sort'])
 })
 
 test('at Gmail a row is a conversation, and a search also looks into Trash and Junk', async () => {

@@ -79,7 +79,8 @@ function foldersFor(filter: MailFilter, { folders }: Listing, { isGmail }: Accou
   // There one folder shows the mail of all the others, but for these two.
   const all = isGmail && !filter.only && ofRole('all').length > 0 ? ofRole('all', 'trash', 'junk') : []
   const chosen = [drafts, all].find((found) => found.length > 0) ?? open
-  return chosen.filter(({ status }) => status!.messages > 0)
+  const isUnread = filter.terms.some((term) => 'flag' in term && term.flag === '\\Seen' && !term.set)
+  return chosen.filter(({ status }) => (isUnread ? status!.unseen : status!.messages) > 0)
 }
 
 interface Search {

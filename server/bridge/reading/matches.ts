@@ -63,6 +63,8 @@ async function choose(mailbox: MailboxConnection, field: Field, uids: number[]):
 export async function datedMatches(mailbox: MailboxConnection, field: Field): Promise<Matches> {
   const { path, term, except, isAscending } = field
   const left = new Set(await mailbox.search(path, term)).difference(except)
+  /** Messages whose dates were read, and that are not in the list yet. */
+  const known = new Map<number, FetchedMessage>()
   let origin: number | undefined
   let days = 7
   return {
@@ -73,26 +75,32 @@ export async function datedMatches(mailbox: MailboxConnection, field: Field): Pr
         const day = left.size > FEW && days < MOST_DAYS ? await nextDay(mailbox) : undefined
         const near = day ? await mailbox.search(path, isAscending ? { before: day } : { since: day }) : [...left]
         const uids = near.filter((uid) => left.has(uid))
-        const messages = await readMessages(mailbox, field, uids)
-        // The server counts days in a time zone of its own, so the last of them may not be there whole.
-        const open = messages.filter(
-          ({ internalDate }) =>
-            day && (isAscending ? +internalDate! >= +day - 14 * HOUR : +internalDate! < +day + 12 * HOUR),
-        )
-        for (const uid of new Set(uids).difference(new Set(open.map(({ uid }) => uid)))) left.delete(uid)
-        const sure = messages.filter(({ uid }) => !left.has(uid))
-        const chosen = new Set(
-          await choose(
-            mailbox,
-            field,
-            Array.from(sure, ({ uid }) => uid),
-          ),
-        )
-        const found = sure.filter(({ uid }) => chosen.has(uid)).map((message) => matchOf(message, field))
+        const messages = await readNew(mailbox, uids)
+        const open = day ? messages.filter(({ internalDate }) => !isSure(Number(internalDate), day.getTime())) : []
+        const sure = [...new Set(uids).difference(new Set(open.map(({ uid }) => uid)))]
+        const chosen = new Set(await choose(mailbox, field, sure))
+        // Only now: whoever asks again after a failure has to find them still here.
+        for (const uid of sure) {
+          left.delete(uid)
+          known.delete(uid)
+        }
+        const found = messages.filter(({ uid }) => chosen.has(uid)).map((message) => matchOf(message, field))
         if (found.length > 0) return found.sort((a, b) => (isAscending ? compare(a, b) : compare(b, a)))
       }
       return []
     },
+  }
+
+  async function readNew(mailbox: MailboxConnection, uids: number[]): Promise<FetchedMessage[]> {
+    const unknown = uids.filter((uid) => !known.has(uid))
+    for (const portion of batches(unknown, PORTION))
+      for (const message of await readMessages(mailbox, field, portion)) known.set(message.uid, message)
+    return uids.flatMap((uid) => known.get(uid) ?? [])
+  }
+
+  /** The server counts days in a time zone of its own, so the last of them may not be there whole. */
+  function isSure(time: number, day: number): boolean {
+    return isAscending ? time < day - 14 * HOUR : time >= day + 12 * HOUR
   }
 
   /** Counted from the message at that end, which is mostly the first one. */
