@@ -202,3 +202,34 @@ test('a reminder comes though the mail server was away', async ({ context }) => 
   await click(page, 'Event reminder')
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
 })
+
+test('who works in Tavro is told of an appointment in the window in use, also while writing and without permission', async ({
+  browser,
+}) => {
+  const context = await browser.newContext()
+  const listening = await context.newPage()
+  await listening.goto(tavro.url)
+  await signIn(listening, anna)
+  // The first tab listens. To a test every page seems to have the focus, so that both show it.
+  const page = await context.newPage()
+  await page.goto(tavro.url)
+  await expect(account(page)).toBeVisible()
+  await page.getByRole('button', { name: 'Calendar' }).click()
+  await page.getByRole('button', { name: 'New event' }).click()
+  const editor = page.getByRole('dialog', { name: 'New event' })
+  await expect(editor.getByLabel('Event reminder')).toHaveValue('default')
+  await expect(editor.getByText('Browser notification delivery is not enabled yet.')).toBeVisible()
+  await editor.getByLabel('Event title').fill('Half a thought')
+
+  await saveEvent('Dentist', 10 * 60_000 + 2000)
+  const due = page.getByRole('article').filter({ hasText: 'Dentist' })
+  await expect(due).toBeVisible()
+  await expect(listening.getByRole('article').filter({ hasText: 'Dentist' })).toBeVisible()
+  await expect(due.getByRole('button', { name: 'Snooze reminder' })).toBeVisible()
+  await due.getByRole('button', { name: 'Snooze reminder' }).click()
+  for (const tab of [page, listening]) await expect(tab.getByText('Dentist')).toBeHidden()
+  await expect(editor.getByLabel('Event title')).toHaveValue('Half a thought')
+  const [event] = mail.account(anna).calendars.events.all()
+  expect(Object.values(event!.content.alerts as object)).toHaveLength(2)
+  await context.close()
+})

@@ -1,6 +1,6 @@
 import { line } from '../../shared/json.ts'
 import { nullable, oneOf, record } from '../../shared/record.ts'
-import type { CalendarAlertNotice } from '../../shared/reminders.ts'
+import type { AlertDetail, CalendarAlertNotice } from '../../shared/reminders.ts'
 import { notificationTag, shownNotifications } from '../lib/notification-target.ts'
 
 /** What the notification of a reminder carries. */
@@ -41,9 +41,34 @@ export function reminderKey({ accountId, id, uid, recurrenceId, alertId }: Calen
   return JSON.stringify([accountId, id, uid, recurrenceId, alertId])
 }
 
-/** Takes the notification of a reminder away, once it was dismissed or snoozed in the calendar. Never fails. */
+/** A reminder that the windows of the page show themselves. */
+export interface DueReminder {
+  notice: CalendarReminderNotice
+  about: Exclude<AlertDetail, { item: null }>
+}
+
+type ReminderNews = { due: DueReminder } | { over: CalendarReminderNotice }
+
+const WINDOWS = 'tavro-reminders'
+
+/** Any tab may hear of a reminder, or settle it: this tells all of them, its own page too. */
+export function tellWindows(news: ReminderNews): void {
+  const channel = new BroadcastChannel(WINDOWS)
+  channel.postMessage(news)
+  channel.close()
+}
+
+/** The result ends it. */
+export function followDueReminders(take: (news: ReminderNews) => void): () => void {
+  const channel = new BroadcastChannel(WINDOWS)
+  channel.addEventListener('message', ({ data }) => take(data))
+  return () => channel.close()
+}
+
+/** Takes a reminder away wherever it is shown, once it was dismissed or snoozed in the calendar. Never fails. */
 export async function closeCalendarReminderNotification(notice: CalendarReminderNotice): Promise<void> {
   const { scope, accountId } = notice
+  tellWindows({ over: notice })
   for (const notification of await shownNotifications(notificationTag(scope, 'calendar'))) {
     const shown = calendarNoticeOf(notification.data, scope, [accountId])
     if (shown && reminderKey(shown) === reminderKey(notice)) notification.close()

@@ -5,6 +5,8 @@ interface NotificationsEntry {
   open(): void
   /** Somebody shared something, or changed or ended that, and the user has not dismissed the news. */
   sharingPending: boolean
+  /** Whether the reminders of a calendar account come as notifications. */
+  showsReminders(connectionId: string, accountId: string): boolean
 }
 
 export const NotificationsContext = createContext<NotificationsEntry | null>(null)

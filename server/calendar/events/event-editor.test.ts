@@ -75,6 +75,20 @@ describe.each(servers)('$name', (family) => {
     expect(await save(remove)).toEqual({ id, unchanged: true })
   })
 
+  test('a new event reminds as its calendar does, also when it is sent twice', async () => {
+    const { calendars } = mail.account(anna.login)
+    const trigger = { '@type': 'OffsetTrigger', offset: '-PT10M', relativeTo: 'start' }
+    const usual = { '@type': 'Alert', action: 'display', trigger }
+    calendars.viewOf(calendars.calendars.get(calendars.defaultId)!, mail.account(anna.login)).defaultAlertsWithTime = {
+      a: usual,
+    }
+    const create = draft(family, { reminder: { mode: 'default' } })
+    const { id } = await save(create)
+    const isLegacy = connection.session.legacyCalendarAlerts
+    expect(stored(id)).toMatchObject(isLegacy ? { alerts: { k1: usual } } : { useDefaultAlerts: true })
+    expect(await save(create)).toEqual({ id, unchanged: true })
+  })
+
   test.each([
     ['alone', {}],
     [

@@ -80,6 +80,8 @@ const COMPARED = [
 const OF_ORGANIZER_ALONE = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']
 const OF_WHOLE_SERIES = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 
+const wantsDefaults = ({ reminder }: JsonObject) => object(reminder) && reminder.mode === 'default'
+
 /** Shows events in the page's editor and keeps what comes back. */
 export class EventEditor {
   readonly #actions: CalendarActions
@@ -137,8 +139,9 @@ export class EventEditor {
   async save(action: unknown): Promise<EventActionResult> {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
     const { calendars } = this.#actions
-    if (calendars.legacy && object(action.reminder) && action.reminder.mode === 'default') throw noDefaults()
     const isNew = action.id === undefined
+    const mayUseDefaults = !calendars.legacy || (isNew && this.#actions.ownReminders)
+    if (!mayUseDefaults && wantsDefaults(action)) throw noDefaults()
     if (isNew) {
       if (action.scope !== 'series') throw eventChanged()
       eventFields(action)
@@ -173,7 +176,10 @@ export class EventEditor {
     this.#actions.permitReminders(desired, {})
     const written = this.#actions.written(snapshot, this.#notifying(action, undefined, desired))
     const filled = Object.entries(desired).filter(([, value]) => value !== null)
-    const event = { '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) }
+    const event = {
+      ...{ '@type': 'Event', uid: action.uid, ...Object.fromEntries(filled) },
+      ...(wantsDefaults(action) && { useDefaultAlerts: true }),
+    }
     const { id } = await createObject(this.#actions.calendars.connection, written, event, EVENT_WORDS)
     const { saved } = await this.#readBack(id, action.uid)
     return this.#verified(id, saved, desired)
@@ -274,8 +280,9 @@ export class EventEditor {
     const fields = eventFields(action, stored)
     const desired = { ...fields, ...(await attendeePatch(this.#actions, action, stored)) }
     if (!this.#actions.calendars.legacy) return desired
-    const { useDefaultAlerts: _, ...kept } = desired as JsonObject
-    return kept
+    const { useDefaultAlerts, alerts, ...kept } = desired as JsonObject
+    // The mail server copies the calendar's reminders into a new event; from then on they are the event's own.
+    return useDefaultAlerts || alerts === undefined ? kept : { ...kept, alerts }
   }
 
   /** Writes a change and makes sure that the mail server has kept it. */

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react'
 import type { PublicSession } from '../../../shared/session.ts'
 import { connectionHealthKey } from '../../api/connection-health.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -8,6 +8,7 @@ import { everySession, isExpired } from '../connection-state.ts'
 import { type Connections, useConnections } from '../connections.ts'
 import { AlertsContext } from './alerts-context.ts'
 import { ConnectionAlerts } from './connection-alerts.ts'
+import { DueReminders } from './DueReminders.tsx'
 import { usePushSubscription } from './push/push-subscription.ts'
 import { watchSharingUpdates } from './sharing/sharing-updates.ts'
 
@@ -32,7 +33,12 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
   const all = sessions.map(alertsOf)
   const any = sessions.length > 0
   const sharingPending = waiting.size > 0
-  const entry = useMemo(() => (any ? { open: () => setOpen(true), sharingPending } : null), [any, sharingPending])
+  const reminding = useReminding(all)
+  const entry = useMemo(() => {
+    if (!any) return null
+    const showsReminders = (...calendar: [string, string]) => reminding.includes(JSON.stringify(calendar))
+    return { open: () => setOpen(true), sharingPending, showsReminders }
+  }, [any, sharingPending, reminding])
   const close = () => setOpen(false)
   const isShown = open && any
   if (open && !isShown) close()
@@ -57,6 +63,7 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
             onSharing={note}
           />
         ))}
+        <DueReminders all={all} />
         {isShown && <NotificationDialog onClose={close} />}
       </NotificationsContext>
     </AlertsContext>
@@ -73,6 +80,25 @@ function useAlerts(connections: Connections): (session: PublicSession) => Connec
     known.set(key, alerts)
     return alerts
   }
+}
+
+/** The calendar accounts whose reminders come as notifications, in one text that changes only with them. */
+function useReminding(all: ConnectionAlerts[]): string {
+  const follow = (tell: () => void) => {
+    const ends = all.map((alerts) => alerts.subscribe(tell))
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+  return useSyncExternalStore(follow, () =>
+    all
+      .flatMap((alerts) => {
+        const { connectionId, calendarAccounts } = alerts.state.session
+        const shown = calendarAccounts.filter(({ id }) => alerts.showsReminders(id))
+        return shown.map(({ id }) => JSON.stringify([connectionId, id]))
+      })
+      .join(),
+  )
 }
 
 /** The connections that have sharing updates. */

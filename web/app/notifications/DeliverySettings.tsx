@@ -44,10 +44,7 @@ export function DeliverySettings({ alerts }: DeliverySettingsProps) {
                     onChange={() => alerts.toggleAccount('calendars', id)}
                   />
                 ))}
-                <small>
-                  Uses reminders saved on your events and tasks. Calendar reminders start only after you select an
-                  account.
-                </small>
+                <small>Uses reminders saved on your events and tasks.</small>
               </Choices>
             )}
             {problem && <p role="status">{problem}</p>}

@@ -96,7 +96,7 @@ export class ConnectionAlerts extends Store<AlertsState> {
     )
     this.effect(
       () => [this.state.scope, this.state.expired],
-      () => (this.state.scope && !this.state.expired ? followClickedNotices(this.#openNotice) : undefined),
+      () => (this.state.scope && !this.state.expired ? followClickedNotices(this.openNotice) : undefined),
     )
     for (const kind of ['mail', 'calendar'] as const)
       this.effect(
@@ -135,8 +135,12 @@ export class ConnectionAlerts extends Store<AlertsState> {
       if (permission !== 'granted')
         throw new Error(permission === 'denied' ? DENIED : 'Permission was not granted. Notifications remain off.')
       await ensureNotificationWorker()
-      const { accounts } = this.state.prefs
-      this.change({ enabled: true, accounts: accounts.length > 0 ? accounts : this.#accounts('mail') })
+      const { accounts, calendars = [] } = this.state.prefs
+      this.change({
+        enabled: true,
+        accounts: accounts.length > 0 ? accounts : this.#accounts('mail'),
+        calendars: calendars.length > 0 ? calendars : this.#accounts('calendar'),
+      })
     }, 'Notifications could not start.')
 
   sendTest = (): Promise<void> =>
@@ -180,12 +184,18 @@ export class ConnectionAlerts extends Store<AlertsState> {
     return this.#accounts(kind).filter((id) => chosen.includes(id))
   }
 
-  /** The chosen accounts are told of; for the sound alone there is no choice. */
+  /** Whether the reminders of a calendar account are shown as notifications. */
+  showsReminders(accountId: string): boolean {
+    return this.isOn && this.#chosen('calendar').includes(accountId)
+  }
+
+  /** The chosen accounts are told of. For the sound, and for reminders in the page itself, there is no choice. */
   #followed(kind: NoticeKind): Followed {
     const { expired, prefs } = this.state
     const chosen = this.#chosen(kind)
     if (!expired && this.isOn && chosen.length > 0) return { show: true, accounts: chosen }
-    return { show: false, accounts: !expired && prefs.sound ? this.#accounts(kind) : [] }
+    const isTold = !expired && (prefs.sound || kind === 'calendar')
+    return { show: false, accounts: isTold ? this.#accounts(kind) : [] }
   }
 
   #followPreferences(): () => void {
@@ -210,8 +220,8 @@ export class ConnectionAlerts extends Store<AlertsState> {
     }
   }
 
-  /** Whether it is one of this mailbox. */
-  #openNotice = (data: unknown): boolean => {
+  /** Shows what it is about. False when it is none of this mailbox. */
+  openNotice = (data: unknown): boolean => {
     const { session, scope } = this.state
     const notice =
       calendarNoticeOf(data, scope, idsOf(session.calendarAccounts)) ??

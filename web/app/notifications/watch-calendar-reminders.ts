@@ -1,6 +1,6 @@
 import type { AlertDetail } from '../../../shared/reminders.ts'
 import { fetchCalendarAlertDetail } from '../../api/reminder-detail.ts'
-import { type CalendarReminderNotice, calendarNoticeOf, reminderKey } from '../../api/reminder-notices.ts'
+import { type CalendarReminderNotice, calendarNoticeOf, reminderKey, tellWindows } from '../../api/reminder-notices.ts'
 import { ApiError } from '../../api/request.ts'
 import { pageClock, pause } from '../../lib/clock.ts'
 import {
@@ -98,11 +98,15 @@ class Reminders {
 
   async #tell(notice: CalendarReminderNotice, key: string): Promise<void> {
     const { scope, signal } = this.#watch
-    if (signal.aborted || (this.#target && Notification.permission !== 'granted')) return
+    if (signal.aborted) return
     const detail = await loadReminderDetail(notice, this.#watch)
     if (signal.aborted || !detail.item) return
-    const { previews, sound, whileActive } = this.#watch.prefs()
-    const target = whileActive || !(await hasNotificationFocus(scope)) ? this.#target : undefined
+    const { previews, sound, whileActive, enabled, calendars } = this.#watch.prefs()
+    const allowed = Notification.permission === 'granted' ? this.#target : undefined
+    const isInUse = await hasNotificationFocus(scope)
+    const isUnwanted = enabled && calendars !== undefined && !calendars.includes(notice.accountId)
+    if ((isInUse || !allowed) && !isUnwanted) tellWindows({ due: { notice, about: detail } })
+    const target = whileActive || !isInUse ? allowed : undefined
     const played = sound && (await playAlertSound('calendar'))
     if (!target) return
     const { title, body } = calendarReminderText(detail, previews)

@@ -10,7 +10,7 @@ import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
-import { formOf, newEvent } from './event-form.ts'
+import { formOf, newEvent, offersDefaults } from './event-form.ts'
 import { MovingBox } from './MovingBox.tsx'
 import { openMovedEvent } from './open-event.ts'
 
@@ -45,13 +45,14 @@ export function EventEditor(props: EventEditorProps) {
 }
 
 function NewEvent(props: EventEditorProps) {
-  const { source, calendars, zone, date, initialMinutes, initialDuration, initialTitle, initialCalendar } = props
+  const { source, account, calendars, zone, date, initialMinutes, initialDuration, initialTitle, initialCalendar } =
+    props
   const [initial] = useState(() =>
     newEvent(defaultSlot(date, initialMinutes, initialDuration), {
       title: initialTitle,
       zone,
       calendarId: calendarForNew(calendars, initialCalendar),
-      ownDefaults: !source.legacyCalendarAlerts,
+      hasDefaults: offersDefaults(source, account),
     }),
   )
   return <EventFormDialog {...props} initial={initial} />

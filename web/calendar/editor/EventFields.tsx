@@ -6,7 +6,7 @@ import { CalendarChoice } from '../entry/CalendarChoice.tsx'
 import { RepeatFields, type RepeatWords } from '../entry/RepeatFields.tsx'
 import { AvailabilityPanel } from './AvailabilityPanel.tsx'
 import type { EditingPlace } from './editing-place.ts'
-import type { EventForm } from './event-form.ts'
+import { type EventForm, offersDefaults } from './event-form.ts'
 import { Guests } from './Guests.tsx'
 import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
@@ -81,7 +81,7 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
             disabled={ofDate}
             onChange={(calendarIds) => change({ calendarIds })}
           />
-          <Reminder key={form.fillings} form={form} view={view} ownDefaults={!source.legacyCalendarAlerts} />
+          <Reminder key={form.fillings} {...{ form, view, source, account }} />
           <Choices form={form} ofDate={ofDate} />
           {source.legacyCalendarAlerts && values.privacy !== 'public' && (
             <p className="note">
@@ -113,16 +113,17 @@ interface PartProps {
   form: FormState<EventForm>
 }
 
-function Reminder({ form, view, ownDefaults }: PartProps & Pick<EventFieldsProps, 'view'> & { ownDefaults: boolean }) {
+function Reminder({ form, view, source, account }: PartProps & Pick<EventFieldsProps, 'view' | 'source' | 'account'>) {
   const current = view?.fields.reminderSummary
   const isBound = view?.scope === 'occurrence' && current?.mode === 'default'
   return (
     <fieldset className="form" disabled={isBound}>
       {isBound && <p className="note">Change the series reminders before customizing this occurrence.</p>}
       <ReminderPicker
+        {...{ source, account }}
         value={form.values.reminder}
         current={current}
-        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : ownDefaults}
+        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : offersDefaults(source, account)}
         onChange={(reminder) => form.change({ reminder })}
       />
     </fieldset>

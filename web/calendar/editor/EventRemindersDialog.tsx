@@ -104,6 +104,7 @@ function ScopedReminders(props: EventRemindersDialogProps & { scope: EventScope 
           <fieldset disabled={busy || !view.canOverride}>
             <ReminderPicker
               key={form.fillings}
+              {...{ source, account }}
               value={reminder}
               current={view.reminderSummary}
               defaultsAvailable={view.defaultsAvailable}

@@ -1,9 +1,13 @@
 import { useState } from 'react'
 import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
 import { Field } from '../../ui/Field.tsx'
+import { useNotificationsEntry } from '../../ui/notifications-entry.ts'
 import { NumberInput } from '../entry/NumberInput.tsx'
 
 interface ReminderPickerProps {
+  source: CalendarSource
+  account: string
   value: ReminderChoice
   /** What is stored. */
   current?: ReminderSummary
@@ -17,7 +21,9 @@ const USUAL_MINUTES = 15
 const LONGEST = 10_080
 
 /** Chooses when an event reminds. It remembers that somebody wants a time of their own: give it a new key to forget. */
-export function ReminderPicker({ value, current, defaultsAvailable = true, onChange }: ReminderPickerProps) {
+export function ReminderPicker(props: ReminderPickerProps) {
+  const { source, account, value, current, defaultsAvailable = true, onChange } = props
+  const notifications = useNotificationsEntry()
   const [custom, setCustom] = useState(false)
   const { mode, minutes } = value
   const isPreset = !custom && minutes !== undefined && EVENT_REMINDER_PRESETS.includes(minutes)
@@ -32,7 +38,9 @@ export function ReminderPicker({ value, current, defaultsAvailable = true, onCha
     <section className="form">
       <Field label="Reminder">
         <select aria-label="Event reminder" value={chosen} onChange={({ target }) => choose(target.value)}>
-          <option value="keep">{current ? `Keep current: ${current.label}` : 'Keep current reminders'}</option>
+          {(current || mode === 'keep') && (
+            <option value="keep">{current ? `Keep current: ${current.label}` : 'Keep current reminders'}</option>
+          )}
           {defaultsAvailable && <option value="default">Calendar defaults</option>}
           <option value="none">No reminder</option>
           {EVENT_REMINDER_PRESETS.map((preset) => (
@@ -54,7 +62,11 @@ export function ReminderPicker({ value, current, defaultsAvailable = true, onCha
         </Field>
       )}
       {current && current.count > 0 && mode !== 'keep' && <p className="note">{replacementHint(current)}</p>}
-      <p className="note">Saved to your calendar for apps that deliver reminders.</p>
+      <p className="note">
+        Saved to your calendar for apps that deliver reminders.
+        {notifications?.showsReminders(source.connectionId, account) === false &&
+          ' Browser notification delivery is not enabled yet.'}
+      </p>
     </section>
   )
 }

@@ -8,6 +8,7 @@ import type {
   RepeatChoice,
 } from '../../../shared/calendar.ts'
 import { cutToBytes } from '../../../shared/plain-text.ts'
+import type { CalendarSource } from '../../api/calendar-source.ts'
 import type { CalendarSlot } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 
@@ -31,14 +32,19 @@ export interface EventForm extends CalendarSlot {
 
 const LONGEST_TITLE = 1000
 
+/** Whether a new event can take over the reminders of its calendar. Of a calendar that is shared, the main peer does not. */
+export function offersDefaults({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
+  return !legacyCalendarAlerts || account === primaryAccountId
+}
+
 export function newEvent(
   slot: CalendarSlot,
   {
     title = '',
     zone,
     calendarId,
-    ownDefaults,
-  }: { title?: string; zone: string; calendarId?: string; ownDefaults: boolean },
+    hasDefaults,
+  }: { title?: string; zone: string; calendarId?: string; hasDefaults: boolean },
 ): EventForm {
   return {
     ...slot,
@@ -51,7 +57,7 @@ export function newEvent(
     locations: [],
     attendees: [],
     repeat: { mode: 'none' },
-    reminder: { mode: ownDefaults ? 'default' : 'keep' },
+    reminder: { mode: hasDefaults ? 'default' : 'keep' },
     freeBusyStatus: 'busy',
     privacy: 'public',
     status: 'confirmed',

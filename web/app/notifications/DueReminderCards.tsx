@@ -1,0 +1,57 @@
+import { useMemo } from 'react'
+import { createPortal } from 'react-dom'
+import { calendarSource } from '../../api/calendar-source.ts'
+import { type DueReminder, reminderKey, tellWindows } from '../../api/reminder-notices.ts'
+import { startText } from '../../events/EventFacts.tsx'
+import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
+import { ownTimeZone } from '../../lib/local-date-time.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { useTopModal } from '../../ui/use-top-modal.ts'
+import type { ConnectionAlerts } from './connection-alerts.ts'
+import './due-reminders.css'
+
+interface Card extends DueReminder {
+  /** Of the mailbox that it belongs to. */
+  alerts: ConnectionAlerts
+}
+
+/** The reminders that are due, above whatever else is open. */
+export function DueReminderCards({ cards }: { cards: Card[] }) {
+  const show = (element: HTMLElement | null) => element?.showPopover()
+  return createPortal(
+    <aside ref={show} popover="manual" className="due-reminders" aria-label="Reminders">
+      {cards.map((card) => (
+        <DueReminderCard key={reminderKey(card.notice)} {...card} />
+      ))}
+    </aside>,
+    useTopModal(),
+  )
+}
+
+function DueReminderCard({ notice, about, alerts }: Card) {
+  const session = useStore(alerts, (state) => state.session)
+  const source = useMemo(() => calendarSource(session), [session])
+  const zone = ownTimeZone()
+  const { title } = about.item
+  const close = () => tellWindows({ over: notice })
+  const open = () => {
+    close()
+    alerts.openNotice(notice)
+  }
+  return (
+    <article className="due-reminder">
+      <header>
+        <div role="alert">
+          <strong>{title}</strong>
+          <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
+        </div>
+        <button type="button" onClick={open}>
+          Open
+        </button>
+        <IconButton name="x" label={`Close the reminder of ${title}`} onClick={close} />
+      </header>
+      <ReminderAlertPanel source={source} target={notice} zone={zone} onBusy={() => {}} />
+    </article>
+  )
+}

@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react'
+import { type DueReminder, followDueReminders, reminderKey } from '../../api/reminder-notices.ts'
+import { lazyPart } from '../../ui/LazyPart.tsx'
+import type { ConnectionAlerts } from './connection-alerts.ts'
+
+const DueReminderCards = lazyPart(
+  () => import('./DueReminderCards.tsx').then((part) => part.DueReminderCards),
+  'A reminder is due...',
+)
+
+/** Tells of reminders in the page itself: who works in it would miss them, or has no notifications. */
+export function DueReminders({ all }: { all: ConnectionAlerts[] }) {
+  const [due, setDue] = useState<DueReminder[]>([])
+  useEffect(
+    () =>
+      followDueReminders((news) => {
+        const told = 'due' in news ? news.due.notice : news.over
+        const isOther = ({ notice }: DueReminder) => reminderKey(notice) !== reminderKey(told)
+        setDue((now) => [...('due' in news ? [news.due] : []), ...now.filter(isOther)])
+      }),
+    [],
+  )
+  const cards = due.flatMap((reminder) => {
+    const alerts = all.find(({ state }) => state.scope === reminder.notice.scope && !state.expired)
+    return alerts ? [{ ...reminder, alerts }] : []
+  })
+  return cards.length > 0 && <DueReminderCards cards={cards} />
+}
