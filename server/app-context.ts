@@ -48,6 +48,8 @@ export interface Feature {
   publicRoutes?: PublicRoute[]
   /** Each works on the signed-in connection that the request names. */
   routes?: Route[]
+  /** Other sites that the page shows in a frame. */
+  framedOrigins?: string[]
   /** What the page learns of a connection: above all, which of the feature's controls to show. */
   sessionFacts?: (session: SignInSession) => Partial<PublicSession>
   /** Drops what has run out; called before each request. */

@@ -4,7 +4,8 @@ import { calendar } from './calendar/feature.ts'
 import { contacts } from './contacts/feature.ts'
 import { files } from './files/feature.ts'
 import { mail } from './mail/feature.ts'
+import { office } from './office/feature.ts'
 import { push } from './push/feature.ts'
 
 /** Everything that the server does, in the order in which a request looks for its route. */
-export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar, files, push]
+export const features: ((app: AppContext) => Feature)[] = [accounts, mail, contacts, calendar, files, office, push]

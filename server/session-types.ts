@@ -16,6 +16,8 @@ export interface SignInSession {
   connectionId: string
   /** Open reminder streams and feed refreshes. This member and those below live only in memory. */
   calendarStreams?: Set<AbortController>
+  /** Set when it is over, for whoever still holds the record: an editor may have something to save. */
+  ended?: { at: number; signedOut: boolean }
   /** The token refresh in flight, shared by all who wait for it. */
   refreshing?: Promise<void>
 }

@@ -6,6 +6,7 @@ import type { CalendarMailAnswers, CalendarMailRequests } from './calendar-mail-
 import type { ContactAnswers, ContactRequests } from './contact-answers.ts'
 import type { FileAnswers, FileRequests } from './file-answers.ts'
 import type { MailAnswers, MailRequests } from './mail-answers.ts'
+import type { OfficeAnswers, OfficeRequests } from './office.ts'
 import type { PushAnswers, PushRequests } from './push.ts'
 
 /**
@@ -21,6 +22,7 @@ export interface Answers
     ContactAnswers,
     FileAnswers,
     MailAnswers,
+    OfficeAnswers,
     PushAnswers {}
 
 /** What the page posts to a route. On the server these fields are there, but unchecked. */
@@ -33,4 +35,5 @@ export interface Requests
     ContactRequests,
     FileRequests,
     MailRequests,
+    OfficeRequests,
     PushRequests {}

@@ -120,11 +120,12 @@ export class Sessions {
   }
 
   /** Ends a connection. When that cannot be saved it stays, and the error goes to the caller. */
-  forget(id: string): void {
+  forget(id: string, { signedOut = false } = {}): void {
     const session = this.get(id)
     if (!session) return
     if (session.remember) this.#around.store?.remove(id)
     this.#table.delete(id)
+    session.ended = { at: this.#around.now(), signedOut }
     stopStreams(session)
     const { server, auth } = session
     if (auth.kind !== 'password') return
@@ -144,8 +145,12 @@ export class Sessions {
 
   /** Stores what changed of a remembered sign-in, also after `close`: its last requests may still renew a token. */
   persist(session: SignInSession): void {
-    const id = session.remember && [...this.#table].find(([, each]) => each === session)?.[0]
+    const id = session.remember && this.idOf(session)
     if (id) this.#around.store?.save(id, session)
+  }
+
+  idOf(session: SignInSession): string | undefined {
+    return [...this.#table].find(([, each]) => each === session)?.[0]
   }
 
   /** The time of this request. A clock that jumps ahead counts once another request has seen it too. */

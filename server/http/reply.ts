@@ -29,3 +29,19 @@ export function disconnectSignal(response: ServerResponse): AbortSignal {
   })
   return controller.signal
 }
+
+/** What a refused client goes on sending is thrown away, and its connection ends with the reply. */
+export function endUnread(response: ServerResponse): void {
+  const { complete, headers } = response.req
+  // A request that carries nothing is not complete yet while it is being handled.
+  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return
+  response.setHeader('connection', 'close')
+  response.req.resume()
+}
+
+/** Whoever answers may be silent for long, but a client that takes nothing of what is there has gone. */
+export function cutOffStalled(response: ServerResponse): void {
+  response.setTimeout(IDLE_TIMEOUT, () => {
+    if (response.writableNeedDrain) response.destroy()
+  })
+}

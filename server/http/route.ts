@@ -32,7 +32,8 @@ export type Guard<E extends Exchange = Exchange> = (exchange: E) => unknown
 type Handler<E, Answer> = (exchange: E) => [Answer] extends [undefined] ? Promise<void> : Answer | Promise<Answer>
 
 export interface Route<E extends Exchange = SignedInExchange> {
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  /** With "any", the route answers also those that it does not know. */
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE' | 'any'
   /** The exact path below the base, or with a final "*" everything that begins so. */
   path: string
   /** In the order in which they answer. */

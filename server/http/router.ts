@@ -1,12 +1,12 @@
 import type { RequestListener, ServerResponse } from 'node:http'
 import type { AppContext } from '../app-context.ts'
 import { Failure } from '../jmap/failure.ts'
-import { logCause } from '../lib/log.ts'
 import type { SelectedConnection } from '../session-types.ts'
 import { connectionCookie, cookie, setCookie } from './cookies.ts'
-import { json } from './reply.ts'
+import { endUnread, json } from './reply.ts'
+import { reportFault } from './report-fault.ts'
 import type { Exchange, Route } from './route.ts'
-import { setSecurityHeaders } from './security-headers.ts'
+import { pagePolicy, setSecurityHeaders } from './security-headers.ts'
 import { mailServerOf, selected } from './selection.ts'
 import { notFound, pageVersion, serveStatic } from './static-files.ts'
 
@@ -14,8 +14,9 @@ import { notFound, pageVersion, serveStatic } from './static-files.ts'
 export function createHandler(app: AppContext): RequestListener {
   const publicRoutes = app.features.flatMap((feature) => feature.publicRoutes ?? [])
   const routes = app.features.flatMap((feature) => feature.routes ?? [])
+  const policy = pagePolicy(app.features.flatMap((feature) => feature.framedOrigins ?? []))
   return async (request, response) => {
-    setSecurityHeaders(response, app.config.secure)
+    setSecurityHeaders(response, policy, app.config.secure)
     let connection: SelectedConnection | undefined
     try {
       prune(app)
@@ -67,7 +68,7 @@ async function runSignedIn(routes: Route[], exchange: Exchange, connection: Sele
 function find<E extends Exchange>(table: Route<E>[], { request, path }: Exchange): Route<E> | undefined {
   return table.find(
     (route) =>
-      route.method === request.method &&
+      (route.method === 'any' || route.method === request.method) &&
       (route.path.endsWith('*') ? path.startsWith(route.path.slice(0, -1)) : path === route.path),
   )
 }
@@ -87,7 +88,7 @@ async function run<E extends Exchange>(route: Route<E>, exchange: E): Promise<vo
 }
 
 function refuse(app: AppContext, response: ServerResponse, error: unknown, connection?: SelectedConnection): void {
-  report(error)
+  reportFault(error)
   // A download that breaks off must not look complete.
   if (response.headersSent) return void response.destroy()
   let failure =
@@ -101,15 +102,6 @@ function refuse(app: AppContext, response: ServerResponse, error: unknown, conne
   json(response, failure.status, { code: failure.code, message: failure.message })
 }
 
-/** What people read of a fault hides its cause. Only errors of the system say nothing of what mail holds. */
-function report(error: unknown): void {
-  if (error instanceof Failure) return void (error.report && logCause(error.code, error.report))
-  if (!(error instanceof Error)) return
-  const { code } = error as NodeJS.ErrnoException
-  const place = /server\/[^\s)]+/.exec(error.stack ?? '')?.[0] ?? 'an unknown place'
-  logCause(place, `Unexpected error at ${place}: ${code ? error.message : error.name}`)
-}
-
 /** A connection that the mail server no longer accepts ends here too; false when that cannot be saved. */
 function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
   const held = app.sessions.get(id) !== undefined
@@ -120,13 +112,4 @@ function signOut(app: AppContext, response: ServerResponse, { id, selector }: Se
   }
   if (held) setCookie(response, cookie(app.config, connectionCookie(app.config, selector), '', 0))
   return true
-}
-
-/** What a refused client goes on sending is thrown away, and its connection ends with the reply. */
-function endUnread(response: ServerResponse): void {
-  const { complete, headers } = response.req
-  // A request that carries nothing is not complete yet while it is being handled.
-  if (complete || !(headers['content-length'] || headers['transfer-encoding'])) return
-  response.setHeader('connection', 'close')
-  response.req.resume()
 }

@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import type { BlobDownload } from '../jmap/blob-streams.ts'
 import type { RangeHeaders } from '../jmap/download-ranges.ts'
-import { disconnectSignal, IDLE_TIMEOUT } from './reply.ts'
+import { cutOffStalled, disconnectSignal, IDLE_TIMEOUT } from './reply.ts'
 import type { Exchange } from './route.ts'
 
 export interface OpenDownload extends BlobDownload {
@@ -63,10 +63,7 @@ export async function sendArchive(
     'x-accel-buffering': 'no',
     'content-security-policy': "sandbox; default-src 'none'",
   })
-  // The mail server may be silent for long, but whoever takes nothing of what is there has gone.
-  response.setTimeout(IDLE_TIMEOUT, () => {
-    if (response.writableNeedDrain) response.destroy()
-  })
+  cutOffStalled(response)
   await pipeline(stream, response, { signal })
 }
 

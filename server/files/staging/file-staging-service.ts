@@ -8,6 +8,7 @@ import { isId } from '../../jmap/ids.ts'
 import { isRevision, revisionOf } from '../../jmap/revision.ts'
 import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
 import type { Scope } from '../../vault/scope-files.ts'
+import type { FileNode } from '../file-node.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileChange, PreparedFileWrite, UploadedFile } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
@@ -36,6 +37,8 @@ export interface PublishOptions {
   begin?: () => Promise<() => void>
   /** Called right before the file is written, each time; throws to keep it from that. */
   beforeWrite?: () => Promise<void>
+  /** Gets the file as it was when its bytes were proved to be there. */
+  confirmed?: (node: FileNode) => void
 }
 
 /**
@@ -108,7 +111,8 @@ export class FileStagingService {
         const { status, code, message } = saving.error
         throw new Failure(status, code, message)
       }
-      const result = (saving && (await this.#recovered(id, saving.write))) ?? (await this.#save(upload, options))
+      const result =
+        (saving && (await this.#recovered(id, saving.write, options))) ?? (await this.#save(upload, options))
       try {
         this.#note(id, { saving: { phase: 'saved', result } })
       } catch {
@@ -134,9 +138,13 @@ export class FileStagingService {
   }
 
   /** What an earlier write with a lost answer has done; nothing when it certainly did not happen. */
-  async #recovered(id: unknown, write: PreparedFileWrite): Promise<FileActionResult | undefined> {
+  async #recovered(
+    id: unknown,
+    write: PreparedFileWrite,
+    { confirmed }: PublishOptions,
+  ): Promise<FileActionResult | undefined> {
     try {
-      const result = await new FileWriter(this.#files).recover(write)
+      const result = await new FileWriter(this.#files, { confirmed }).recover(write)
       if (!result) this.#note(id, { saving: undefined })
       return result
     } catch (error) {
@@ -150,7 +158,7 @@ export class FileStagingService {
     }
   }
 
-  async #save(upload: StagedUpload, { begin, beforeWrite }: PublishOptions): Promise<FileActionResult> {
+  async #save(upload: StagedUpload, { begin, beforeWrite, confirmed }: PublishOptions): Promise<FileActionResult> {
     const { id, file } = upload
     await this.#check(file)
     const content = await this.#sent(upload, begin)
@@ -161,6 +169,7 @@ export class FileStagingService {
         notePending(write)
       },
       created: notePending,
+      confirmed,
     })
     try {
       return await writer.save(changeTo(file, content))

@@ -51,6 +51,8 @@ interface FileStagingOptions {
   now?: () => number
   /** Most unfinished uploads of one person. */
   most?: number
+  /** Milliseconds for which one is kept that nobody goes on with. */
+  openFor?: number
   /** Bytes that are free on the disk. */
   free?: () => number
 }
@@ -67,12 +69,14 @@ export class FileStaging {
   readonly #records: SealedRecords<StagedUpload>
   readonly #now: () => number
   readonly #most: number
+  readonly #lifetimes: typeof LIFETIMES
   readonly #free: () => number
   readonly #saves = new Map<string, Promise<FileActionResult>>()
 
   constructor(directory: string, key: Buffer, options: FileStagingOptions = {}) {
     this.#now = options.now ?? Date.now
     this.#most = options.most ?? MOST_OPEN
+    this.#lifetimes = { ...LIFETIMES, open: options.openFor ?? LIFETIMES.open }
     this.#free = options.free ?? (() => freeBytes(directory))
     this.#records = new SealedRecords(directory, key, {
       label: 'file-staging-1',
@@ -221,7 +225,7 @@ export class FileStaging {
 
   #write(name: RecordName, upload: StagedUpload): StagedUpload {
     const { phase } = upload.saving ?? {}
-    const lifetime = phase === 'saved' || phase === 'pending' ? LIFETIMES[phase] : LIFETIMES.open
+    const lifetime = phase === 'saved' || phase === 'pending' ? this.#lifetimes[phase] : this.#lifetimes.open
     const written = { ...upload, expires: this.#now() + lifetime }
     this.#records.write(name, written)
     return written

@@ -3,6 +3,7 @@ import { Failure } from '../../jmap/failure.ts'
 export const OFFICE_LOCK_TTL = 30 * 60_000
 /** Of one person. */
 const MOST_LOCKS = 1000
+export const LOCK_MISMATCH = 'OFFICE_LOCK_MISMATCH'
 const LOCK_VALUE = /^[ -~]{1,1024}$/
 
 /** One file at one mail server, whoever reaches it. */
@@ -21,14 +22,19 @@ export interface OfficeLock extends FileAddress {
   person: string
 }
 
-/** Tells the editor who has the document. */
-export class LockMismatch extends Failure {
+/** A refusal that tells the editor who has the document. */
+export class OfficeConflict extends Failure {
+  /** Empty when nobody has it. */
   readonly lock: string
 
-  constructor(lock = '') {
-    super(409, 'OFFICE_LOCK_MISMATCH', 'The document is locked by another editing session.')
+  constructor(code: string, message: string, lock = '') {
+    super(409, code, message)
     this.lock = lock
   }
+}
+
+export function lockMismatch(lock?: OfficeLock): OfficeConflict {
+  return new OfficeConflict(LOCK_MISMATCH, 'The document is locked by another editing session.', lock?.value)
 }
 
 /** The documents that editors work on. A lock outlives those who work: others may still be in the same document. */
@@ -59,7 +65,7 @@ export class DocumentLocks {
     const held = this.find(file)
     if (!isLockValue(value) || (old !== undefined && !isLockValue(old))) throw invalidRequest()
     const isMeant = old === undefined ? !held || held.value === value : held?.value === old
-    if (!isMeant) throw new LockMismatch(held?.value)
+    if (!isMeant) throw lockMismatch(held)
     if (!held) this.#makeRoom(by.person)
     const { serverUrl, accountId, nodeId } = file
     const expires = this.#now() + OFFICE_LOCK_TTL
@@ -75,14 +81,10 @@ export class DocumentLocks {
     this.#locks.delete(keyOf(file))
   }
 
-  close(): void {
-    this.#locks.clear()
-  }
-
   #held(file: FileAddress, value: unknown): OfficeLock {
     if (!isLockValue(value)) throw invalidRequest()
     const held = this.find(file)
-    if (held?.value !== value) throw new LockMismatch(held?.value)
+    if (held?.value !== value) throw lockMismatch(held)
     return held
   }
 

@@ -3,7 +3,7 @@ import { batches } from '../../jmap/ids.ts'
 import { mostObjects } from '../../jmap/limits.ts'
 import type { FilesJmap } from '../files-jmap.ts'
 import type { FileChange } from '../writing/file-change.ts'
-import { LockMismatch } from './document-locks.ts'
+import { lockMismatch } from './document-locks.ts'
 
 /** Says why a change has to wait for an editor; nothing for one that need not. */
 export type Refusal = (change: FileChange) => Failure | undefined
@@ -18,7 +18,7 @@ export async function inFileTurn<T>(
   if (!turns) return work(() => undefined)
   const refusal: Refusal = (change) => {
     const lock = 'id' in change ? turns.locks.find({ ...address, nodeId: change.id }) : undefined
-    return lock && new LockMismatch(lock.value)
+    return lock && lockMismatch(lock)
   }
   if (!changes.some(changesFolders)) {
     const ids = changes.flatMap((change) => ('id' in change ? change.id : []))
@@ -47,7 +47,7 @@ export async function editedItems(files: FilesJmap): Promise<Map<string, Failure
   for (const { lock, node, tree } of found.flat()) {
     // Each sees only a part of the way up: whoever works on the document, and whoever changes folders.
     const above = node ? tree.ancestors(node).map(({ id }) => id) : []
-    for (const id of [lock.nodeId, ...lock.folders, ...above]) edited.set(id, new LockMismatch(lock.value))
+    for (const id of [lock.nodeId, ...lock.folders, ...above]) edited.set(id, lockMismatch(lock))
   }
   return edited
 }

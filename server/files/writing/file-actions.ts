@@ -12,7 +12,7 @@ import { type Operation, OperationJournal } from '../../jmap/operation-journal.t
 import { isRevision } from '../../jmap/revision.ts'
 import { perSignIn } from '../../jmap/sign-in-memory.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { LockMismatch } from '../turns/document-locks.ts'
+import { LOCK_MISMATCH } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
 import { FileWriter } from './file-writer.ts'
 import { checkedName } from './places.ts'
@@ -22,7 +22,7 @@ import { giveBackUpload, takeUpload, type WaitingUpload } from './uploads.ts'
 const MOST_OPERATIONS = 20_000
 const UNCERTAIN = uncertain().code
 /** An outcome that nobody knows, and a document that an editor will close again. */
-const PASSING = [UNCERTAIN, new LockMismatch().code]
+const PASSING = [UNCERTAIN, LOCK_MISMATCH]
 
 const isName = (value: unknown): value is string => typeof value === 'string'
 const placed = { operationId: isUuid, name: isName, parentId: nullable(isId) }

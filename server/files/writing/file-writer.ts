@@ -32,6 +32,8 @@ export interface WriteHooks {
   prepared?: (write: PreparedFileWrite) => unknown
   /** Stores the id of a new item as soon as the mail server has named it. */
   created?: (write: PreparedFileWrite, id: string) => unknown
+  /** Gets the item as it was when the write was proved. */
+  confirmed?: (node: FileNode) => unknown
 }
 
 /**
@@ -109,6 +111,7 @@ export class FileWriter {
     if (node && change.kind === 'copy' && !knownId && fileKind(node) !== 'file') throw uncertain()
     if (node && tree.item(node).rights.mayRead && (await this.#matches(write, node))) {
       await this.#settleBelow(write)
+      this.#hooks.confirmed?.(node)
       return { id: node.id, unchanged: true }
     }
     const isUntouched =
@@ -178,6 +181,7 @@ export class FileWriter {
     // Who may add to a folder and not look into it has the mail server's word alone.
     if (!(node ? await this.#matches(write, node, tree) : write.unseen)) return uncertain()
     await this.#settleBelow(write)
+    if (node) this.#hooks.confirmed?.(node)
     return { id }
   }
 

@@ -58,8 +58,11 @@ export async function receiveUpload(
 export function checkUpload(files: FilesJmap, { mediaType, size }: { mediaType: unknown; size: number }): void {
   if (!files.canUpload) throw new Failure(403, 'FILE_UPLOAD_DISABLED', 'This connection does not provide uploads.')
   if (size > files.uploadLimit) throw new Failure(413, 'FILE_TOO_LARGE', 'This file exceeds the upload limit.')
-  if (typeof mediaType !== 'string' || !MEDIA_TYPE.test(mediaType))
-    throw new Failure(400, 'INVALID_FILE_TYPE', 'The file type is invalid.')
+  if (!isMediaType(mediaType)) throw new Failure(400, 'INVALID_FILE_TYPE', 'The file type is invalid.')
+}
+
+export function isMediaType(value: unknown): value is string {
+  return typeof value === 'string' && MEDIA_TYPE.test(value)
 }
 
 /** Sends bytes to the mail server, for a file that is written later. */

@@ -1,0 +1,97 @@
+import type { FileItem, FilePage } from '../shared/files.ts'
+import type { OfficeLaunch } from '../shared/office.ts'
+import type { Client } from './tavro.ts'
+
+const EDITOR = 'https://office.test'
+/** The address that editors are given; tests reach it where the server listens. */
+const DOCUMENTS = 'https://tavro.test/wopi/files/'
+const EXTENSIONS = ['odt', 'docx', 'wopitest', 'wopitestx']
+
+export const officeSettings = { discoveryUrl: `${EDITOR}/hosting/discovery`, publicBaseUrl: DOCUMENTS }
+
+/** Answers for the editor, which tells what it can open; all others are asked themselves. */
+export function withEditor(fetcher: typeof fetch = fetch): typeof fetch {
+  const actions = EXTENSIONS.flatMap((extension) =>
+    ['view', 'edit'].map(
+      (name) => `<action name="${name}" ext="${extension}" urlsrc="${EDITOR}/open?&lt;ui=UI_LLCC&amp;&gt;"/>`,
+    ),
+  )
+  const discovery = `<wopi-discovery><net-zone name="external-https"><app name="Writer">${actions.join('')}</app></net-zone></wopi-discovery>`
+  return (input, init) =>
+    String(input).startsWith(EDITOR) ? Promise.resolve(new Response(discovery)) : fetcher(input, init)
+}
+
+export interface WopiAnswer {
+  status: number
+  headers: Headers
+  bytes: Buffer
+}
+
+/** Speaks WOPI as an editor does, for one document that somebody has opened. */
+export class WopiClient {
+  readonly #url: string
+  readonly #address: URL
+
+  constructor(tavroUrl: string, address: string) {
+    this.#url = tavroUrl
+    this.#address = new URL(address)
+  }
+
+  static of(tavroUrl: string, { url, accessToken }: OfficeLaunch): WopiClient {
+    const address = new URL(new URL(url).searchParams.get('WOPISrc')!)
+    address.searchParams.set('access_token', accessToken)
+    return new WopiClient(tavroUrl, address.href)
+  }
+
+  async ask(
+    { method = 'POST', contents = false, token }: { method?: string; contents?: boolean; token?: string },
+    headers: Record<string, string> = {},
+    body?: Uint8Array<ArrayBuffer>,
+  ): Promise<WopiAnswer> {
+    const url = new URL(this.#address.pathname + (contents ? '/contents' : ''), this.#url)
+    url.searchParams.set('access_token', token ?? this.#address.searchParams.get('access_token')!)
+    const response = await fetch(url, { method, headers: { connection: 'close', ...headers }, body })
+    return { status: response.status, headers: response.headers, bytes: Buffer.from(await response.arrayBuffer()) }
+  }
+
+  async info<Info = Record<string, unknown>>(): Promise<Info> {
+    return JSON.parse((await this.ask({ method: 'GET' })).bytes.toString())
+  }
+
+  get(): Promise<WopiAnswer> {
+    return this.ask({ method: 'GET', contents: true })
+  }
+
+  put(content: string | Buffer, lock?: string): Promise<WopiAnswer> {
+    const headers = { 'x-wopi-override': 'PUT', ...(lock !== undefined && { 'x-wopi-lock': lock }) }
+    return this.ask({ contents: true }, headers, new Uint8Array(Buffer.from(content)))
+  }
+
+  lock(operation: string, lock = '', old?: string): Promise<WopiAnswer> {
+    const headers = { 'x-wopi-override': operation, 'x-wopi-lock': lock }
+    return this.ask({}, old === undefined ? headers : { ...headers, 'x-wopi-oldlock': old })
+  }
+
+  saveAs(content: string | Buffer, headers: Record<string, string>): Promise<WopiAnswer> {
+    const all = { 'x-wopi-override': 'PUT_RELATIVE', ...headers }
+    return this.ask({}, all, new Uint8Array(Buffer.from(content)))
+  }
+}
+
+/** A document as the page lists it. */
+export async function listed(client: Client, accountId: string, name: string, parentId = ''): Promise<FileItem> {
+  const { body } = await client.get<FilePage>('api/files', { accountId, parentId })
+  return body.items.find((item) => item.name === name)!
+}
+
+/** Opens a document in the editor, as the page does. */
+export async function launch(
+  client: Client,
+  accountId: string,
+  { id, revision }: FileItem,
+  action: 'view' | 'edit' = 'edit',
+): Promise<WopiClient> {
+  const reply = await client.post<OfficeLaunch>('api/office-launch', { accountId, id, revision, action })
+  if (reply.status !== 200) throw new Error(`The launch answered ${reply.status} ${JSON.stringify(reply.body)}`)
+  return WopiClient.of(client.url, reply.body)
+}

@@ -1,0 +1,116 @@
+import type { OfficeLaunch, OfficeOptions } from '../../shared/office.ts'
+import { exactRecord, oneOf, optional } from '../../shared/record.ts'
+import { fileRevision } from '../files/file-node.ts'
+import { FilesJmap } from '../files/files-jmap.ts'
+import { checkDestination } from '../files/writing/places.ts'
+import type { JmapConnection } from '../jmap/connection.ts'
+import { Failure } from '../jmap/failure.ts'
+import { isId } from '../jmap/ids.ts'
+import { isRevision } from '../jmap/revision.ts'
+import type { OfficeHostSettings } from '../office-settings.ts'
+import type { SignInSession } from '../session-types.ts'
+import { isLanguageTag, officeActionUrl } from './discovery/action-url.ts'
+import { type OfficeDiscovery, selectOfficeAction } from './discovery/office-discovery.ts'
+import type { OfficeActionName } from './discovery/parse-discovery.ts'
+import { fileChanged, type OfficeDocument, readDocument } from './documents.ts'
+import type { OfficeGrants } from './grants/office-grants.ts'
+import type { LateSaves } from './saving/late-saves.ts'
+
+/** What an editor may want of this server. */
+const CAPABILITIES = ['locks', 'update']
+
+interface LaunchRequest {
+  accountId: string
+  id: string
+  /** As the page lists the file. */
+  revision: string
+  action: OfficeActionName
+  language?: string
+}
+
+const isLaunchRequest = exactRecord<{ [Field in keyof Required<LaunchRequest>]: LaunchRequest[Field] }>({
+  accountId: isId,
+  id: isId,
+  revision: isRevision,
+  action: oneOf('view', 'edit'),
+  language: optional(isLanguageTag),
+})
+
+interface LaunchPlace {
+  settings: OfficeHostSettings
+  discovery: OfficeDiscovery
+  grants: OfficeGrants
+  late: LateSaves
+}
+
+/** Opens documents in the editor. */
+export class Launcher {
+  readonly #place: LaunchPlace
+
+  constructor(place: LaunchPlace) {
+    this.#place = place
+  }
+
+  async officeOptions(mailServer: JmapConnection, given: object): Promise<OfficeOptions> {
+    const request = checked({ ...given, action: 'view' })
+    const { item } = await this.#reviewed(new FilesJmap(mailServer, request.accountId), request)
+    const actions = await this.#place.discovery.get()
+    const offers = (action: OfficeActionName) =>
+      selectOfficeAction(actions, item.name, action, CAPABILITIES) !== undefined
+    return { view: offers('view'), edit: item.replaceable && offers('edit') }
+  }
+
+  async launchOffice(session: SignInSession, mailServer: JmapConnection, given: unknown): Promise<OfficeLaunch> {
+    const { grants, discovery, late, settings } = this.#place
+    const request = checked(given)
+    const { accountId, id, action, language } = request
+    const files = new FilesJmap(mailServer, accountId)
+    const writable = action === 'edit'
+    await this.#reviewed(files, request)
+    const actions = await discovery.get()
+    if (writable) await late.deliver({ ...files.address, nodeId: id })
+    const { item, revision } = await this.#reviewed(files, request)
+    const chosen = selectOfficeAction(actions, item.name, action, CAPABILITIES)
+    if (!chosen)
+      throw new Failure(
+        415,
+        'OFFICE_FORMAT_UNAVAILABLE',
+        'The configured editor does not support this document action.',
+      )
+    const relativeWritable = writable && (await mayAddTo(files, item.parentId))
+    const access = grants.issue({ session, accountId, nodeId: id, revision, writable, relativeWritable })
+    try {
+      const wopiSrc = new URL(access.fileId, settings.publicBaseUrl).href
+      const url = officeActionUrl(chosen.urlTemplate, { language, wopiSrc })
+      return { name: item.name, action, url, accessToken: access.token, accessTokenExpires: access.expires }
+    } catch (error) {
+      grants.revoke(access.token)
+      throw error
+    }
+  }
+
+  /** The document, when it is still the one that the page shows. */
+  async #reviewed(files: FilesJmap, { id, revision, action }: LaunchRequest): Promise<OfficeDocument> {
+    const document = await readDocument(files, id)
+    if (fileRevision(document.node) !== revision) throw fileChanged()
+    if (action === 'edit' && !document.item.replaceable)
+      throw new Failure(403, 'OFFICE_READ_ONLY', 'This file no longer permits editing.')
+    return document
+  }
+}
+
+function checked(given: unknown): LaunchRequest {
+  if (isLaunchRequest(given)) return given
+  throw new Failure(400, 'OFFICE_LAUNCH_INVALID', 'Choose a current document and editor action.')
+}
+
+async function mayAddTo(files: FilesJmap, parentId: string | null): Promise<boolean> {
+  const { tree } = await files.get(parentId === null ? [] : [parentId])
+  try {
+    checkDestination(files, tree, parentId)
+    return true
+  } catch (error) {
+    if (error instanceof Failure && error.status === 403) return false
+    throw error
+  }
+}

@@ -1,0 +1,134 @@
+import type { UploadStage } from '../../../shared/file-uploads.ts'
+import type { FileStaging } from '../../files/staging/file-staging.ts'
+import { FileStagingService } from '../../files/staging/file-staging-service.ts'
+import { type FileAddress, keyOf, OfficeConflict } from '../../files/turns/document-locks.ts'
+import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { Failure } from '../../jmap/failure.ts'
+import type { SignInSession } from '../../session-types.ts'
+import type { Scope } from '../../vault/scope-files.ts'
+import type { OfficeDocuments } from '../documents.ts'
+
+const FIRST_PAUSE = 60_000
+const LONGEST_PAUSE = 15 * 60_000
+/** Longer than a timer can wait is no pause. */
+const DAY = 24 * 60 * 60_000
+
+interface LateSave {
+  session: SignInSession
+  address: FileAddress
+  scope: Scope
+  stageId: string
+  pause: number
+  timer?: NodeJS.Timeout
+}
+
+/**
+ * What editors have saved while the mail server took nothing more, as after too many uploads in an hour. It arrives later,
+ * also when the document is closed by then, and after a restart as soon as its writer is back.
+ */
+export class LateSaves {
+  readonly #documents: OfficeDocuments
+  readonly #staging: FileStaging
+  /** The newest of each document. */
+  readonly #waiting = new Map<string, LateSave>()
+  readonly #resumed = new WeakSet<JmapDiscovery>()
+
+  constructor(documents: OfficeDocuments, staging: FileStaging) {
+    this.#documents = documents
+    this.#staging = staging
+  }
+
+  /** Keeps a save that failed for a while only. */
+  async add(save: Omit<LateSave, 'pause'>, { retryAfter = 0 }: Partial<Failure> = {}): Promise<void> {
+    if (this.#waiting.get(keyOf(save.address))?.stageId !== save.stageId) await this.drop(save.address)
+    this.#schedule({ ...save, pause: FIRST_PAUSE }, retryAfter * 1000)
+  }
+
+  /** Forgets what was to be saved of a document: something newer is there. */
+  async drop(address: FileAddress): Promise<void> {
+    const late = this.#waiting.get(keyOf(address))
+    if (!late) return
+    this.#forget(late)
+    await this.#staging.discard(late.scope, late.stageId, []).catch(() => {})
+  }
+
+  /** Goes on with what somebody had left. */
+  resume(session: SignInSession): void {
+    const { server, jmap } = session
+    if (this.#resumed.has(jmap)) return
+    this.#resumed.add(jmap)
+    for (const { id: accountId } of jmap.fileAccounts) {
+      const scope = [server.sessionUrl, jmap.username, accountId] as const
+      for (const { id: stageId, complete, phase, replacement } of this.#stored(scope)) {
+        if (!complete || !replacement || phase === 'saved') continue
+        const address = { serverUrl: server.sessionUrl, accountId, nodeId: replacement.id }
+        if (!this.#waiting.has(keyOf(address))) this.#schedule({ session, address, scope, stageId, pause: 1000 })
+      }
+    }
+  }
+
+  /** Before somebody opens a document, it gets what it still lacks: or else two would work on different ones. */
+  async deliver(address: FileAddress): Promise<void> {
+    const late = this.#waiting.get(keyOf(address))
+    if (!late || this.#documents.grants.turns.locks.find(address)) return
+    await this.#try(late)
+    if (this.#waiting.has(keyOf(address)))
+      throw new OfficeConflict(
+        'OFFICE_SAVE_PENDING',
+        'An earlier document save needs recovery before different changes can be saved.',
+      )
+  }
+
+  close(): void {
+    for (const late of this.#waiting.values()) this.#forget(late)
+  }
+
+  #schedule(late: LateSave, wait = 0): void {
+    clearTimeout(late.timer)
+    late.timer = setTimeout(() => this.#try(late), Math.min(Math.max(wait, late.pause), DAY)).unref()
+    late.pause = Math.min(late.pause * 2, LONGEST_PAUSE)
+    this.#waiting.set(keyOf(late.address), late)
+  }
+
+  async #try(late: LateSave): Promise<void> {
+    const { grants } = this.#documents
+    const { address, stageId } = late
+    const session = grants.successor(late.session)
+    // It waits on the disk for the next sign-in.
+    if (!session) return this.#forget(late)
+    try {
+      const files = this.#documents.client(session, address.accountId)
+      await grants.turns.withNodes(address, [address.nodeId], async () => {
+        if (this.#waiting.get(keyOf(address)) !== late) return
+        // Whoever has the document open saves it anew.
+        if (grants.turns.locks.find(address)) return this.#schedule(late)
+        await new FileStagingService(files, this.#staging).publish(stageId)
+        await this.drop(address)
+      })
+    } catch (error) {
+      if (!isPassing(error)) return this.drop(address)
+      this.#schedule(late, (error as Failure).retryAfter ?? 0)
+    }
+  }
+
+  /** A disk that fails now keeps nobody from signing in. */
+  #stored(scope: Scope): UploadStage[] {
+    try {
+      return this.#staging.list(scope)
+    } catch {
+      return []
+    }
+  }
+
+  #forget(late: LateSave): void {
+    clearTimeout(late.timer)
+    this.#waiting.delete(keyOf(late.address))
+  }
+}
+
+/** Whether the same can succeed later: a mail server that is busy, full or away refuses nothing for good. */
+export function isPassing(error: unknown): boolean {
+  if (!(error instanceof Failure)) return false
+  const { status, code } = error
+  return status === 401 || status === 429 || status >= 500 || ['FILE_SAVE_UNCERTAIN', 'FILE_QUOTA'].includes(code)
+}

@@ -1,0 +1,150 @@
+import type { Readable } from 'node:stream'
+import { contentRevision, type FileNode } from '../../files/file-node.ts'
+import type { FilesJmap } from '../../files/files-jmap.ts'
+import type { FileStaging } from '../../files/staging/file-staging.ts'
+import { FileStagingService } from '../../files/staging/file-staging-service.ts'
+import { contentHash } from '../../files/writing/content-hash.ts'
+import { isMediaType } from '../../files/writing/uploads.ts'
+import type { Failure } from '../../jmap/failure.ts'
+import { checkLock, checkWritable, fileChanged, type OfficeDocument, type OfficeDocuments } from '../documents.ts'
+import { addressOf, type OfficeGrant } from '../grants/office-grants.ts'
+import { isPassing, type LateSaves } from './late-saves.ts'
+import { type OfficeBody, withOfficeBody } from './office-body.ts'
+
+export interface SavedDocument {
+  version: string
+  /** It was there already. */
+  unchanged?: true
+}
+
+interface Sent {
+  /** The "content-length" header. */
+  length?: string
+  lock?: string
+}
+
+/** Takes what editors save and puts it into the file. What the mail server refuses for now stays here until it is taken. */
+export class DocumentSaves {
+  readonly #documents: OfficeDocuments
+  readonly #staging: FileStaging
+  readonly #late: LateSaves
+  readonly #directory: string
+
+  constructor(documents: OfficeDocuments, staging: FileStaging, late: LateSaves, directory: string) {
+    this.#documents = documents
+    this.#staging = staging
+    this.#late = late
+    this.#directory = directory
+  }
+
+  async putFile(token: string, fileId: string, stream: Readable, { length, lock }: Sent): Promise<SavedDocument> {
+    const { grants } = this.#documents
+    const grant = grants.resolve(token, fileId)
+    const { saves, session, accountId } = grant
+    // What certainly cannot be saved is refused before it is on its way.
+    checkWritable(grant)
+    if (grants.lockOf(grant)) checkLock(grants.lockOf(grant), lock, null)
+    const body = {
+      length,
+      limit: this.#documents.client(session, accountId).uploadLimit,
+      person: JSON.stringify([session.server.id, session.jmap.username]),
+      assertActive: () => grants.assertActive(grant),
+      directory: this.#directory,
+    }
+    return withOfficeBody(stream, body, (content) =>
+      this.#documents.withFile(token, fileId, { write: true }, (current, files) => {
+        const isOvertaken = current.saves !== saves
+        return this.#save(files, current, content, { lock, isOvertaken })
+      }),
+    )
+  }
+
+  async #save(
+    files: FilesJmap,
+    grant: OfficeGrant,
+    body: OfficeBody,
+    { lock, isOvertaken, isSecond = false }: { lock?: string; isOvertaken: boolean; isSecond?: boolean },
+  ): Promise<SavedDocument> {
+    const { grants } = this.#documents
+    const now = await this.#documents.current(files, grant, { write: true, allowChanged: true })
+    const check = () => checkLock(grants.lockOf(grant), lock, now.item.size)
+    check()
+    if (now.item.size === body.size && (await contentHash(files, now.node)) === body.hash) {
+      grants.settleRevision(grant, now.revision)
+      await this.#late.drop(addressOf(grant))
+      return { version: now.revision, unchanged: true }
+    }
+    if (isOvertaken || now.revision !== grant.revision) throw fileChanged(grants.lockOf(grant))
+
+    const stages = new FileStagingService(files, this.#staging)
+    const stageId = await this.#stage(stages, now, body)
+    grants.noteSent(grant, { size: body.size, sha256: body.hash })
+    let saved: FileNode | undefined
+    try {
+      await stages.publish(stageId, {
+        beforeWrite: async () => {
+          grants.assertActive(grant)
+          check()
+        },
+        confirmed: (node) => {
+          saved = node
+        },
+      })
+    } catch (error) {
+      const { session } = grant
+      const late = { session, address: addressOf(grant), scope: stages.scope, stageId }
+      if (isPassing(error)) await this.#late.add(late, error as Failure)
+      else await stages.discard(stageId)
+      const { code } = error as Failure
+      // Another look tells whether this save has arrived without an answer, or an earlier one only now.
+      if (!isSecond && ['FILE_SAVE_UNCERTAIN', 'FILES_CHANGED'].includes(code))
+        return this.#save(files, grant, body, { lock, isOvertaken, isSecond: true })
+      throw code === 'FILES_CHANGED' ? fileChanged(grants.lockOf(grant)) : error
+    }
+    const version = contentRevision(saved!)
+    grants.commitRevision(grant, version)
+    await this.#late.drop(addressOf(grant))
+    await stages.discard(stageId)
+    return { version }
+  }
+
+  /** Stores the contents where they outlast a restart. Those of earlier tries are over: what became of them is known. */
+  async #stage(
+    stages: FileStagingService,
+    { node, item, revision }: OfficeDocument,
+    body: OfficeBody,
+  ): Promise<string> {
+    for (const { id, replacement } of stages.list()) {
+      if (replacement?.id !== node.id) continue
+      const { item: staged, chunks } = stages.evidence(id)
+      const isSame = staged.complete && replacement.revision === revision && staged.size === body.size
+      if (isSame && JSON.stringify(chunks) === JSON.stringify(body.chunks)) return id
+      await this.#staging.discard(stages.scope, id, [])
+    }
+    const id = crypto.randomUUID()
+    await stages.create(id, {
+      // It keeps the name and place that it has.
+      name: 'Document',
+      parentId: null,
+      mediaType: isMediaType(item.mediaType) ? item.mediaType : 'application/octet-stream',
+      size: body.size,
+      lastModified: 0,
+      replacement: { id: node.id, revision },
+    })
+    await copyBody(stages, id, body)
+    return id
+  }
+}
+
+export async function copyBody(stages: FileStagingService, id: string, body: OfficeBody): Promise<void> {
+  try {
+    let offset = 0
+    for await (const chunk of body.read()) {
+      await stages.append(id, offset, async () => chunk)
+      offset += chunk.length
+    }
+  } catch (error) {
+    await stages.discard(id).catch(() => {})
+    throw error
+  }
+}
