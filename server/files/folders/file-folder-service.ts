@@ -192,21 +192,22 @@ export class FileFolderService {
   }
 
   async #makeFolder(upload: JournalEntry, entry: FolderPlanEntry, parentId: string | null): Promise<JournalEntry> {
-    const note = (progress: EntryProgress | undefined) =>
-      this.#journal.note(this.#scope, upload.id, { [entry.id]: progress })
+    const note = (progress?: EntryProgress) => this.#journal.note(this.#scope, upload.id, { [entry.id]: progress })
     const pending = upload.progress[entry.id]?.write
-    const found = pending && (await this.#recovered(pending, { name: nameOf(entry), parentId }))
-    if (found) return note({ phase: 'saved', result: found })
+    const place = { name: nameOf(entry), parentId }
+    const found = pending && (await this.#recovered(pending, place))
+    return note({ phase: 'saved', result: found ?? (await this.#create(place, note)) })
+  }
 
+  async #create(place: Place, note: (progress?: EntryProgress) => unknown): Promise<FileActionResult> {
     const notePending = (write: PreparedFileWrite) => note({ phase: 'pending', write })
     const writer = new FileWriter(this.#files, { prepared: notePending, created: notePending })
     try {
-      const result = await writer.save({ kind: 'folder', name: nameOf(entry), parentId })
-      return note({ phase: 'saved', result })
+      return await writer.save({ kind: 'folder', ...place })
     } catch (error) {
       const isOpen = error instanceof Failure && (error.status === 401 || error.code === 'FILE_SAVE_UNCERTAIN')
       // Any other failure proves that nothing was made.
-      if (!isOpen) note(undefined)
+      if (!isOpen) note()
       throw error
     }
   }
