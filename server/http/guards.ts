@@ -59,7 +59,7 @@ export function downloadGateCheck(code: string, message?: string): Guard<SignedI
   }
 }
 
-/** A long transfer may pause for longer than other requests. */
+/** A long transfer, here or on the way to the mail server, may pause for longer than other requests. */
 export const noIdleLimit: Guard = ({ response }) => {
   response.setTimeout(0)
   return () => void response.setTimeout(IDLE_TIMEOUT)

@@ -136,7 +136,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     writingOptions: read('writing-options'),
     ...(offers('quota') && { quota: read('quota') }),
 
-    loadDraft: (id, signal) => get('draft', { id }, signal),
+    loadDraft: (id, signal) => get('draft', { id }, signal, LETTER_TIMEOUT),
     saveDraft: (draft) => post('draft-save', { accountId, draft }, LETTER_TIMEOUT),
     uploadDraftFile(file, signal, onProgress) {
       const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'

@@ -12,7 +12,7 @@ const DRAFT_LIMIT = 1_048_576
 export function draftRoutes(): Route[] {
   const draftLock = lockedAccounts()
   return [
-    read('api/draft', [], ({ mailServer, query }) =>
+    read('api/draft', [noIdleLimit], ({ mailServer, query }) =>
       new DraftJmap(mailServer, query.get('accountId')).load(query.get('id')),
     ),
     write(
@@ -23,6 +23,7 @@ export function draftRoutes(): Route[] {
         body(DRAFT_LIMIT),
         draftsOf(({ body }) => body.accountId),
         draftLock,
+        noIdleLimit,
       ],
       ({ mailServer, body }) => new DraftJmap(mailServer, body.accountId).save(body.draft),
     ),
@@ -37,8 +38,10 @@ export function draftRoutes(): Route[] {
       ],
       uploadFile,
     ),
-    write('api/send', [originCheck, csrf('Reconnect before sending.'), body()], ({ mailServer, body, app }) =>
-      new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
+    write(
+      'api/send',
+      [originCheck, csrf('Reconnect before sending.'), body(), noIdleLimit],
+      ({ mailServer, body, app }) => new SubmissionJmap(mailServer, body.accountId).send(body.draft, app.now()),
     ),
     read('api/send-status', [], ({ mailServer, query, app }) =>
       sendStatus(mailServer, query.get('accountId'), query.get('id'), query.get('draftId'), app.now()),

@@ -1,0 +1,169 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../../shared/json.ts'
+import { BridgeError } from '../bridge-error.ts'
+import { emailId, mailboxId } from '../ids.ts'
+import { testAccount } from '../testing.ts'
+import type { Letter, SendOutcome } from './submit.ts'
+
+const ADA = 'ada@tavro.test'
+const BEN = 'ben@pond.example'
+const DRAFT =
+  'From: ada@tavro.test\r\nTo: ben@pond.example\r\nBcc: cleo@pond.example\r\nMessage-ID: <one@tavro.test>\r\n\r\nHello\r\n'
+const sent: SendOutcome = { outcome: 'sent', rejected: new Map(), reply: '250 Kept' }
+
+/** A mailbox with one draft, and a provider that does with letters as it is told. */
+function sender(take: (letter: Letter) => SendOutcome | Promise<SendOutcome> = () => sent) {
+  const folders = { INBOX: {}, Drafts: { specialUse: '\\Drafts' }, Sent: { specialUse: '\\Sent' } }
+  const letters: Letter[] = []
+  const account = testAccount(folders, async (letter) => {
+    letters.push(letter)
+    return take(letter)
+  })
+  const { mailbox, run } = account
+  const uid = mailbox.deliver('Drafts', DRAFT, ['\\Draft', '\\Seen'])
+  const id = emailId({ path: 'Drafts', uidValidity: 1001, uid })
+  const filing = {
+    [`mailboxIds/${mailboxId('Drafts')}`]: null,
+    [`mailboxIds/${mailboxId('Sent')}`]: true,
+    'keywords/$draft': null,
+  }
+  const submission = {
+    emailId: id,
+    identityId: 'primary',
+    envelope: { mailFrom: { email: ADA }, rcptTo: [{ email: BEN }, { email: BEN }] },
+  }
+  const send = async (changes: JsonObject = {}) => {
+    const create = { one: { ...submission, ...changes } }
+    const answer = await run('EmailSubmission/set', { create, onSuccessUpdateEmail: { '#one': filing } })
+    return answer as Record<string, Record<string, JsonObject>>
+  }
+  const held = (path: string) => mailbox.folders.get(path)!.messages
+  return { ...account, letters, id, send, held }
+}
+
+test('a draft goes out without its blind copies, and is found among the sent mail under its old id', async () => {
+  const { run, send, letters, held, id } = sender()
+  const { created } = await send()
+  expect(created!.one).toMatchObject({ undoStatus: 'final', sendAt: '1970-01-01T00:00:00Z' })
+  expect(letters).toMatchObject([{ from: ADA, recipients: [BEN] }])
+  expect(String(letters[0]!.source)).toBe(DRAFT.replace(/Bcc: .*\r\n/, ''))
+  expect(held('Drafts')).toEqual([])
+  expect(held('Sent').map(({ source, flags }) => [String(source), ...flags])).toEqual([[DRAFT, '\\Seen']])
+  expect(await run('Email/get', { ids: [id], properties: ['mailboxIds'] })).toMatchObject({
+    list: [{ id, mailboxIds: { [mailboxId('Sent')]: true } }],
+  })
+  const now = emailId({ path: 'Sent', uidValidity: 1002, uid: 1 })
+  for (const emailIds of [[id], [now]])
+    expect(await run('EmailSubmission/query', { filter: { emailIds } })).toMatchObject({ ids: [created!.one!.id] })
+  expect(await run('EmailSubmission/query', { filter: { emailIds: ['x'] } })).toMatchObject({ ids: [] })
+})
+
+test('whom the provider refuses is told with its reason', async () => {
+  const { run, send } = sender(() => ({ ...sent, rejected: new Map([[BEN, '550 Nobody here']]) }))
+  await send({ envelope: { mailFrom: { email: ADA.toUpperCase() }, rcptTo: [{ email: BEN }, { email: ADA }] } })
+  const { list } = await run('EmailSubmission/get', { ids: null, properties: ['deliveryStatus'] })
+  expect(list).toMatchObject([
+    {
+      deliveryStatus: {
+        [BEN]: { delivered: 'no', smtpReply: '550 Nobody here' },
+        [ADA]: { delivered: 'unknown', smtpReply: '250 Kept' },
+      },
+    },
+  ])
+})
+
+const to = (...emails: string[]) => ({
+  envelope: { mailFrom: { email: ADA }, rcptTo: emails.map((email) => ({ email })) },
+})
+const many = Array.from({ length: 101 }, (_, index) => `a${index}@pond.example`)
+
+test.each<[string, JsonObject, string]>([
+  ['nobody', to(), 'noRecipients'],
+  ['101 people', to(...many), 'invalidProperties'],
+  ['an address that could carry a command', to('a@b.test>\r\nDATA'), 'invalidProperties'],
+  ['somebody else', { envelope: { mailFrom: { email: BEN }, rcptTo: [{ email: BEN }] } }, 'forbiddenFrom'],
+  ['another sender', { identityId: 'other' }, 'forbiddenToSend'],
+  ['a message that is gone', { emailId: 'x' }, 'invalidProperties'],
+  [
+    'a delivery option',
+    { envelope: { mailFrom: { email: ADA, parameters: { RET: 'HDRS' } }, rcptTo: [{ email: BEN }] } },
+    'invalidProperties',
+  ],
+])('a letter to or from %s does not leave', async (_, changes, type) => {
+  const { send, letters, held } = sender()
+  expect((await send(changes)).notCreated!.one).toMatchObject({ type })
+  expect([letters.length, held('Drafts').length]).toEqual([0, 1])
+})
+
+test('what fails before the text is out is a refusal; after that nobody can say', async () => {
+  const failing = (kind: 'unavailable' | 'unknown') => () => Promise.reject(new BridgeError(kind))
+  expect((await sender(failing('unavailable')).send()).notCreated!.one).toMatchObject({ type: 'forbiddenToSend' })
+  await expect(sender(failing('unknown')).send()).rejects.toMatchObject({ kind: 'unknown' })
+  const { mailbox, send, letters } = sender()
+  for (const method of ['list', 'fetch']) {
+    mailbox.faults.push({ method, kind: 'unavailable' })
+    expect((await send()).notCreated!.one).toMatchObject({ type: 'forbiddenToSend' })
+  }
+  expect(letters).toEqual([])
+})
+
+test.each(['list', 'search', 'store', 'move'])(
+  'a letter that is out is filed although the line breaks at "%s"',
+  async (method) => {
+    for (const at of [undefined, 'after'] as const) {
+      const met = sender(() => {
+        met.mailbox.faults.push({ method, kind: 'unavailable', ...(at && { at }) })
+        return sent
+      })
+      expect((await met.send()).created!.one).toMatchObject({ undoStatus: 'final' })
+      expect([met.held('Drafts').length, met.held('Sent').length]).toEqual([0, 1])
+    }
+  },
+)
+
+test('a draft that somebody deletes while it is on its way is still kept as sent', async () => {
+  const { mailbox, send, held } = sender(async () => {
+    await mailbox.expunge('Drafts', [1])
+    return sent
+  })
+  await send()
+  expect(held('Sent').map(({ source }) => String(source))).toEqual([DRAFT])
+})
+
+test.each([true, false])(
+  'where the provider keeps sent mail by itself there is one copy, be it made or not: %s',
+  async (isMade) => {
+    const met = sender(() => {
+      if (isMade) setTimeout(() => met.mailbox.deliver('Sent', DRAFT.replace(/Bcc: .*\r\n/, ''), ['\\Seen']), 500)
+      return sent
+    })
+    Object.assign(met.account.server, { smtp: { savesSent: true } })
+    await met.send()
+    expect([met.held('Drafts').length, met.held('Sent').length]).toEqual([0, 1])
+    const { list } = await met.run('Email/get', { ids: [met.id], properties: ['mailboxIds'] })
+    expect(list).toMatchObject([{ mailboxIds: { [mailboxId('Sent')]: true } }])
+  },
+  10_000,
+)
+
+test('the one sender keeps its name and signature, and there is no other', async () => {
+  const { run } = sender()
+  const { state } = await run('Identity/get')
+  const update = { primary: { name: 'Ada', bcc: [{ email: BEN }] }, other: { name: 'x' } }
+  expect(
+    await run('Identity/set', { ifInState: state, update, create: { two: {} }, destroy: ['primary'] }),
+  ).toMatchObject({
+    updated: { primary: null },
+    notUpdated: { other: { type: 'notFound' } },
+    notCreated: { two: { type: 'forbidden' } },
+    notDestroyed: { primary: { type: 'forbidden' } },
+  })
+  expect(await run('Identity/get', { properties: ['name', 'email', 'replyTo', 'bcc'] })).toMatchObject({
+    list: [{ id: 'primary', name: 'Ada', email: ADA, replyTo: null, bcc: [{ name: null, email: BEN }] }],
+  })
+  await expect(run('Identity/set', { ifInState: state })).rejects.toMatchObject({ type: 'stateMismatch' })
+  const tooLong = { primary: { name: 'x'.repeat(1001) } }
+  expect(await run('Identity/set', { update: tooLong })).toMatchObject({
+    notUpdated: { primary: { type: 'invalidProperties' } },
+  })
+})
