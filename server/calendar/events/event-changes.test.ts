@@ -86,6 +86,7 @@ describe('reminders', () => {
       { label: '168 hours before' },
     ],
     ['an hour before', { alerts: { a: alert('-PT1H') } }, { mode: 'before', minutes: 60, label: '1 hour before' }],
+    ['with a sound', { alerts: { a: { trigger: { offset: '-PT10M' } } } }, { mode: 'before', minutes: 10 }],
     ['of the calendar', { useDefaultAlerts: true, alerts: { a: 1, b: 2 } }, { mode: 'default', count: 2 }],
     [
       'a day before',

@@ -9,6 +9,7 @@ import { CalendarActions } from '../calendars/calendar-actions.ts'
 import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
 import { dateMeant } from '../events/listed-events.ts'
 import { isZone } from '../local-time.ts'
+import { isShownAlert } from '../reminders/calendar-alerts.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice } from './calendar-notices.ts'
 import { alertOf, snoozedBy, snoozedDate } from './snoozed-date.ts'
@@ -135,7 +136,7 @@ function candidates(event: JsonObject, alertId: string, calendars: JsonObject[],
 
 function isDue(event: JsonObject, alert: ActiveAlert): boolean {
   const instant = alertInstant(event, alert, alert.zone)
-  if (alert.action !== 'display' || instant === undefined || instant > Date.now() + EARLY) return false
+  if (!isShownAlert(alert) || instant === undefined || instant > Date.now() + EARLY) return false
   // Of a time that cannot be read nothing is known.
   return !(Date.parse(String(alert.acknowledged)) >= instant)
 }

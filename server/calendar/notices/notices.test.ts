@@ -88,7 +88,8 @@ describe.each(servers)('$name', ({ mail, connection, accountId, put, change }) =
   })
 
   test('a reminder is opened, dismissed once, and then no longer shown', async () => {
-    const id = await put({ title: 'Now', start: clock(3), alerts: alerts('-PT5M') })
+    // Other programs leave out what a reminder does, above all where it sounds.
+    const id = await put({ title: 'Now', start: clock(3), alerts: alerts('-PT5M', { action: undefined }) })
     const notice = noticeOf(id)
     expect(await detail.resolve(notice, 'notify', zone)).toMatchObject({ kind: 'event', item: { title: 'Now' } })
     expect(await actions.options(notice, zone)).toMatchObject({ active: true, canChange: true, title: 'Now' })

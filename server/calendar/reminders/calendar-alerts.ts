@@ -83,8 +83,17 @@ export function reminderSummary({ alerts, useDefaultAlerts }: JsonObject): Remin
   return { mode: 'other', count, label: `${count} existing ${noun} from another calendar client` }
 }
 
+/** Files also know reminders that only sound, which come without an action, and some that are there to keep others away. */
+export function isShownAlert({ action, iCalendar }: JsonObject): boolean {
+  if (action !== undefined && action !== null) return action === 'display'
+  const { properties } = object(iCalendar) ? iCalendar : {}
+  const isNone = (row: unknown) =>
+    Array.isArray(row) && /^action$/i.test(String(row[0])) && /^none$/i.test(String(row.at(-1)))
+  return !(Array.isArray(properties) && properties.some(isNone))
+}
+
 function minutesBefore(alert: unknown): number | undefined {
-  if (!object(alert) || alert.action !== 'display' || !object(alert.trigger)) return undefined
+  if (!object(alert) || !isShownAlert(alert) || !object(alert.trigger)) return undefined
   const { offset, relativeTo } = alert.trigger
   const duration = readDuration(offset)
   if (!duration || hasDays(duration) || (relativeTo && relativeTo !== 'start')) return undefined

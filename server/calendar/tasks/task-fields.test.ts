@@ -56,8 +56,8 @@ describe('what the editor sends', () => {
       Object.values(taskFields(action, {}, options).alerts as Record<string, { trigger: JsonObject }>).map(
         ({ trigger }) => `${trigger.relativeTo} ${trigger.offset}`,
       )
-    expect(triggers({})).toEqual(['end -PT15M', 'end PT0S', 'end PT30M'])
-    expect(triggers({ countFromStart: true })).toEqual(['start -PT15M', 'start PT0S', 'start PT30M'])
+    expect(triggers({})).toEqual(['end PT30M', 'end PT0S', 'end -PT15M'])
+    expect(triggers({ countFromStart: true })).toEqual(['start PT30M', 'start PT0S', 'start -PT15M'])
     const alerts = { 1: { trigger: { '@type': 'OffsetTrigger', relativeTo: 'start', offset: 'PT0S' } } }
     const started = taskFields(
       sent({ start: '2031-03-10T09:00:00' }),

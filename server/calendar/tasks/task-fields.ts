@@ -141,7 +141,9 @@ function reminderMembers(action: JsonObject, stored: JsonObject, countFromStart:
     case 'custom': {
       if (!due || !isMinutes(minutes))
         throw invalidReminder('Choose a due date and up to 10 distinct reminders within seven days before or after it.')
-      const alerts = minutes.map((each, index) => [index + 1, taskAlert(each, relativeTo)])
+      // After the first that is due, the main peer looks only at the one that stands first: that has to be the last.
+      const latestFirst = minutes.toSorted((a, b) => a - b)
+      const alerts = latestFirst.map((each, index) => [index + 1, taskAlert(each, relativeTo)])
       return { useDefaultAlerts: false, alerts: Object.fromEntries(alerts) }
     }
     default:

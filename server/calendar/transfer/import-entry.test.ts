@@ -9,7 +9,8 @@ const event: JsonObject = {
 }
 
 test('an entry gets the names of the mail server, and no reminder that would send mail', () => {
-  const alerts = { a: { action: 'email' }, b: { action: 'display' } }
+  const kept = (action: string) => ({ iCalendar: { name: 'valarm', properties: [['action', {}, 'unknown', action]] } })
+  const alerts = { a: { action: 'email' }, b: { action: 'display' }, c: kept('AUDIO'), d: kept('NONE') }
   const participants = { p: { name: 'Ben', sendTo: { imip: 'mailto:ben@tavro.test' } } }
   const input = {
     ...event,
@@ -24,9 +25,9 @@ test('an entry gets the names of the mail server, and no reminder that would sen
     recurrenceRule: { frequency: 'weekly' },
     organizerCalendarAddress: 'mailto:ben@tavro.test',
     participants: { p: { name: 'Ben', calendarAddress: 'mailto:ben@tavro.test' } },
-    alerts: { b: { action: 'display' } },
     useDefaultAlerts: false,
   })
+  expect(Object.keys(entry.alerts as object)).toEqual(['b', 'c'])
   for (const name of ['id', 'method', 'replyTo', 'recurrenceRules']) expect(entry).not.toHaveProperty(name)
   expect(calendarImportEntry(input, { legacy: true })).toMatchObject({ alerts: null })
 })

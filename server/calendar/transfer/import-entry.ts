@@ -8,6 +8,7 @@ import { isLocalTime, isZone } from '../local-time.ts'
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/frequent-dates.ts'
 import { dateOfSeries } from '../recurrence/series-dates.ts'
 import { wholeException } from '../recurrence/series-exceptions.ts'
+import { isShownAlert } from '../reminders/calendar-alerts.ts'
 import { CALENDAR_EXPORT_LIMIT } from './calendar-file.ts'
 import { checkTree, hasTooMuchInDates, tooNested } from './calendar-tree.ts'
 import { holdsBlob } from './embedded-files.ts'
@@ -130,9 +131,7 @@ function participantsFrom(participants: unknown): JsonObject {
 }
 
 function shownAlerts(alerts: unknown): JsonObject | null {
-  const shown = Object.entries(object(alerts) ? alerts : {}).filter(
-    ([, alert]) => object(alert) && alert.action === 'display',
-  )
+  const shown = Object.entries(object(alerts) ? alerts : {}).filter(([, alert]) => object(alert) && isShownAlert(alert))
   return shown.length > 0 ? Object.fromEntries(shown) : null
 }
 
