@@ -2,13 +2,23 @@ import { type FormEvent, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import { isSecurePage } from '../lib/page-address.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
+import { lazyPart } from '../ui/LazyPart.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
-import { AppPasswordGuide } from './providers/AppPasswordGuide.tsx'
 import { BridgeSettingsForm, savedBridge, useMailBridge } from './providers/BridgeSettingsForm.tsx'
-import { ProviderSettingsForm } from './providers/ProviderSettingsForm.tsx'
 import { emailDomain } from './providers/provider-settings.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
+
+const AppPasswordGuide = lazyPart(
+  () => import('./providers/AppPasswordGuide.tsx').then((part) => part.AppPasswordGuide),
+  'Loading instructions...',
+  { seldom: true },
+)
+const ProviderSettingsForm = lazyPart(
+  () => import('./providers/ProviderSettingsForm.tsx').then((part) => part.ProviderSettingsForm),
+  'Loading...',
+  { seldom: true },
+)
 
 export function SignInForm({ connections }: { connections: Connections }) {
   const { adding, config, configFailed } = useConnections(connections)
