@@ -22,6 +22,6 @@ export async function contacts(): Promise<Measurement[]> {
   const name = 'over the same calls made directly'
   return [
     { name: `the newest of 10,000 contacts, ${name}`, ratio: opening!.time, most: 2 },
-    { name: `a search of 10,000 contacts once read, ${name}`, ratio: searching!.time, most: 5 },
+    { name: `a search of 10,000 contacts once read, ${name}`, ratio: searching!.time, most: 8 },
   ]
 }

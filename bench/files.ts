@@ -6,9 +6,8 @@ import { join } from 'node:path'
 import { freePorts } from '../e2e/daemon.ts'
 import { Client, startTavro, testServer } from '../e2e/tavro.ts'
 import { FILES } from '../server/jmap/capabilities.ts'
-import { basicAuthorization } from '../server/jmap/protocol.ts'
 import type { FileActionOutcome, FileItem, FilePage } from '../shared/files.ts'
-import { type GreatMailServer, greatFile, startGreatMailServer, user } from './mail-server.ts'
+import { askDirectly, type GreatMailServer, greatFile, startGreatMailServer, user } from './mail-server.ts'
 import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
@@ -62,7 +61,7 @@ async function moveMany(mail: GreatMailServer): Promise<number> {
   const movedDirectly = async () => {
     const get = ['FileNode/get', { accountId, ids, fetchParents: true }, 'g'] as const
     const update = Object.fromEntries(ids.map((id) => [id, { parentId }]))
-    for (const call of [get, ['FileNode/set', { accountId, update }, 's'], get]) await ask(mail, call)
+    for (const call of [get, ['FileNode/set', { accountId, update }, 's'], get]) await askDirectly(mail, FILES, call)
     parentId = parentId === to ? from : to
   }
   const work = await ratio(MOVES, moved, movedDirectly, async () => {
@@ -71,15 +70,6 @@ async function moveMany(mail: GreatMailServer): Promise<number> {
   })
   await tavro.close()
   return work
-}
-
-async function ask(mail: GreatMailServer, call: unknown): Promise<void> {
-  const response = await fetch(`${mail.url}/jmap/`, {
-    method: 'POST',
-    headers: { authorization: basicAuthorization(user.login, user.password), 'content-type': 'application/json' },
-    body: JSON.stringify({ using: ['urn:ietf:params:jmap:core', FILES], methodCalls: [call] }),
-  })
-  await response.json()
 }
 
 async function transferMuch(mail: GreatMailServer) {

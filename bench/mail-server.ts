@@ -4,6 +4,7 @@ import { bulkEvents, weeklyEvents } from '../mailserver/bulk-events.ts'
 import { manyPeople } from '../mailserver/samples/contacts/many-people.ts'
 import type { SeedFile } from '../mailserver/seed.ts'
 import { startMailServer } from '../mailserver/server.ts'
+import { basicAuthorization } from '../server/jmap/protocol.ts'
 
 export const user = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
 
@@ -40,6 +41,23 @@ export async function startGreatMailServer(size: Size): Promise<GreatMailServer>
     forgetUploads: () => worker.postMessage(null),
     close: () => worker.terminate(),
   }
+}
+
+const headers = { authorization: basicAuthorization(user.login, user.password), 'content-type': 'application/json' }
+
+/** The user's own account at the mail server. */
+export async function ownAccount(mail: GreatMailServer, capability: string): Promise<string> {
+  const response = await fetch(`${mail.url}/jmap/session`, { headers })
+  const { primaryAccounts } = (await response.json()) as { primaryAccounts: Record<string, string> }
+  return primaryAccounts[capability]!
+}
+
+/** Asks the mail server itself, as another program of the same user would. */
+export async function askDirectly(mail: GreatMailServer, capability: string, call: unknown): Promise<unknown> {
+  const body = JSON.stringify({ using: ['urn:ietf:params:jmap:core', capability], methodCalls: [call] })
+  const response = await fetch(`${mail.url}/jmap/`, { method: 'POST', headers, body })
+  const { methodResponses } = (await response.json()) as { methodResponses: [string, unknown][] }
+  return methodResponses[0]![1]
 }
 
 if (!isMainThread) {

@@ -2,6 +2,7 @@ import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
 import { files } from './files.ts'
+import { findingContacts } from './finding-contacts.ts'
 import { folderPage } from './folder-page.ts'
 import { imapPage } from './imap-page.ts'
 import { inbox } from './inbox.ts'
@@ -19,6 +20,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   imapPage,
   mailRequests,
   contacts,
+  findingContacts,
   files,
   calendarWeek,
   busyGrid,
@@ -26,8 +28,10 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   shownAtOnce,
 ]
 
+/** `npm run bench -- inbox contacts` runs these two alone. */
+const wanted = process.argv.slice(2)
 let slow = 0
-for (const measure of measurements)
+for (const measure of measurements.filter(({ name }) => wanted.length === 0 || wanted.includes(name)))
   for (const { name, ratio, most } of await measure()) {
     const good = ratio <= most
     if (!good) slow++

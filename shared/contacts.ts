@@ -33,12 +33,17 @@ export interface ContactSummary {
 
 export const contactSorts = ['updated', 'name', 'name-desc', 'given', 'given-desc', 'surname', 'surname-desc'] as const
 export type ContactSort = (typeof contactSorts)[number]
+/** Suggestions begin with whom somebody most likely means by what was typed. */
+export type ContactOrder = ContactSort | 'closest'
 
 export interface ContactPage extends ListPlace {
   items: ContactSummary[]
   /** Names a sorted or searched list, whose later pages quote it. */
   viewId?: string
-  /** While true there are no items yet: ask again with `viewId`, `state` and `queryState`. */
+  /**
+   * While true the items, if any, are only what the mail server finds by whole words: ask again with `viewId`, `state`
+   * and `queryState`.
+   */
   building?: boolean
   /** How many contacts the server has read for it, of how many. */
   scanned?: number

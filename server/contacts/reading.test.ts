@@ -7,7 +7,7 @@ import { JmapConnection } from '../jmap/connection.ts'
 import { serviceFor } from '../jmap/testing.ts'
 import { ContactsJmap } from './cards/contacts-jmap.ts'
 import { categoryPage, contactPage } from './lists/contact-list.ts'
-import { wholeList } from './lists/list-options.ts'
+import { type ContactListOptions, wholeList } from './lists/list-options.ts'
 import { birthdayPage } from './people/contact-birthdays.ts'
 import { ContactGroups } from './people/contact-groups.ts'
 import { contactPhoto } from './people/contact-photos.ts'
@@ -17,7 +17,7 @@ import { relatedMail } from './people/related-mail.ts'
 import { emails, group, person } from './testing.ts'
 
 const gif = `data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`
-const many = Array.from({ length: 620 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
+const many = Array.from({ length: 5020 }, (_, index) => person(`Guest ${index}`, { updated: '2020-01-01T00:00:00Z' }))
 const accounts: Record<string, SeedAddressBook[]> = {
   few: [
     {
@@ -113,6 +113,11 @@ async function contactsOf(name: string): Promise<ContactsJmap> {
   return new ContactsJmap(service, mail.account(`${name}@tavro.test`).id)
 }
 const stored = (name: string) => mail.account(`${name}@tavro.test`).contacts
+async function readyPage(contacts: ContactsJmap, options: Partial<ContactListOptions>): Promise<ContactPage> {
+  const page = await contactPage(contacts, { ...wholeList, ...options })
+  return page.building ? readyPage(contacts, { ...options, viewId: page.viewId }) : page
+}
+
 const names = ({ items }: ContactPage) => items.map(({ name }) => name)
 const refresh = { status: 409, code: 'REFRESH_REQUIRED' }
 
@@ -155,7 +160,7 @@ describe('the contact list', () => {
     [{ uncategorized: true }, ['Ann Reed', 'Zoë Ångström']],
     [{ kind: 'group' }, []],
   ])('with %j shows %j', async (options, expected) => {
-    expect(names(await contactPage(await contactsOf('few'), { ...wholeList, ...options }))).toEqual(expected)
+    expect(names(await readyPage(await contactsOf('few'), options))).toEqual(expected)
   })
 
   test.each([
@@ -174,17 +179,18 @@ describe('the contact list', () => {
     const contacts = await contactsOf('many')
     const sorted = { ...wholeList, sort: 'name' }
     const building = await contactPage(contacts, sorted)
-    expect(building).toMatchObject({ items: [], building: true, scanned: 500, sourceTotal: 620, nextPosition: 0 })
+    expect(building).toMatchObject({ items: [], building: true, scanned: 5000, sourceTotal: 5020, nextPosition: 0 })
     const { viewId, queryState, state } = building
     const ready = await contactPage(contacts, { ...sorted, viewId, queryState, state })
     expect(names(ready).slice(0, 3)).toEqual(['Guest 0', 'Guest 1', 'Guest 2'])
     const next = await contactPage(contacts, { ...sorted, viewId, queryState, state, position: 25 })
-    expect([names(next)[0], next.total, next.nextPosition]).toEqual(['Guest 25', 620, 50])
+    expect([names(next)[0], next.total, next.nextPosition]).toEqual(['Guest 25', 5020, 50])
 
-    const reads = () => mail.seen.filter(({ at }) => at === 'ContactCard/query').length
-    const before = reads()
-    expect(names(await contactPage(contacts, { ...wholeList, query: 'guest 61' }))).toContain('Guest 619')
-    expect(reads()).toBe(before)
+    const read = () =>
+      mail.seen.flatMap(({ at, args }) => (at === 'ContactCard/get' ? ((args?.ids ?? []) as string[]) : []))
+    const before = read().length
+    expect(names(await contactPage(contacts, { ...wholeList, query: 'guest 501' }))).toContain('Guest 5019')
+    expect(read().length - before).toBeLessThan(25)
 
     const someoneElse = await contactsOf('many')
     const expired = { status: 409, code: 'CONTACT_VIEW_EXPIRED' }
@@ -193,10 +199,25 @@ describe('the contact list', () => {
     const page = contactPage(contacts, { ...sorted, viewId, queryState, state, position: 50 })
     await expect(page).rejects.toMatchObject(refresh)
     await expect(contactPage(contacts, { ...sorted, viewId })).rejects.toMatchObject(expired)
-    expect(await contactPage(contacts, { ...wholeList, query: 'new' })).toMatchObject({
-      building: true,
-      sourceTotal: 621,
-    })
+
+    // Only what changed is read again.
+    const { cards } = stored('many')
+    const [first, second] = cards.all()
+    cards.remove(first!.id)
+    second!.content = person('Newer')
+    cards.changed(second!.id)
+    const found = await contactPage(contacts, { ...wholeList, query: 'new' })
+    expect([names(found).toSorted(), found.building, found.sourceTotal]).toEqual([['New', 'Newer'], false, 5020])
+    const gone = String(first!.content.uid)
+    expect(names(await contactPage(contacts, { ...wholeList, query: gone }))).not.toContain(gone)
+  })
+
+  test('begins with what the mail server finds, while the address books are read', async () => {
+    const contacts = await contactsOf('many')
+    const search = { ...wholeList, query: 'guest 4999', sort: 'closest' }
+    const { viewId, building, items } = await contactPage(contacts, search)
+    expect([building, items.map(({ name }) => name)]).toEqual([true, ['Guest 4999']])
+    expect(names(await readyPage(contacts, { ...search, viewId }))).toEqual(['Guest 4999'])
   })
 
   test('suggests the categories that can be asked for', async () => {

@@ -9,6 +9,7 @@ const LONGEST_STATE = 4096
 export interface Changes {
   created: string[]
   updated: string[]
+  destroyed: string[]
   newState: string
   hasMoreChanges: boolean
 }
@@ -33,13 +34,14 @@ export async function changesSince(
 }
 
 function isChanges(answer: JsonObject, since: string): answer is JsonObject & Changes {
-  const { oldState, newState, hasMoreChanges, created, updated } = answer
+  const { oldState, newState, hasMoreChanges, created, updated, destroyed } = answer
   return (
     oldState === since &&
     isState(newState) &&
     typeof hasMoreChanges === 'boolean' &&
     !(hasMoreChanges && newState === since) &&
     isIdList(created) &&
-    isIdList(updated)
+    isIdList(updated) &&
+    isIdList(destroyed)
   )
 }

@@ -1,13 +1,13 @@
 import type { ContactPage, ContactSummary } from '../../shared/contacts.ts'
 import { type Clock, pageClock, pause } from '../lib/clock.ts'
 import { accountToShow } from './account-to-show.ts'
-import { LARGEST_DIRECTORY } from './contact-directory.ts'
 import type { ContactQuery, ContactsSource } from './contacts-source.ts'
 
 const BUILDING_PAUSE = 100
+const LARGEST_DIRECTORY = 10_000
 
 interface Reading {
-  /** Told while the server still reads the contacts of a sorted or searched list. */
+  /** Told while the server still reads the contacts of a sorted or searched list, with what is found until then. */
   progress?(answer: ContactPage): void
   clock?: Clock
 }

@@ -1,7 +1,7 @@
 import type { Requests } from '../../shared/answers.ts'
 import type { ContactExportOptions, ContactFileFormat, ContactImportRecord } from '../../shared/contact-files.ts'
 import type { MergeSelection, MergeView, RemovalReview } from '../../shared/contact-merges.ts'
-import type { ContactSort } from '../../shared/contacts.ts'
+import type { ContactOrder } from '../../shared/contacts.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import { sessionCalls } from './session-calls.ts'
 
@@ -13,7 +13,7 @@ export interface ContactQuery extends Place {
   query?: string
   bookId?: string
   kind?: string
-  sort?: ContactSort
+  sort?: ContactOrder
   category?: string
   uncategorized?: boolean
   /** What the answer before said of a list that is sorted or searched. */

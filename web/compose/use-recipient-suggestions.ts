@@ -25,37 +25,27 @@ interface Typed {
   active: boolean
 }
 
-const DIRECTORY_WORDS = {
-  loading: 'Loading address suggestions...',
-  complete: '',
-  partial: 'Partial-name suggestions cover the first 10,000 contacts. Full-word search remains available.',
-  failed: 'Some contacts could not load. Full-word search is still available.',
-}
-
 /** Whom the user may mean at the end of a field, and how far that is known. */
 export function useRecipientSuggestions({ account, text, caret, others, active }: Typed) {
   const typed = active && account ? trailingRecipientQuery(text, caret) : undefined
   const { prefix = '', query = '' } = typed ?? {}
-  const found = useContactSearch({
+  const { matches, state } = useContactSearch({
     contacts: account?.contacts,
     accountId: account?.id ?? '',
     words: query,
-    active,
+    active: query !== '',
   })
-  const { matches, directory, search } = found
   const suggestions = useMemo(
     (): RecipientSuggestion[] =>
       query ? byDistance(recipientSuggestions(matches, `${prefix}, ${others}`, true), query) : [],
     [matches, query, prefix, others],
   )
-  const searchWords = {
-    idle: '',
+  const statusWords = {
     searching: 'Searching contacts…',
     done: suggestions.length
       ? `${suggestions.length} ${suggestions.length === 1 ? 'suggestion' : 'suggestions'} from ${account?.name}`
       : 'No matching contacts. You can type an address.',
     failed: 'Contact suggestions unavailable. You can still type an address.',
   }
-  const status = [searchWords[search], DIRECTORY_WORDS[directory]].filter(Boolean).join(' / ')
-  return { typed, suggestions, status, isSearching: search === 'idle' || search === 'searching' }
+  return { typed, suggestions, status: query && statusWords[state], isSearching: state === 'searching' }
 }

@@ -1,6 +1,5 @@
 import type { AddressBookItem, ContactPage, ContactSummary } from '../../shared/contacts.ts'
 import { accountToShow } from '../api/account-to-show.ts'
-import { forgetContactDirectory } from '../api/contact-directory.ts'
 import { contactByAddress, readyPage } from '../api/contact-pages.ts'
 import type { ContactsSource } from '../api/contacts-source.ts'
 import { ApiError } from '../api/request.ts'
@@ -61,6 +60,7 @@ interface Remembered extends Pick<ContactsState, 'view' | 'grouped'> {
 }
 
 const TYPING_PAUSE = 250
+const PREPARED_AFTER = 3000
 export const MOST_SELECTED = 200
 
 /** The contacts of the sign-in: which are listed, and the open one. */
@@ -114,6 +114,10 @@ export class Contacts extends Store<ContactsState> {
         memory.save({ view, grouped, openId: open?.id ?? opening?.id ?? null })
         return undefined
       },
+    )
+    this.effect(
+      () => [this.source, this.state.view.accountId],
+      () => workspace.surroundings.clock.after(PREPARED_AFTER, () => this.#prepare()),
     )
     this.effect(
       () => [isWanted() && this.source, this.state.view.accountId, this.state.revision],
@@ -190,10 +194,8 @@ export class Contacts extends Store<ContactsState> {
 
   /** After a change of contacts: asks again for all that is shown. */
   refresh = (): void => {
-    const { accountId } = this.state.view
-    if (this.source) forgetContactDirectory(this.source, accountId)
-    const { open } = this.state
-    this.set({ revision: this.state.revision + 1, ...(open && { opening: { accountId, id: open.id } }) })
+    const { open, revision, view } = this.state
+    this.set({ revision: revision + 1, ...(open && { opening: { accountId: view.accountId, id: open.id } }) })
     this.reload()
   }
 
@@ -276,7 +278,11 @@ export class Contacts extends Store<ContactsState> {
     if (!source) return undefined
     const { accountId, ...query } = view
     const { clock } = this.workspace.surroundings
-    const progress = (preparing: ContactPage) => this.state.view === view && this.set({ preparing })
+    const progress = (preparing: ContactPage) => {
+      if (this.state.view !== view) return
+      this.set({ preparing })
+      if (preparing.items.length > 0) this.list.set({ rows: preparing.items, outdated: false })
+    }
     let last: ContactPage | undefined
     return {
       name: JSON.stringify(view),
@@ -291,6 +297,13 @@ export class Contacts extends Store<ContactsState> {
         }
       },
     }
+  }
+
+  /** Has the server read the contacts while nobody waits, so that the first search of the day finds them at once. */
+  #prepare(): void {
+    const { source, lifetime } = this
+    // What fails here is read when it is wanted.
+    if (source) readyPage(source, this.state.view.accountId, { sort: 'closest' }, lifetime).catch(() => {})
   }
 
   #loadBooks(): (() => void) | undefined {

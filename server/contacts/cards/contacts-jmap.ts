@@ -11,7 +11,12 @@ import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 
 const PERMISSION = [403, 'PERMISSION_DENIED', 'This account does not permit reading these contacts.'] as const
 const AREA: ReadArea = {
-  methods: { 'AddressBook/get': [CONTACTS], 'ContactCard/query': [CONTACTS], 'ContactCard/get': [CONTACTS] },
+  methods: {
+    'AddressBook/get': [CONTACTS],
+    'ContactCard/query': [CONTACTS],
+    'ContactCard/get': [CONTACTS],
+    'ContactCard/changes': [CONTACTS],
+  },
   readOnly: [405, 'READ_ONLY', 'This operation only reads contacts.'],
   errors: {
     unsupportedSort: [
@@ -19,6 +24,7 @@ const AREA: ReadArea = {
       'CONTACT_SORT_UNSUPPORTED',
       'This server could not apply the requested order. Try a name order or choose an address book.',
     ],
+    cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Contacts changed. Refresh this list before continuing.'],
     forbidden: PERMISSION,
     accountReadOnly: PERMISSION,
   },

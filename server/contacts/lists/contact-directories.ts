@@ -1,10 +1,14 @@
 import type { ContactSummary } from '../../../shared/contacts.ts'
 import type { JsonObject } from '../../../shared/json.ts'
+import { foundObjects, invalidAnswer } from '../../jmap/answers.ts'
+import { changesSince } from '../../jmap/changes.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { batches } from '../../jmap/ids.ts'
+import { mostObjects } from '../../jmap/limits.ts'
 import { refreshRequired } from '../../jmap/paged-read.ts'
 import { contactSummary, SUMMARY_PROPERTIES } from '../cards/contact-summary.ts'
-import type { ContactsJmap } from '../cards/contacts-jmap.ts'
+import type { ContactsJmap, StoredCard } from '../cards/contacts-jmap.ts'
 
 const IDLE_TIME = 5 * 60_000
 const SWEEP_EVERY = 60_000
@@ -13,10 +17,22 @@ const MOST_BYTES = 16 * 1024 * 1024
 const MOST_BYTES_IN_ALL = 64 * 1024 * 1024
 const MOST_CONTACTS = 100_000
 const PAGES_AT_ONCE = 10
+const PROPERTIES = [...SUMMARY_PROPERTIES, 'updated']
+/** After more changes than these the address books are read anew. */
+const MOST_CHANGES = 2000
 
 export const listChanged = 'Contacts changed. Refresh this list before continuing.'
 
-/** The contacts of some address books, read whole from the mail server over several requests of the page. */
+interface KnownContact {
+  summary: ContactSummary
+  updated: string
+  bytes: number
+}
+
+/**
+ * The contacts of some address books, read whole from the mail server over several requests of the page. From then on
+ * only what has changed is read.
+ */
 export interface ContactDirectory {
   /** The connection that reads it; nobody else gets to see it. */
   owner: JmapDiscovery
@@ -28,7 +44,7 @@ export interface ContactDirectory {
   scanned: number
   total: number | null
   /** The newest first, once all are there. */
-  items: { summary: ContactSummary; updated: string }[]
+  items: KnownContact[]
   ready: boolean
   bytes: number
   /** The read that is going on. */
@@ -43,6 +59,8 @@ export interface ContactView {
   scope: string
   /** Set once the directory is there. */
   items: ContactSummary[] | undefined
+  /** The state of the contacts that the items are from. */
+  state: string | undefined
   busy: boolean
   touched: number
 }
@@ -56,17 +74,13 @@ export function directoryWithView(owner: JmapDiscovery, viewId: string): Contact
   return [...directories].find((directory) => directory.owner === owner && directory.views.has(viewId))
 }
 
-/** What is known of the wanted contacts, unless they have changed; else an empty directory to read them into. */
-export async function currentDirectory(contacts: ContactsJmap, filter: JsonObject): Promise<ContactDirectory> {
+/** What is known of the wanted contacts; else an empty directory to read them into. */
+export function directoryOf(contacts: ContactsJmap, filter: JsonObject): ContactDirectory {
   forgetIdle()
   const owner = contacts.connection.session
   const source = JSON.stringify([contacts.accountId, filter])
-  const find = () => [...directories].find((each) => each.owner === owner && each.source === source)
-  const known = find()
-  const state = known?.state === undefined ? undefined : await contacts.state()
-  const found = find()
-  if (found && found.state === state) return found
-  if (found) directories.delete(found)
+  const known = [...directories].find((each) => each.owner === owner && each.source === source)
+  if (known) return known
   const created: ContactDirectory = {
     owner,
     source,
@@ -87,7 +101,7 @@ export async function currentDirectory(contacts: ContactsJmap, filter: JsonObjec
 }
 
 export function addView(directory: ContactDirectory, scope: string): ContactView {
-  const view = { id: crypto.randomUUID(), scope, items: undefined, busy: false, touched: Date.now() }
+  const view = { id: crypto.randomUUID(), scope, items: undefined, state: undefined, busy: false, touched: Date.now() }
   directory.views.set(view.id, view)
   try {
     makeRoom(directory, view)
@@ -106,24 +120,85 @@ export async function readOn(directory: ContactDirectory, contacts: ContactsJmap
   await directory.loading
 }
 
+/** Reads what has changed since. One that cannot be told that begins anew. */
+export async function catchUp(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
+  directory.loading ??= readChanges(directory, contacts, filter).finally(() => {
+    directory.loading = undefined
+  })
+  await directory.loading
+}
+
+async function readChanges(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
+  const invalid = () => invalidAnswer('Contact changes could not load.')
+  const most = mostObjects(contacts.connection)
+  for (let read = 0; ; read += most) {
+    const since = directory.state ?? ''
+    const changes = read < MOST_CHANGES && (await changesSince(contacts.call, 'ContactCard', { since, most }, invalid))
+    if (!changes) {
+      beginAnew(directory)
+      return
+    }
+    const { created, updated, destroyed, newState, hasMoreChanges } = changes
+    const touched = [...new Set([...created, ...updated])]
+    const answers = await Promise.all(
+      batches(touched, most).map((ids) => contacts.call('ContactCard/get', { ids, properties: PROPERTIES })),
+    )
+    const cards = answers.flatMap((answer) => foundObjects<StoredCard>(answer, 'Invalid contact details.'))
+    const gone = new Set([...touched, ...destroyed])
+    const items = [
+      ...cards.map(knownContact).filter(({ summary }) => isInBooks(summary, filter)),
+      ...directory.items.filter(({ summary }) => !gone.has(summary.id)),
+    ]
+    const count = { scanned: items.length, total: items.length }
+    Object.assign(directory, { ...count, state: newState, items: newestFirst(items), bytes: bytesOf(items) })
+    if (!hasMoreChanges) return
+  }
+}
+
+function beginAnew(directory: ContactDirectory): void {
+  Object.assign(directory, { state: undefined, scanned: 0, total: null, items: [], ready: false, bytes: 0 })
+}
+
+/** Whether a contact lies in one of the address books that a filter names. */
+function isInBooks({ addressBookIds }: ContactSummary, filter: JsonObject): boolean {
+  const books = Array.isArray(filter.conditions) ? (filter.conditions as JsonObject[]) : [filter]
+  return books.some(
+    ({ inAddressBook }) => inAddressBook === undefined || addressBookIds.includes(String(inAddressBook)),
+  )
+}
+
+function knownContact(card: StoredCard): KnownContact {
+  const summary = contactSummary(card)
+  return { summary, updated: String(card.updated ?? ''), bytes: Buffer.byteLength(JSON.stringify(summary)) }
+}
+
+function newestFirst(items: KnownContact[]): KnownContact[] {
+  return items.sort((a, b) => (a.updated < b.updated ? 1 : a.updated > b.updated ? -1 : 0))
+}
+
+function bytesOf(items: KnownContact[]): number {
+  return items.reduce((sum, { bytes }) => sum + bytes, 0)
+}
+
 export function forgetDirectory(directory: ContactDirectory): void {
   directories.delete(directory)
 }
 
 async function readPages(directory: ContactDirectory, contacts: ContactsJmap, filter: JsonObject): Promise<void> {
-  const limit = contacts.connection.session.batchSize
-  const properties = [...SUMMARY_PROPERTIES, 'updated']
+  const limit = mostObjects(contacts.connection)
   for (let pages = 0; pages < PAGES_AT_ONCE && !directory.ready; pages++) {
     const { scanned: position } = directory
-    const page = await contacts.page({ filter, position, limit, properties }, listChanged)
-    if (position > 0 && (page.state !== directory.state || page.queryState !== directory.queryState))
-      throw refreshRequired(listChanged)
-    const items = page.cards.map((card) => ({ summary: contactSummary(card), updated: String(card.updated ?? '') }))
+    const page = await contacts.page({ filter, position, limit, properties: PROPERTIES }, listChanged)
+    if (position > 0 && (page.state !== directory.state || page.queryState !== directory.queryState)) {
+      beginAnew(directory)
+      continue
+    }
+    const items = page.cards.map(knownContact)
     directory.state = page.state
     directory.queryState = page.queryState
     directory.total = page.total
     directory.scanned += items.length
-    directory.bytes += Buffer.byteLength(JSON.stringify(items))
+    directory.bytes += bytesOf(items)
     directory.items.push(...items)
     if (directory.scanned > MOST_CONTACTS || (page.total ?? 0) > MOST_CONTACTS || directory.bytes > MOST_BYTES)
       throw new Failure(
@@ -138,7 +213,7 @@ async function readPages(directory: ContactDirectory, contacts: ContactsJmap, fi
   if (!ready) return
   const isWhole = (total ?? scanned) === scanned && new Set(items.map(({ summary }) => summary.id)).size === scanned
   if (!isWhole) throw refreshRequired(listChanged)
-  items.sort((a, b) => (a.updated < b.updated ? 1 : a.updated > b.updated ? -1 : 0))
+  newestFirst(items)
 }
 
 /** Lets go of what was not used for longest, but never of what somebody waits for. */

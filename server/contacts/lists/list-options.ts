@@ -1,4 +1,4 @@
-import { type ContactSort, type ContactSummary, contactSorts } from '../../../shared/contacts.ts'
+import { type ContactOrder, type ContactSummary, contactSorts } from '../../../shared/contacts.ts'
 import { line, text, whole } from '../../../shared/json.ts'
 import { Failure } from '../../jmap/failure.ts'
 
@@ -39,9 +39,9 @@ export const wholeList: ContactListOptions = {
 }
 
 /** The order asked for, when the whole request is sound. */
-export function checkedSort(options: ContactListOptions): ContactSort {
+export function checkedSort(options: ContactListOptions): ContactOrder {
   const { kind, category, uncategorized, query, bookId, position, state, viewId } = options
-  const sort = contactSorts.find((known) => known === options.sort)
+  const sort = (['closest', ...contactSorts] as const).find((known) => known === options.sort)
   const isSound =
     ['', 'group'].includes(kind) &&
     (category === '' || (isCategory(category) && !uncategorized)) &&

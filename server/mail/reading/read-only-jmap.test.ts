@@ -67,6 +67,40 @@ test('a mail server that lists more messages than asked for makes nobody read th
   expect(asked).toEqual(['Email/query', 'Email/get'])
 })
 
+test('a folder leaves out what lies in the trash as well, and asks for that only where there is something', async () => {
+  const options = { mailboxId: 'inbox', excludeMailboxId: 'trash' }
+  const queries: JsonObject[] = []
+  const inTrash = new Set(['m3'])
+  const all = ['m1', 'm2', 'm3', 'm4', 'm5', 'm6']
+  const fetcher: Fetcher = async (_, { body }) => {
+    const [[, query]]: [[string, JsonObject]] = JSON.parse(String(body)).methodCalls
+    const isExact = JSON.stringify(query).includes('trash')
+    queries.push(query)
+    const found = all.filter((id) => !isExact || !inTrash.has(id))
+    const ids = found.slice(Number(query.position), Number(query.position) + 2)
+    const list = ids.map((id) => ({ id, mailboxIds: { inbox: true, ...(inTrash.has(id) && { trash: true }) } }))
+    const answers = [{ ids, total: found.length, queryState: isExact ? 'exact' : 'all' }, { list }]
+    return Response.json({
+      methodResponses: answers.map((answer, index) => [
+        index ? 'Email/get' : 'Email/query',
+        { accountId: 'a', ...answer },
+        `tavro${index}`,
+      ]),
+    })
+  }
+  const mail = new ReadOnlyJmap(new JmapConnection(server, { ...session, batchSize: 2 }, async () => 'x', fetcher), 'a')
+  const shown: string[] = []
+  let place: { position: number; queryState?: string } | undefined = { position: 0 }
+  while (place) {
+    const { items, queryState, nextPosition } = await mail.messages({ ...options, ...place })
+    shown.push(...items.map(({ id }) => id))
+    place = nextPosition === null ? undefined : { position: nextPosition, queryState }
+  }
+  expect(shown).toEqual(['m1', 'm2', 'm4', 'm5', 'm6'])
+  // One for the first page, two for the second, and one for the last.
+  expect(queries).toHaveLength(4)
+})
+
 test('the fullest storage quotas for mail come first, four at most', async () => {
   const quota = (used: number, more: JsonObject = {}) => ({
     resourceType: 'octets',

@@ -45,6 +45,8 @@ import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 const MOST_FOLDERS = 10_000
 const FOLDER_PAGE = 500
 const CONVERSATION_PAGE = 25
+/** Begins the state of a list that had to be asked for without what lies in the excluded folder. */
+const APART = 'apart '
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'totalEmails', 'unreadEmails', 'myRights']
 /** Most bytes of each body text. */
 const PREVIEW_BYTES = new Map([
@@ -145,11 +147,32 @@ export class ReadOnlyJmap {
     return { items, ...(typeof state === 'string' && others.length === 0 && { state }) }
   }
 
-  /** One page of a folder or of a search: one request, with what each row's conversation holds. */
+  /**
+   * One page of a folder or of a search: one request, with what each row's conversation holds.
+   * Leaving out what lies in another folder as well takes mail servers longer than all the rest, and hardly ever leaves
+   * out anything: only then is it asked for, for this page and those after it.
+   */
   async messages(options: MessageListOptions = {}): Promise<MessagePage> {
-    const { position = 0, reverse = false, mailboxId, excludeMailboxId } = options
+    const { mailboxId, excludeMailboxId, query = '', search } = options
+    const exact = messageQuery(options)
+    if (!mailboxId || !excludeMailboxId || query.trim() || search) return this.#messagePage(options, exact)
+
+    let state = options.queryState
+    if (!state?.startsWith(APART)) {
+      const page = await this.#messagePage(options, messageQuery({ ...options, excludeMailboxId: undefined }))
+      if (!page.items.some(({ mailboxIds }) => mailboxIds?.[excludeMailboxId])) return page
+      // It was compared just now, and can be another one for each query.
+      state = undefined
+    }
+    const page = await this.#messagePage({ ...options, queryState: state?.slice(APART.length) }, exact)
+    return { ...page, queryState: APART + page.queryState }
+  }
+
+  async #messagePage(
+    { position = 0, reverse = false, mailboxId, excludeMailboxId, ...options }: MessageListOptions,
+    { filter, grouped }: ReturnType<typeof messageQuery>,
+  ): Promise<MessagePage> {
     const { batchSize } = this.connection.session
-    const { filter, grouped } = messageQuery(options)
     const query = this.call('Email/query', {
       filter,
       position,

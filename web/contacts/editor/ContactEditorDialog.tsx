@@ -186,6 +186,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
           <div className="form" data-section="contact" hidden={section !== 'contact'}>
             {isGroup ? (
               <GroupMemberPicker
+                id={card.id}
                 ownUid={card.uid}
                 members={values.members ?? []}
                 onChange={(members) => form.change({ members })}

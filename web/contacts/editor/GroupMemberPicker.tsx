@@ -9,6 +9,8 @@ import { useContactAccount } from '../use-contacts.ts'
 import { secondLine } from '../view.ts'
 
 interface GroupMemberPickerProps {
+  /** Absent while the group is new. */
+  id: string | undefined
   /** A group cannot contain itself. */
   ownUid: string | undefined
   members: string[]
@@ -17,26 +19,18 @@ interface GroupMemberPickerProps {
 
 const MOST_MEMBERS = 500
 const MOST_CANDIDATES = 20
-
-const DIRECTORY_WORDS = {
-  loading: 'Loading contacts...',
-  complete: '',
-  partial: 'Partial-name matching covers the first 10,000 contacts. Use a full name to search the server.',
-  failed: 'Some contacts could not load. You can still search by full name.',
-}
+const STATUS = { searching: 'Loading contacts...', done: '', failed: 'Server search is unavailable.' }
 
 /** Who is in a group, and whom to add, from any account of the sign-in. */
-export function GroupMemberPicker({ ownUid, members, onChange }: GroupMemberPickerProps) {
+export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMemberPickerProps) {
   const { source, accountId } = useContactAccount()
   const [searched, setSearched] = useState(accountId)
   const [words, setWords] = useState('')
-  const { matches, known, directory, search } = useContactSearch({ contacts: source, accountId: searched, words })
-  const names = useNames([known, matches])
+  const { matches, state } = useContactSearch({ contacts: source, accountId: searched, words: words.trim() })
+  const names = useNames(id, matches)
   const candidates = [...new Map(matches.map((contact) => [contact.uid, contact])).values()]
     .filter(({ uid }) => uid && uid !== ownUid && !members.includes(uid))
     .slice(0, MOST_CANDIDATES)
-  const status =
-    search === 'failed' ? 'Server search is unavailable. Loaded contacts remain available.' : DIRECTORY_WORDS[directory]
   return (
     <section className="card" aria-label="Group members">
       <h3>Members ({members.length})</h3>
@@ -83,7 +77,7 @@ export function GroupMemberPicker({ ownUid, members, onChange }: GroupMemberPick
           onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
         />
       </Field>
-      <StatusLine>{status}</StatusLine>
+      <StatusLine>{STATUS[state]}</StatusLine>
       <ul className="member-list">
         {candidates.map((contact) => (
           <li key={contact.uid}>
@@ -101,18 +95,36 @@ export function GroupMemberPicker({ ownUid, members, onChange }: GroupMemberPick
           </li>
         ))}
       </ul>
-      {candidates.length === 0 && <p className="note">No other matching contacts in this account.</p>}
+      {state === 'done' && candidates.length === 0 && (
+        <p className="note">No other matching contacts in this account.</p>
+      )}
     </section>
   )
 }
 
-/** The names of all contacts that were seen here, whichever account is searched now. */
-function useNames(seen: ContactSummary[][]): Map<string, string> {
+/** The names of who is in the group, and of all contacts that were seen here, whichever account is searched now. */
+function useNames(groupId: string | undefined, seen: ContactSummary[]): Map<string, string> {
+  const { source, accountId } = useContactAccount()
   const [names, setNames] = useState(new Map<string, string>())
-  const [known, matches] = seen
   useEffect(() => {
-    const found = [...(known ?? []), ...(matches ?? [])].map(({ uid, name }) => [uid, name] as const)
-    if (found.length) setNames((before) => new Map([...before, ...found]))
-  }, [known, matches])
+    if (seen.length) setNames((before) => new Map([...before, ...seen.map(({ uid, name }) => [uid, name] as const)]))
+  }, [seen])
+  useEffect(() => {
+    if (!groupId) return
+    const stop = new AbortController()
+    const read = async () => {
+      let place: { position?: number; state?: string } = {}
+      for (;;) {
+        const { items, nextPosition, state } = await source.group(accountId, groupId, place, stop.signal)
+        const found = items.flatMap(({ uid, contacts: [contact] }) => (contact ? [[uid, contact.name] as const] : []))
+        setNames((before) => new Map([...before, ...found]))
+        if (nextPosition === null) return
+        place = { position: nextPosition, state }
+      }
+    }
+    // Whoever has no name here is kept as a reference.
+    read().catch(() => {})
+    return () => stop.abort()
+  }, [source, accountId, groupId])
   return names
 }

@@ -1,3 +1,4 @@
+import { distanceFrom } from '../../../shared/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts.ts'
 
 /** The address that is being typed at the end of a field. */
@@ -25,20 +26,12 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
   return { prefix: text.slice(0, start), query }
 }
 
-/** How well a name or an address fits what was typed, in lower case: begun by it, with a word begun by it, or less. */
-export function distanceFrom(typed: string, text: string): number {
-  const lower = text.toLowerCase()
-  if (lower.startsWith(typed)) return 0
-  if (lower.includes(` ${typed}`)) return 1
-  return lower.includes(typed) ? 2 : 3
-}
-
 /** The likeliest first: it is what the Enter key takes. */
 export function byDistance(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
   const typed = query.toLowerCase()
   const distance = (suggestion: RecipientSuggestion) => {
-    const address = suggestion.kind === 'email' ? distanceFrom(typed, suggestion.email) : 3
-    return Math.min(distanceFrom(typed, suggestion.name), address)
+    const name = distanceFrom(typed, suggestion.name.toLowerCase())
+    return suggestion.kind === 'email' ? Math.min(name, distanceFrom(typed, suggestion.email.toLowerCase())) : name
   }
   return suggestions.toSorted((one, other) => distance(one) - distance(other))
 }
