@@ -28,6 +28,8 @@ export interface NamedShareNotice extends ShareNotice {
   displayName: string
   /** Whether that is the name of then, of now, of shortly before, or only a reference. */
   nameSource: 'notification' | 'current' | 'previous' | 'unavailable'
+  /** The notices of what lies below it, which came with it: a mail server tells of each file of a shared folder. */
+  others: string[]
 }
 
 export interface ShareNoticePage {
@@ -38,11 +40,8 @@ export interface ShareNoticePage {
   canDismiss: boolean
 }
 
-/** Removes the notice on every device, never the access. */
-export interface ShareNoticeDismissal {
-  id: string
-  revision: string
-}
+/** Removes the notice and its `others` on every device, never the access. */
+export type ShareNoticeDismissal = Pick<NamedShareNotice, 'id' | 'revision' | 'others'>
 
 export interface DismissedShareNotice {
   id: string

@@ -2,7 +2,8 @@ import { body, csrf, originCheck } from '../../http/guards.ts'
 import { type Route, read, write } from '../../http/route.ts'
 import { ShareNotifications } from './share-notifications.ts'
 
-const DISMISSAL_LIMIT = 4096
+/** One notice can stand for those of thousands of files. */
+const DISMISSAL_LIMIT = 524_288
 
 export const shareNotificationRoutes: Route[] = [
   read('api/share-notification-status', [], ({ mailServer, query }) =>

@@ -2,6 +2,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { TestClient } from '../../../mailserver/client.ts'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/json.ts'
+import { FILES } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { changedConnection, serviceFor } from '../../jmap/testing.ts'
 import { ShareNotifications } from './share-notifications.ts'
@@ -10,10 +11,12 @@ const [anna, ben] = ['anna', 'ben'].map((name) => ({
   login: `${name}@tavro.test`,
   password: 'tavro',
   displayName: name,
+  files: name === 'anna' ? Array.from({ length: 400 }, (_, number) => ({ path: `Films/${number}`, content: '' })) : [],
 }))
 const mail = await startMailServer({ accounts: [anna!, ben!], rateLimits: false })
 const [annasId, bensId] = [mail.account(anna!.login).id, mail.account(ben!.login).id]
 const owner = new TestClient(mail, anna!.login, 'tavro')
+owner.using.push(FILES)
 afterAll(() => mail.close())
 beforeEach(() => {
   mail.faults.clear()
@@ -69,15 +72,18 @@ test('a shared folder is told by its name, also when it can no longer be read, a
   })
 
   const { id, revision } = page.items[0]!
-  await expect(updates().dismiss({ id, revision: 'f'.repeat(64) })).rejects.toMatchObject({
+  const others: string[] = []
+  await expect(updates().dismiss({ id, revision: 'f'.repeat(64), others })).rejects.toMatchObject({
     code: 'SHARE_NOTICES_CHANGED',
   })
   mail.faults.add({ at: 'ShareNotification/set', effect: 'apply-then-drop' })
-  await expect(updates().dismiss({ id, revision })).rejects.toMatchObject({ code: 'SHARE_NOTICE_UNCERTAIN' })
-  expect(await updates().dismiss({ id, revision })).toEqual({ id, dismissed: true, unchanged: true })
+  await expect(updates().dismiss({ id, revision, others })).rejects.toMatchObject({ code: 'SHARE_NOTICE_UNCERTAIN' })
+  expect(await updates().dismiss({ id, revision, others })).toEqual({ id, dismissed: true, unchanged: true })
   const { items } = await updates().list(0, undefined)
   expect(items).toHaveLength(1)
-  expect(await updates().dismiss({ id: items[0]!.id, revision: items[0]!.revision })).not.toHaveProperty('unchanged')
+  expect(await updates().dismiss({ id: items[0]!.id, revision: items[0]!.revision, others })).not.toHaveProperty(
+    'unchanged',
+  )
 })
 
 test('a long list is read page by page to its end, as long as it stays the same', async () => {
@@ -99,6 +105,30 @@ test('a long list is read page by page to its end, as long as it stays the same'
     await expect(updates.list(position, state)).rejects.toMatchObject({ status: 400, code: 'INVALID_SHARE_NOTICE' })
 })
 
+test('a folder that was shared with all its files is one update, and leaves with them', async () => {
+  const { files } = mail.account(anna!.login)
+  const update = (nodes: { id: string }[]) =>
+    owner.call('FileNode/set', {
+      update: Object.fromEntries(nodes.map(({ id }) => [id, { [`shareWith/${bensId}`]: { mayRead: true } }])),
+    })
+  await share('Letters', { mayReadItems: true })
+  const films = files.find('Films')!
+  await update([films])
+  await update([...files.childrenOf(films.id)])
+  await share('Letters', null)
+  const updates = await notices()
+  const { items, nextPosition, queryState } = await updates.list(0, undefined)
+  expect(items.map(({ objectType, others }) => [objectType, others.length])).toEqual([
+    ['Mailbox', 0],
+    ['FileNode', 400],
+  ])
+  expect(items[1]!.displayName).toBe('Films')
+  expect((await updates.list(nextPosition!, queryState)).items).toMatchObject([{ objectType: 'Mailbox', others: [] }])
+  const { id, revision, others } = items[1]!
+  await updates.dismiss({ id, revision, others })
+  expect(mail.account(ben!.login).shareNotices.all()).toHaveLength(2)
+})
+
 test.each([
   ['without the address of who did it', { changedBy: { name: 'Anna', principalId: null } }],
   ['with a right that is neither given nor not', { newRights: { mayRead: 'yes' } }],
@@ -115,7 +145,7 @@ test.each([
 
 test('an account that may only be read keeps its notices', async () => {
   const connection = await serviceFor(mail, ben!)
-  connection.session.principalAccounts[0]!.readOnly = true
+  connection.session.principalAccounts.find(({ id }) => id === bensId)!.readOnly = true
   const updates = new ShareNotifications(connection, bensId)
   expect(await updates.list(0, undefined)).toMatchObject({ canDismiss: false })
   await expect(updates.dismiss({})).rejects.toMatchObject({ status: 403, code: 'SHARE_NOTICES_READ_ONLY' })

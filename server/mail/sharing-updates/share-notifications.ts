@@ -1,5 +1,5 @@
 import { type JsonObject, line, object, whole } from '../../../shared/json.ts'
-import { type Check, exactRecord, isBoolean, nullable, record } from '../../../shared/record.ts'
+import { type Check, exactRecord, isBoolean, listOf, nullable, record } from '../../../shared/record.ts'
 import type {
   DismissedShareNotice,
   ShareChanger,
@@ -8,18 +8,26 @@ import type {
   ShareNoticePage,
 } from '../../../shared/share-notices.ts'
 import type { ShareRights } from '../../../shared/sharing.ts'
+import { granted } from '../../jmap/access-lists.ts'
 import { inOrder, outcomeOf } from '../../jmap/answers.ts'
 import { PRINCIPALS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
+import { batches } from '../../jmap/ids.ts'
 import { fromAnswer } from '../../jmap/joint-reads.ts'
+import { mostObjects } from '../../jmap/limits.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
 import { type ReadArea, type ReadCall, readCall } from '../../jmap/read-call.ts'
 import { isRevision, revisionOf } from '../../jmap/revision.ts'
 import { withNames } from './shared-names.ts'
 
 const PAGE = 25
+/** In the middle of what belongs together. */
+const LONG_PAGE = 500
+const MOST_TOGETHER = 5000
+/** Milliseconds. */
+const ONE_GO = 60_000
 const LAST_POSITION = 1_000_000
 const LONGEST_ID = 1024
 const LONGEST_NAME = 4096
@@ -56,6 +64,12 @@ interface Found {
   missing: string[]
 }
 
+interface ReadPage {
+  notices: ShareNotice[]
+  queryState: string
+  hasMore: boolean
+}
+
 /** What the mail server tells a user about things that others share with them. */
 export class ShareNotifications {
   readonly #connection: JmapConnection
@@ -82,7 +96,34 @@ export class ShareNotifications {
   async list(position: number, queryState: string | undefined): Promise<ShareNoticePage> {
     const isState = queryState === undefined ? position === 0 : isId(queryState)
     if (!whole(position, 0, LAST_POSITION) || !isState) throw invalidRequest()
-    const limit = Math.min(this.#connection.session.batchSize, PAGE)
+    const page = await this.#read(position, PAGE, queryState)
+    const { notices } = page
+    let { hasMore } = page
+    // A page ends where something else was shared.
+    const last = together(notices).at(-1)?.[0]
+    while (hasMore && notices.length < MOST_TOGETHER && last && isTogether(last, notices.at(-1)!)) {
+      const next = await this.#read(position + notices.length, LONG_PAGE, page.queryState)
+      notices.push(...next.notices)
+      hasMore = next.hasMore
+    }
+    const groups = together(notices)
+    const shown = groups.slice(0, last ? groups.findIndex(([newest]) => newest === last) + 1 : 0)
+    const end = position + shown.flat().length
+    // The folder itself was shared first.
+    const items = await withNames(
+      this.#connection,
+      shown.map((group) => group.at(-1)!),
+    )
+    return {
+      items: items.map((item, index) => ({ ...item, others: shown[index]!.slice(0, -1).map(({ id }) => id) })),
+      queryState: page.queryState,
+      nextPosition: hasMore || end < position + notices.length ? end : null,
+      canDismiss: !this.#account.readOnly,
+    }
+  }
+
+  async #read(position: number, most: number, queryState: string | undefined): Promise<ReadPage> {
+    const limit = Math.min(this.#connection.session.batchSize, most)
     const sort = [{ property: 'created', isAscending: false }]
     const query = this.#call('ShareNotification/query', { sort, position, limit })
     const read = this.#call('ShareNotification/get', { ids: fromAnswer(query, '/ids') })
@@ -97,22 +138,18 @@ export class ShareNotifications {
     // Asked for none, some servers give all.
     const { items, missing } = ids.length > 0 ? this.#found(await read, ids) : { items: [], missing: [] }
     if (missing.length > 0) throw changed()
-    return {
-      items: await withNames(this.#connection, inOrder(ids, items)),
-      queryState: page.queryState,
-      nextPosition: ids.length === limit ? position + limit : null,
-      canDismiss: !this.#account.readOnly,
-    }
+    return { notices: inOrder(ids, items), queryState: page.queryState, hasMore: ids.length === limit }
   }
 
   async dismiss(action: unknown): Promise<DismissedShareNotice> {
     if (this.#account.readOnly) throw new Failure(403, 'SHARE_NOTICES_READ_ONLY', 'This sharing account is read-only.')
     if (!isDismissal(action)) throw invalidRequest()
-    const { id, revision } = action
+    const { id, revision, others } = action
     const { state, items } = await this.#get(id)
     if (!items[0]) return { id, dismissed: true, unchanged: true }
     if (items[0].revision !== revision) throw changed()
-    await this.#destroy(id, state)
+    // The one that is shown goes last: while it is there, the rest can be tried again.
+    await this.#destroy([...others, id], state)
 
     const isGone = await this.#get(id).then(
       ({ missing }) => missing.length > 0,
@@ -125,32 +162,27 @@ export class ShareNotifications {
     return { id, dismissed: true }
   }
 
-  async #destroy(id: string, state: string): Promise<void> {
-    const answer = await guardedWrite(
-      this.#connection,
-      {
-        method: 'ShareNotification/set',
-        accountId: this.#account.id,
-        args: { ifInState: state, destroy: [id] },
-        using: [PRINCIPALS],
-        callId: 'notices',
-      },
-      {
-        changed,
-        lost: uncertain,
-        refused: (type) => (area.errors[type] === CLOSED ? new Failure(...CLOSED) : undefined),
-      },
-    )
-    const refusal = outcomeOf(answer, 'notDestroyed', id)?.value
-    // Somebody else was faster.
-    if (object(refusal) && refusal.type === 'notFound') return
-    if (refusal !== undefined)
-      throw new Failure(
-        403,
-        'SHARE_NOTICE_REJECTED',
-        'The server did not allow dismissing this update. Refresh to check your access.',
+  async #destroy(ids: string[], before: string): Promise<void> {
+    let state: unknown = before
+    for (const batch of batches(ids, mostObjects(this.#connection))) {
+      const answer = await guardedWrite(
+        this.#connection,
+        {
+          method: 'ShareNotification/set',
+          accountId: this.#account.id,
+          args: { ifInState: state, destroy: batch },
+          using: [PRINCIPALS],
+          callId: 'notices',
+        },
+        {
+          changed,
+          lost: uncertain,
+          refused: (type) => (area.errors[type] === CLOSED ? new Failure(...CLOSED) : undefined),
+        },
       )
-    if (!Array.isArray(answer.destroyed) || !answer.destroyed.includes(id)) throw uncertain()
+      for (const id of batch) checkDestroyed(answer, id)
+      state = answer.newState ?? state
+    }
   }
 
   async #get(id: string): Promise<Found> {
@@ -191,6 +223,38 @@ export class ShareNotifications {
   }
 }
 
+function checkDestroyed(answer: JsonObject, id: string): void {
+  const refusal = outcomeOf(answer, 'notDestroyed', id)?.value
+  // Somebody else was faster.
+  if (object(refusal) && refusal.type === 'notFound') return
+  if (refusal !== undefined)
+    throw new Failure(
+      403,
+      'SHARE_NOTICE_REJECTED',
+      'The server did not allow dismissing this update. Refresh to check your access.',
+    )
+  if (!Array.isArray(answer.destroyed) || !answer.destroyed.includes(id)) throw uncertain()
+}
+
+/** Notices, the newest first, by what they tell of. */
+function together(notices: ShareNotice[]): ShareNotice[][] {
+  const groups: ShareNotice[][] = []
+  for (const notice of notices) {
+    const group = groups.at(-1)
+    if (group && isTogether(group[0]!, notice)) group.push(notice)
+    else groups.push([notice])
+  }
+  return groups
+}
+
+/** Whether somebody shared two files or folders in one go. */
+function isTogether(newer: ShareNotice, older: ShareNotice): boolean {
+  const whatOf = ({ objectType, objectAccountId, changedBy, newRights }: ShareNotice) =>
+    JSON.stringify([objectType, objectAccountId, changedBy, granted(newRights).length > 0])
+  const isSoon = Date.parse(newer.created) - Date.parse(older.created) < ONE_GO
+  return newer.objectType === 'FileNode' && isSoon && whatOf(newer) === whatOf(older)
+}
+
 const isId: Check<string> = (value) => line(value, LONGEST_ID)
 const isName = textUpTo(LONGEST_NAME)
 
@@ -210,7 +274,11 @@ const isNotice = record<Omit<ShareNotice, 'revision'>>({
   oldRights: nullable(isRights),
   newRights: nullable(isRights),
 })
-const isDismissal = exactRecord<ShareNoticeDismissal>({ id: isId, revision: isRevision })
+const isDismissal = exactRecord<ShareNoticeDismissal>({
+  id: isId,
+  revision: isRevision,
+  others: listOf(isId, MOST_TOGETHER),
+})
 
 function isTime(value: unknown): value is string {
   return typeof value === 'string' && /^\d{4}-\d\d-\d\dT.*Z$/.test(value) && !Number.isNaN(Date.parse(value))

@@ -28,8 +28,10 @@ type SharedObject = Pick<ShareNotice, 'objectType' | 'objectAccountId' | 'object
 /** Outlives a request, so that an update about access that was withdrawn can still name what it was about. */
 const memories = perSignIn(() => new ShortMemory<string>({ lifetime: KEPT, most: MOST_KEPT }))
 
+type NamedNotice = Omit<NamedShareNotice, 'others'>
+
 /** Gives each notice a name to show: its own, else the one that the object has now or had a while ago. */
-export async function withNames(connection: JmapConnection, notices: ShareNotice[]): Promise<NamedShareNotice[]> {
+export async function withNames(connection: JmapConnection, notices: ShareNotice[]): Promise<NamedNotice[]> {
   const memory = memories(connection.session)
   const current = await currentNames(connection, notices)
   for (const [key, name] of current) memory.set(key, name)

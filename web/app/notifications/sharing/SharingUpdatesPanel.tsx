@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PublicSession } from '../../../../shared/session.ts'
 import { type NamedShareNotice, SHARED_OBJECT_LABELS, type ShareNoticePage } from '../../../../shared/share-notices.ts'
 import { connectionApi, withParameters } from '../../../api/request.ts'
+import { counted } from '../../../lib/counted.ts'
 import { momentText } from '../../../lib/local-date-time.ts'
 import { pageSurroundings } from '../../../lib/surroundings.ts'
 import { useStore } from '../../../lib/use-store.ts'
@@ -54,9 +55,10 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   const dismiss = async (notice: NamedShareNotice) => {
     setStatus('')
     setPending(notice)
-    const { id, revision } = notice
+    const { id, revision, others } = notice
     const dismissed = await run(
-      (signal) => api.post('share-notification-dismiss', { accountId, action: { id, revision } }, session.csrf, signal),
+      (signal) =>
+        api.post('share-notification-dismiss', { accountId, action: { id, revision, others } }, session.csrf, signal),
       'Dismissal could not be confirmed. Retry to check its result.',
     )
     if (!dismissed) return
@@ -150,7 +152,7 @@ const NAME_NOTES: Partial<Record<NamedShareNotice['nameSource'], string>> = {
 }
 
 function Notice({ notice, disabled, onDismiss }: NoticeProps) {
-  const { objectType, created, changedBy, nameSource } = notice
+  const { objectType, created, changedBy, nameSource, others } = notice
   const name = notice.displayName || notice.name || 'Unnamed shared item'
   const change = sharingChangeLabel(notice)
   const nameNote = NAME_NOTES[nameSource]
@@ -160,6 +162,7 @@ function Notice({ notice, disabled, onDismiss }: NoticeProps) {
         {SHARED_OBJECT_LABELS[objectType] ?? objectType} · {momentText(created)}
       </small>
       <strong>{name}</strong>
+      {others.length > 0 && <small>and {counted(others.length, 'more item')}</small>}
       {nameNote && <small>{nameNote}</small>}
       <p>
         {change} by {changedBy.name || changedBy.email || 'an account administrator'}
