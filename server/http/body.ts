@@ -16,13 +16,9 @@ const MEMORY = 256
 const MOST_AT_ONCE = 2
 
 /** Reads a request body that must be a JSON object. */
-export async function readBody(
-  request: IncomingMessage,
-  limit = BODY_LIMIT,
-  timeout = BODY_TIMEOUT,
-): Promise<JsonObject> {
+export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Promise<JsonObject> {
   const tooLarge = () => new Failure(413, 'BODY_TOO_LARGE', 'The request is too large.')
-  const bytes = await readBytes(request, { limit, timeout, tooLarge })
+  const bytes = await readBytes(request, limit, tooLarge)
   try {
     const value = bytes.length > SMALL_BODY ? await parsedElsewhere(bytes) : parseJson(bytes.toString('utf8'))
     if (object(value)) return value
@@ -37,12 +33,6 @@ function parsedElsewhere(bytes: Uint8Array): Promise<unknown> {
   return inTurn('large bodies', MOST_AT_ONCE, () => runWorker(WORKER, bytes, { memory: MEMORY }))
 }
 
-interface BodyLimits {
-  limit: number
-  timeout: number
-  tooLarge: () => Failure
-}
-
 /** Reads a file that a request carries as its body. One that says it is too large is not read at all. */
 export async function readFileBody(
   request: IncomingMessage,
@@ -50,12 +40,13 @@ export async function readFileBody(
   tooLarge: () => Failure,
 ): Promise<Buffer<ArrayBuffer>> {
   if (Number(request.headers['content-length']) > limit) throw tooLarge()
-  return readBytes(request, { limit, timeout: transferTimeout(limit, BODY_TIMEOUT), tooLarge })
+  return readBytes(request, limit, tooLarge)
 }
 
-function readBytes(request: IncomingMessage, { limit, timeout, tooLarge }: BodyLimits): Promise<Buffer<ArrayBuffer>> {
+function readBytes(request: IncomingMessage, limit: number, tooLarge: () => Failure): Promise<Buffer<ArrayBuffer>> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = []
+    const begun = Date.now()
     let size = 0
     const settle = (act: () => void) => {
       clearTimeout(deadline)
@@ -70,10 +61,13 @@ function readBytes(request: IncomingMessage, { limit, timeout, tooLarge }: BodyL
     }
     const end = () => settle(() => resolve(Buffer.concat(chunks)))
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
-    const deadline = setTimeout(
-      () => settle(() => reject(new Failure(408, 'BODY_TIMEOUT', 'The request body timed out.'))),
-      timeout,
-    )
+    /** What has come in earns the time for more: a slow line gets its file through, and one that stands still ends soon. */
+    const endLate = () => {
+      const left = begun + transferTimeout(size, BODY_TIMEOUT) - Date.now()
+      if (left > 0) deadline = setTimeout(endLate, left)
+      else settle(() => reject(new Failure(408, 'BODY_TIMEOUT', 'The request body timed out.')))
+    }
+    let deadline = setTimeout(endLate, BODY_TIMEOUT)
     request.on('data', take).on('end', end).on('error', fail).on('close', fail)
     // A client that has gone already does not leave a second time.
     if (request.destroyed) fail()
