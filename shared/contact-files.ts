@@ -59,6 +59,8 @@ export interface ContactExportPage {
   /** JSON: a list of cards; vCard: one card after the other. */
   text: string
   count: number
+  /** The names of contacts that could not be written. */
+  leftOut: string[]
   queryState: string
   state: string
   nextPosition: number | null

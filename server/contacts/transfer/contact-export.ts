@@ -5,10 +5,11 @@ import { foundIds, inOrder, invalidAnswer } from '../../jmap/answers.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
+import { contactSummary } from '../cards/contact-summary.ts'
 import type { ContactsJmap } from '../cards/contacts-jmap.ts'
 import { contactFingerprint } from '../cards/fingerprint.ts'
 import { contactSnapshot } from '../cards/snapshot.ts'
-import { checkTree, invalidFile } from './contact-file.ts'
+import { checkTree } from './contact-file.ts'
 import { contactVCard } from './contact-vcard.ts'
 
 const PAGE = 10
@@ -16,7 +17,8 @@ const LONGEST_LIST = 10_000_000
 const MOST_CHOSEN = 200
 const LARGEST_MEDIUM = 2 * 1024 * 1024
 const LARGEST_MEDIA = 8 * 1024 * 1024
-const LARGEST_TEXT = 12 * 1024 * 1024
+/** A page that has as much ends, and the next one begins with the contact after. */
+const FULL_PAGE = 4 * 1024 * 1024
 const MEDIA_TYPE = /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/i
 
 const isPlace: Check<string | undefined> = optional((value): value is string => text(value))
@@ -59,11 +61,13 @@ export async function exportPage(contacts: ContactsJmap, options: unknown): Prom
   if (cards.length !== listed.ids.length)
     throw changed('Selected contacts changed or are no longer accessible. Restart the export.')
 
-  const next = position + cards.length
+  const { texts, read, leftOut } = await exportTexts(contacts, cards, format)
+  const next = position + read
   const isEnd = id !== undefined || cards.length === 0 || (listed.total !== null && next >= listed.total)
   return {
-    text: await exportText(contacts, cards, format),
-    count: cards.length,
+    text: format === 'json' ? `[${texts.join()}]` : texts.join(''),
+    count: texts.length,
+    leftOut,
     queryState: listed.queryState,
     state: snapshot.state,
     nextPosition: isEnd ? null : next,
@@ -99,25 +103,38 @@ async function listedContacts(
   }
 }
 
-async function exportText(contacts: ContactsJmap, cards: JsonObject[], format: ContactExportOptions['format']) {
-  const budget = { left: LARGEST_MEDIA }
-  const portable: JsonObject[] = []
-  for (const { id: _, addressBookIds: _books, ...card } of cards) {
-    checkTree(card)
-    portable.push((await withMedia(contacts, card, budget)) as JsonObject)
+/** The contacts one by one, as long as the page has room. One that cannot be written keeps no other back. */
+async function exportTexts(contacts: ContactsJmap, cards: JsonObject[], format: ContactExportOptions['format']) {
+  const texts: string[] = []
+  const leftOut: string[] = []
+  let size = 0
+  for (const card of cards) {
+    if (size >= FULL_PAGE) break
+    const text = await exportText(contacts, card, format).catch((error: unknown) => {
+      if (!isItsOwn(error)) throw error
+      leftOut.push(contactSummary(card).name)
+    })
+    if (text === undefined) continue
+    texts.push(text)
+    size += text.length
   }
-  const file = format === 'json' ? JSON.stringify(portable) : portable.map(converted).join('')
-  if (Buffer.byteLength(file) > LARGEST_TEXT)
-    throw new Failure(413, 'EXPORT_TOO_LARGE', 'These contacts exceed the export batch size. Export them individually.')
-  return file
+  return { texts, leftOut, read: texts.length + leftOut.length }
 }
 
-function converted(card: JsonObject): string {
-  try {
-    return contactVCard(card)
-  } catch {
-    throw invalidFile('A contact cannot be converted to vCard. Export JSContact JSON to preserve its data.')
-  }
+async function exportText(
+  contacts: ContactsJmap,
+  { id: _, addressBookIds: _books, ...card }: JsonObject,
+  format: ContactExportOptions['format'],
+): Promise<string> {
+  checkTree(card)
+  const portable = (await withMedia(contacts, card, { left: LARGEST_MEDIA })) as JsonObject
+  return format === 'json' ? JSON.stringify(portable) : contactVCard(portable)
+}
+
+/** Whether a contact failed by what is in it: data that no file can hold, or a photo that is too large or gone. */
+function isItsOwn(error: unknown): boolean {
+  if (!(error instanceof Failure)) return true
+  return [400, 413].includes(error.status) || error.code === 'RESPONSE_TOO_LARGE' || error.upstreamStatus === 404
 }
 
 /** A value with the files in it that lie on the mail server: elsewhere nobody could open them. */

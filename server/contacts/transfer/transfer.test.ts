@@ -286,4 +286,14 @@ describe('an export', () => {
     await expect(exportPage(contacts, next)).rejects.toMatchObject({ status: 409, code: 'EXPORT_CHANGED' })
     await expect(exportPage(contacts, { format: 'json', bookId: 'gone' })).rejects.toMatchObject({ code: 'BOOK_GONE' })
   })
+
+  test('leaves out a contact that no vCard can hold, and names it', async () => {
+    const deep = JSON.parse(`${'['.repeat(40)}${']'.repeat(40)}`)
+    const ids = [person('Ann'), person('Deep', { notes: { n: { note: 'All', deep } } }), person('Zoe')].map(
+      (card) => stored.addCard(['a'], card).id,
+    )
+    const page = await exportPage(contacts, { format: 'vcard', ids })
+    expect(page).toMatchObject({ count: 2, leftOut: ['Deep'], nextPosition: null })
+    expect(page.text.match(/^FN:.*$/gm)).toEqual(['FN:Ann', 'FN:Zoe'])
+  })
 })

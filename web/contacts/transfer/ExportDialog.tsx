@@ -10,7 +10,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { exportFile } from './export-file.ts'
+import { exportFile, notWritten } from './export-file.ts'
 
 interface ExportDialogProps {
   selection: ContactSummary[]
@@ -28,15 +28,19 @@ export function ExportDialog({ selection: picked, direction, onClose }: ExportDi
   const [scope, setScope] = useState(selection.length ? 'selection' : book ? 'book' : 'all')
   const [format, setFormat] = useState<ContactFileFormat>('vcard')
   const [status, setStatus] = useState('')
+  const [missing, setMissing] = useState('')
   const { busy, error, run, cancel } = useTask()
 
   const download = () =>
     run(async (stop) => {
+      setMissing('')
       const ids = scope === 'selection' ? selection.map(({ id }) => id) : undefined
       const options = { format, ids, bookId: scope === 'book' ? book?.id : undefined }
-      const { file, count } = await exportFile(source.transfer, accountId, options, { stop, clock, tell: setStatus })
+      const limited = { stop, clock, tell: setStatus }
+      const { file, count, leftOut } = await exportFile(source.transfer, accountId, options, limited)
       downloadBlob(file.name, file)
       setStatus(`${count} contacts exported.`)
+      if (leftOut.length > 0) setMissing(notWritten(leftOut, format))
     }, 'Contacts could not be exported.')
   const stop = () => {
     cancel()
@@ -101,6 +105,7 @@ export function ExportDialog({ selection: picked, direction, onClose }: ExportDi
           <option value="json">JSContact JSON (.json)</option>
         </select>
       </Field>
+      {missing && <Alert>{missing}</Alert>}
       {error ? <Alert>{error}</Alert> : <StatusLine busy={busy}>{status}</StatusLine>}
     </Dialog>
   )

@@ -11,7 +11,7 @@ import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
 import { AccountLine } from '../AccountLine.tsx'
 import { newContact } from '../editor/contact-form.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
-import { ContactFileReader, type ImportRow } from './contact-file-reader.ts'
+import { ContactFileReader, type ImportRow, withSelected } from './contact-file-reader.ts'
 import { importContacts, previewContacts } from './import-run.ts'
 import './import-list.css'
 
@@ -118,7 +118,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         <>
           <p className="note">
             New contacts are selected. Select an existing contact to replace it. Repeated UIDs in the file are skipped
-            after the first entry.
+            after the first entry, unless you select another one in its place.
           </p>
           <ImportList rows={rows} disabled={busy} begun={begun} onChange={run.show} />
         </>
@@ -177,6 +177,10 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
   const [most, setMost] = useState(SHOWN_ROWS)
   // Of a long list stays what can still be done something about.
   const isShort = rows.length <= SHOWN_ROWS
+  const written = new Set(
+    rows.flatMap(({ item, status }) => (item && ['open', 'done'].includes(status) ? item.uid : [])),
+  )
+  const isOpen = (row: ImportRow) => isPending(row) && (row.status === 'open' || !written.has(row.item!.uid))
   const places = [...rows.keys()].filter((place) => isShort || !begun || rows[place]!.status !== 'done')
   return (
     <>
@@ -192,8 +196,8 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
                   type="checkbox"
                   aria-label={`${item?.existing ? 'Replace' : 'Import'} ${name}`}
                   checked={isChosen(row)}
-                  disabled={disabled || !isPending(row)}
-                  onChange={({ target }) => onChange(rows.with(place, { ...row, selected: target.checked }))}
+                  disabled={disabled || !isOpen(row)}
+                  onChange={({ target }) => onChange(withSelected(rows, row, target.checked))}
                 />
                 <span>
                   <strong>{name}</strong>
@@ -218,7 +222,7 @@ function ImportList({ rows, disabled, begun, onChange }: ImportListProps) {
 function stateOf({ item, status, duplicate }: ImportRow): string {
   if (status === 'done') return 'Imported'
   if (!item) return ''
-  if (duplicate) return 'Duplicate UID in this file, skipped'
+  if (duplicate) return 'Another entry with the same UID. An address book holds only one of them.'
   if (item.existing) return `Existing: ${item.existing.name}`
   if (item.elsewhere) return 'In another address book. Select it for a copy in this one.'
   return item.assignedUid ? 'New contact, assigned a stable UID for this import' : 'New contact'

@@ -17,7 +17,7 @@ export interface ImportRow extends ReviewedRow {
    */
   card?: Blob
   content?: Blob
-  /** An earlier contact of the file has the same uid. */
+  /** An earlier contact of the file has the same uid: no address book takes both. */
   duplicate?: true
   /** What the mail server would not keep of it. */
   leftOut?: string[]
@@ -102,14 +102,23 @@ export class ContactFileReader {
     return records
   }
 
-  /** Each uid is taken once. */
+  /** Each uid is taken once, unless the user prefers a later one. */
   #once(row: ImportRow): ImportRow {
     const uid = row.item?.uid
     if (uid === undefined) return row
-    if (this.#uids.has(uid)) return { item: row.item, selected: false, status: 'blocked', duplicate: true }
+    if (this.#uids.has(uid)) return { ...row, selected: false, duplicate: true }
     this.#uids.add(uid)
     return row
   }
+}
+
+/** Takes a contact in or out; of those with one uid the last chosen. */
+export function withSelected(rows: ImportRow[], chosen: ImportRow, selected: boolean): ImportRow[] {
+  const isOther = ({ item }: ImportRow) => selected && item !== undefined && item.uid === chosen.item?.uid
+  return rows.map((row) => {
+    if (row === chosen) return { ...row, selected }
+    return isOther(row) ? { ...row, selected: false } : row
+  })
 }
 
 function rowOf(item: ContactPreviewItem, record: ContactImportRecord): ImportRow {

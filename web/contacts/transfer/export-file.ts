@@ -1,4 +1,4 @@
-import type { ContactExportOptions } from '../../../shared/contact-files.ts'
+import type { ContactExportOptions, ContactFileFormat } from '../../../shared/contact-files.ts'
 import { afterLimit, type Limited } from '../../api/after-limit.ts'
 import type { ContactsSource } from '../../api/contacts-source.ts'
 import { ApiError } from '../../api/request.ts'
@@ -12,6 +12,8 @@ const MOST_TRIES = 5
 interface ExportedFile {
   file: File
   count: number
+  /** The names of contacts that could not be written. */
+  leftOut: string[]
 }
 
 type Exporting = Pick<ContactsSource['transfer'], 'export'>
@@ -42,6 +44,7 @@ async function exportOnce(
   const { name, type } = FILES[options.format]
   // The browser keeps blobs outside of the page: an address book with photos can be larger than a text may be.
   const pages: Blob[] = []
+  const leftOut: string[] = []
   let count = 0
   let status = 'Preparing export...'
   let place: Pick<ContactExportOptions, 'position' | 'queryState' | 'state'> = {}
@@ -53,6 +56,7 @@ async function exportOnce(
     const text = options.format === 'json' ? page.text.slice(1, -1) : page.text
     if (text) pages.push(new Blob([text]))
     count += page.count
+    leftOut.push(...page.leftOut)
     status = `Preparing ${count} contacts...`
     const { nextPosition, queryState, state } = page
     if (nextPosition === null) break
@@ -60,6 +64,13 @@ async function exportOnce(
       throw new Error('The export did not advance. No partial file was downloaded.')
     place = { position: nextPosition, queryState, state }
   }
+  if (count === 0 && leftOut.length > 0) throw new Error(notWritten(leftOut, options.format))
   const list = pages.flatMap((page, index) => (index > 0 ? [',', page] : page))
-  return { file: new File(options.format === 'json' ? ['[', ...list, ']'] : pages, name, { type }), count }
+  return { file: new File(options.format === 'json' ? ['[', ...list, ']'] : pages, name, { type }), count, leftOut }
+}
+
+/** Tells which contacts are not in the file. */
+export function notWritten(names: readonly string[], format: ContactFileFormat): string {
+  const way = format === 'vcard' ? ' Export JSContact JSON to preserve their data.' : ''
+  return `Not exported, as this file cannot hold them: ${names.join(', ')}.${way}`
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ContactExportPage, ContactPreviewItem } from '../../../shared/contact-files.ts'
 import { ApiError } from '../../api/request.ts'
-import { ContactFileReader, type ImportRow, type Transfer } from './contact-file-reader.ts'
+import { ContactFileReader, type ImportRow, type Transfer, withSelected } from './contact-file-reader.ts'
 import { contactPieces } from './contact-pieces.ts'
 import { exportFile } from './export-file.ts'
 import { importContacts, previewContacts } from './import-run.ts'
@@ -82,6 +82,8 @@ test('a file is looked at in batches, also when the mail server wants a rest, an
   const rows = shown.at(-1) ?? []
   expect(rows.filter(({ selected }) => selected)).toHaveLength(11)
   expect(rows[11]).toMatchObject({ duplicate: true, selected: false })
+  const other = withSelected(rows, rows[11]!, true)
+  expect([3, 4, 11].map((place) => other[place]?.selected)).toEqual([false, true, true])
   expect(told).toContainEqual(expect.stringMatching(/goes on at/))
   expect(told.at(-1)).toBe('13 contacts reviewed. Nothing has been imported yet.')
 })
@@ -157,7 +159,7 @@ test.each([
 
 test('the pages of an export become one list; one that stands still gives no file', async () => {
   const page = (text: string, nextPosition: number | null): ContactExportPage => {
-    return { text, count: 1, queryState: 'q', state: 's', nextPosition }
+    return { text, count: 1, leftOut: [], queryState: 'q', state: 's', nextPosition }
   }
   const pages = [page('[{"a":1}]', 1), page('[]', 2), page('[{"b":2}]', null)]
   const run = (answers: ContactExportPage[]) =>
