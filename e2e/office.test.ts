@@ -1,9 +1,9 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { launch, listed, officeSettings, withEditor } from './office.ts'
+import { launch, listed, officeSettings, WopiClient, withEditor } from './office.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const all = {
@@ -55,7 +55,8 @@ afterEach(async () => {
 
 const held = (path: string) => {
   const { files } = mail.account(ann.login)
-  return files.contentOf(files.find(path)!)?.toString()
+  const node = files.find(path)
+  return node && files.contentOf(node)?.toString()
 }
 const open = async (name: string, action?: 'view' | 'edit') =>
   launch(owner, accountId, await listed(owner, accountId, name), action)
@@ -202,4 +203,121 @@ test('a document keeps its contents for its editor, and its place for everybody'
   expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
   expect(held('Letter.odt')).toBe('of another program')
   expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
+})
+
+describe('Save As', () => {
+  const wish = (name: string, more = {}) => ({ 'x-wopi-suggestedtarget': name, ...more })
+  const exact = (name: string, more = {}) => ({ 'x-wopi-relativetarget': name, ...more })
+  const answer = ({ bytes }: { bytes: Buffer }) => JSON.parse(bytes.toString()) as { Name: string; Url: string }
+
+  test('puts the text into a further document, in which the editor goes on', async () => {
+    const editor = await open('Letter.odt')
+    const saved = await editor.saveAs('a copy', wish('+XwBT0Q-.odt'))
+    const { Name, Url } = answer(saved)
+    expect([Name, held('开发.odt')]).toEqual(['开发.odt', 'a copy'])
+    expect(Url).toMatch(/^https:\/\/tavro\.test\/wopi\/files\//)
+    const copy = new WopiClient(tavro.url, Url)
+    await copy.lock('LOCK', 'C')
+    expect((await copy.put('more of it', 'C')).status).toBe(200)
+    expect(held('开发.odt')).toBe('more of it')
+    expect(held('Letter.odt')).toBe('first text')
+  })
+
+  test('asked again after a lost answer gives the same document', async () => {
+    const editor = await open('Letter.odt')
+    mail.faults.add({ at: 'FileNode/set', effect: 'apply-then-drop' })
+    const saved = answer(await editor.saveAs('a copy', wish('Letter.odt')))
+    expect([saved.Name, held('Letter (2).odt')]).toEqual(['Letter (2).odt', 'a copy'])
+    expect(answer(await editor.saveAs('a copy', wish('Letter.odt')))).toEqual(saved)
+    expect(held('Letter (3).odt')).toBeUndefined()
+  })
+
+  test('makes a copy anew that was deleted or edited, and a failed one blocks no name', async () => {
+    const editor = await open('Letter.odt')
+    const { files } = mail.account(ann.login)
+    await editor.saveAs('a copy', exact('Copy.odt'))
+    files.remove(files.find('Copy.odt')!)
+    expect((await editor.saveAs('a copy', exact('Copy.odt'))).status).toBe(200)
+    expect(held('Copy.odt')).toBe('a copy')
+    files.setContent(files.find('Copy.odt')!, { source: Buffer.from('edited') })
+    files.change(files.find('Copy.odt')!, {})
+    expect((await editor.saveAs('a copy', exact('Copy.odt'))).status).toBe(409)
+    const over = exact('Copy.odt', { 'x-wopi-overwriterelativetarget': 'true' })
+    expect((await editor.saveAs('a copy', over)).status).toBe(200)
+    expect(held('Copy.odt')).toBe('a copy')
+
+    mail.faults.add({ at: 'FileNode/set', effect: 'drop', times: 2 })
+    expect((await editor.saveAs('one', exact('Other.odt'))).status).toBe(409)
+    expect((await editor.saveAs('two', exact('Other.odt'))).status).toBe(200)
+    expect(held('Other.odt')).toBe('two')
+  })
+
+  test('saves the work of somebody whom another change has overtaken, but not over what others have open', async () => {
+    const editor = await open('Letter.odt')
+    await editor.lock('LOCK', 'L')
+    const { files } = mail.account(ann.login)
+    files.setContent(files.find('Letter.odt')!, { source: Buffer.from('theirs') })
+    files.change(files.find('Letter.odt')!, {})
+    expect((await editor.put('mine', 'L')).status).toBe(409)
+    expect((await editor.saveAs('mine', wish('.odt'))).status).toBe(200)
+    expect([held('Letter.odt'), held('Letter (2).odt')]).toEqual(['theirs', 'mine'])
+    const refused = await editor.saveAs('mine', exact('Letter.odt', { 'x-wopi-overwriterelativetarget': 'true' }))
+    expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
+  })
+})
+
+test('a token opens its document alone, and only as it was meant', async () => {
+  const [editor, reader] = [await open('Letter.odt'), await open('Letter.odt', 'view')]
+  const other = await open('Empty.odt')
+  const [{ token }, { token: otherToken }] = [editor, other]
+  expect((await editor.ask({ method: 'GET', token: otherToken })).status).toBe(401)
+  expect((await editor.ask({ method: 'DELETE' })).status).toBe(501)
+  expect((await editor.ask({}, { 'x-wopi-override': 'lock' })).status).toBe(501)
+  expect((await reader.lock('LOCK', 'L')).status).toBe(403)
+  expect((await reader.saveAs('x', { 'x-wopi-suggestedtarget': 'x.odt' })).status).toBe(501)
+  expect(await reader.info()).toMatchObject({ UserCanWrite: false, ReadOnly: true, UserCanNotWriteRelative: true })
+  expect((await fetch(`${tavro.url}wopi/files/${'x'.repeat(42)}?access_token=${token}`)).status).toBe(404)
+
+  // Ben knows the ids of a private document, and has nothing from it.
+  const stranger = new Client(tavro.url)
+  await stranger.signIn(ben.login, ben.password)
+  await expect(launch(stranger, accountId, await listed(owner, accountId, 'Letter.odt'))).rejects.toThrow(
+    'OFFICE_FILE_UNAVAILABLE',
+  )
+})
+
+test('who takes a document slowly keeps nobody from saving or moving', async () => {
+  const { files } = mail.account(ann.login)
+  const plan = files.find('Shared/Plan.odt')!
+  files.setContent(plan, { source: Buffer.alloc(20_000_000, 'x') })
+  files.change(plan, {})
+  const other = new Client(tavro.url)
+  await other.signIn(ben.login, ben.password)
+  const folder = await listed(owner, accountId, 'Shared')
+  const item = await listed(owner, accountId, 'Plan.odt', folder.id)
+  const [slow, editor] = [await launch(other, accountId, item, 'view'), await launch(owner, accountId, item)]
+  const reading = await fetch(slow.address('/contents'))
+  await editor.lock('LOCK', 'L')
+  expect((await editor.put('new plan', 'L')).status).toBe(200)
+  const { id, revision } = await listed(owner, accountId, 'Letter.odt')
+  const action = { kind: 'update', operationId: crypto.randomUUID(), id, revision, name: 'Note.odt', parentId: null }
+  expect((await owner.post('api/file-action', { accountId, action })).status).toBe(200)
+  await reading.body!.cancel()
+})
+
+test('the page may show the editor, and learns what it can open', async () => {
+  expect(owner.session!.officeEditorOrigins).toEqual(['https://office.test'])
+  const { headers } = await owner.get('api/session')
+  expect(headers.get('content-security-policy')).toMatch(
+    /frame-src 'self' about: https:\/\/office\.test;.*form-action 'self' https:\/\/office\.test;/,
+  )
+  const { id, revision } = await listed(owner, accountId, 'Letter.odt')
+  const options = await owner.get('api/office-options', { accountId, id, revision, connectionId: 'default' })
+  expect(options.body).toEqual({ view: true, edit: true })
+  expect((await owner.get('api/office-options', { accountId, id, revision, more: '1' })).body).toMatchObject({
+    code: 'OFFICE_LAUNCH_INVALID',
+  })
+  const { body } = await owner.post('api/office-launch', { accountId, id, revision, action: 'edit', language: 'de-DE' })
+  expect(body).toMatchObject({ name: 'Letter.odt', action: 'edit', accessToken: expect.stringMatching(/^[\w-]{43}$/) })
+  expect(body.url).toMatch(/^https:\/\/office\.test\/open\?ui=de-DE&WOPISrc=https/)
 })

@@ -48,10 +48,18 @@ export class WopiClient {
     headers: Record<string, string> = {},
     body?: Uint8Array<ArrayBuffer>,
   ): Promise<WopiAnswer> {
-    const url = new URL(this.#address.pathname + (contents ? '/contents' : ''), this.#url)
-    url.searchParams.set('access_token', token ?? this.#address.searchParams.get('access_token')!)
+    const url = this.address(contents ? '/contents' : '')
+    if (token) url.searchParams.set('access_token', token)
     const response = await fetch(url, { method, headers: { connection: 'close', ...headers }, body })
     return { status: response.status, headers: response.headers, bytes: Buffer.from(await response.arrayBuffer()) }
+  }
+
+  get token(): string {
+    return this.#address.searchParams.get('access_token')!
+  }
+
+  address(part = ''): URL {
+    return new URL(this.#address.pathname + part + this.#address.search, this.#url)
   }
 
   async info<Info = Record<string, unknown>>(): Promise<Info> {

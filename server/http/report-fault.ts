@@ -4,7 +4,8 @@ import { logCause } from '../lib/log.ts'
 /** What people read of a fault hides its cause. Only errors of the system say nothing of what mail holds. */
 export function reportFault(error: unknown): void {
   if (error instanceof Failure) return void (error.report && logCause(error.code, error.report))
-  if (!(error instanceof Error)) return
+  // Whoever leaves in the middle of a download has ended it.
+  if (!(error instanceof Error) || error.name === 'AbortError') return
   const { code } = error as NodeJS.ErrnoException
   const place = /server\/[^\s)]+/.exec(error.stack ?? '')?.[0] ?? 'an unknown place'
   logCause(place, `Unexpected error at ${place}: ${code ? error.message : error.name}`)

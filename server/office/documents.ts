@@ -4,6 +4,7 @@ import { contentRevision, type FileNode } from '../files/file-node.ts'
 import { FilesJmap } from '../files/files-jmap.ts'
 import { lockMismatch, OfficeConflict, type OfficeLock } from '../files/turns/document-locks.ts'
 import { contentHash } from '../files/writing/content-hash.ts'
+import { isMediaType } from '../files/writing/uploads.ts'
 import { JmapConnection } from '../jmap/connection.ts'
 import { Failure } from '../jmap/failure.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
@@ -99,6 +100,10 @@ export async function readDocument(files: FilesJmap, nodeId: string): Promise<Of
   const item = node && tree.item(node)
   if (!item?.downloadable) throw unavailable()
   return { node: node!, item, revision: contentRevision(node!), folders: tree.ancestors(node!).map(({ id }) => id) }
+}
+
+export function documentType({ item: { mediaType } }: OfficeDocument): string {
+  return isMediaType(mediaType) ? mediaType : 'application/octet-stream'
 }
 
 /** Whether the contents are those of an own save that had no answer. */

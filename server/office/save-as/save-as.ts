@@ -8,13 +8,13 @@ import { contentHash } from '../../files/writing/content-hash.ts'
 import { findByName } from '../../files/writing/places.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { revisionOf } from '../../jmap/revision.ts'
-import { fileChanged, type OfficeDocuments, readDocument } from '../documents.ts'
+import { documentType, fileChanged, type OfficeDocuments, readDocument } from '../documents.ts'
 import type { OfficeAccess, OfficeGrant } from '../grants/office-grants.ts'
 import { isPassing } from '../saving/late-saves.ts'
 import { type OfficeBody, withOfficeBody } from '../saving/office-body.ts'
 import { copyBody } from '../saving/save-document.ts'
 import { planOfficeRelative } from './relative-plan.ts'
-import { type OfficeRelativeRequest, officeRelativeRequest } from './relative-request.ts'
+import { type OfficeRelativeRequest, officeRelativeRequest, splitName } from './relative-request.ts'
 
 const MOST_ROUNDS = 32
 
@@ -73,7 +73,15 @@ export class SaveAs {
       return this.#documents.withFile(token, fileId, { targets }, async (current, files) => {
         if (!current.relativeWritable) throw disabled(403)
         const upload = { id, body, stages: new FileStagingService(files, this.#staging) }
-        const node = (await this.#made(files, upload)) ?? (await this.#make(files, current, request, upload, targets))
+        const known = await this.#made(files, upload)
+        const node =
+          known ??
+          (await this.#make(files, current, request, upload, targets).catch((error: unknown) => {
+            // Another look tells what became of it.
+            if ((error as Failure).code === 'FILE_SAVE_UNCERTAIN') return this.#made(files, upload)
+            throw error
+          }))
+        if (!node) throw fileChanged()
         return this.#opened(files, current, node, id)
       })
     })
@@ -119,7 +127,8 @@ export class SaveAs {
         if (isStaged) await stages.rename(id, name)
         else {
           const { size } = body
-          const mediaType = 'application/octet-stream'
+          const isAlike = splitName(name).extension === splitName(source.item.name).extension
+          const mediaType = isAlike ? documentType(source) : 'application/octet-stream'
           await stages.create(id, {
             name,
             parentId,

@@ -4,9 +4,15 @@ import type { FilesJmap } from '../../files/files-jmap.ts'
 import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { contentHash } from '../../files/writing/content-hash.ts'
-import { isMediaType } from '../../files/writing/uploads.ts'
 import type { Failure } from '../../jmap/failure.ts'
-import { checkLock, checkWritable, fileChanged, type OfficeDocument, type OfficeDocuments } from '../documents.ts'
+import {
+  checkLock,
+  checkWritable,
+  documentType,
+  fileChanged,
+  type OfficeDocument,
+  type OfficeDocuments,
+} from '../documents.ts'
 import { addressOf, type OfficeGrant } from '../grants/office-grants.ts'
 import { isPassing, type LateSaves } from './late-saves.ts'
 import { type OfficeBody, withOfficeBody } from './office-body.ts'
@@ -109,11 +115,8 @@ export class DocumentSaves {
   }
 
   /** Stores the contents where they outlast a restart. Those of earlier tries are over: what became of them is known. */
-  async #stage(
-    stages: FileStagingService,
-    { node, item, revision }: OfficeDocument,
-    body: OfficeBody,
-  ): Promise<string> {
+  async #stage(stages: FileStagingService, now: OfficeDocument, body: OfficeBody): Promise<string> {
+    const { node, revision } = now
     for (const { id, replacement } of stages.list()) {
       if (replacement?.id !== node.id) continue
       const { item: staged, chunks } = stages.evidence(id)
@@ -126,7 +129,7 @@ export class DocumentSaves {
       // It keeps the name and place that it has.
       name: 'Document',
       parentId: null,
-      mediaType: isMediaType(item.mediaType) ? item.mediaType : 'application/octet-stream',
+      mediaType: documentType(now),
       size: body.size,
       lastModified: 0,
       replacement: { id: node.id, revision },

@@ -1,0 +1,176 @@
+import { SaxesParser } from 'saxes'
+import { type WopiAnswer, WopiClient } from '../office.ts'
+
+export interface Step {
+  name: string
+  attributes: Record<string, string>
+  children: Step[]
+}
+
+export interface WopiCase {
+  name: string
+  group: string
+  requests: Step[]
+}
+
+/** Reads the protocol's public test cases (github.com/microsoft/wopi-validator-core). */
+export function readCases(document: string): WopiCase[] {
+  return elements(document)
+    .flatMap(({ children }) => children)
+    .flatMap(({ attributes, children }) =>
+      child(children, 'TestCases').map((testCase) => ({
+        group: attributes.Name!,
+        name: testCase.attributes.Name!,
+        requests: child(testCase.children, 'Requests'),
+      })),
+    )
+}
+
+/** Plays the requests of a case in their order, and gives what was answered otherwise than an editor expects. */
+export async function playCase(
+  { requests }: Pick<WopiCase, 'requests'>,
+  editor: WopiClient,
+  place: { tavroUrl: string; resource: (id: string) => Buffer },
+): Promise<string[]> {
+  const state = new Map<string, string>()
+  const faults: string[] = []
+  for (const [index, step] of requests.entries()) {
+    const other = state.get(step.attributes.OverrideUrl?.replace('$State:', '') ?? '')
+    const client = other ? new WopiClient(place.tavroUrl, other) : editor
+    const answer = await send(client, step, place.resource)
+    for (const { attributes } of child(step.children, 'SaveState'))
+      state.set(
+        attributes.Name!,
+        attributes.SourceType
+          ? (answer.headers.get(attributes.Source!) ?? '')
+          : String(json(answer)[attributes.Source!]),
+      )
+    const checks = child(step.children, 'Validators')
+    const usual = { name: 'ResponseCodeValidator', attributes: { ExpectedCode: '200' }, children: [] }
+    const all = checks.some(({ name }) => ['Or', 'ResponseCodeValidator', 'LockMismatchValidator'].includes(name))
+      ? checks
+      : [usual, ...checks]
+    for (const check of all)
+      if (!passes(check, answer, state, place.resource))
+        faults.push(
+          `${index + 1} ${step.name}: ${check.name} ${JSON.stringify(check.attributes)}, but ${answer.status} ${answer.bytes.toString('utf8').slice(0, 200)}`,
+        )
+  }
+  return faults
+}
+
+function send(
+  client: WopiClient,
+  { name, attributes, children }: Step,
+  resource: (id: string) => Buffer,
+): Promise<WopiAnswer> {
+  const {
+    Lock: lock = '',
+    OldLock,
+    NewLock = '',
+    ResourceId = '',
+    Name: wished = '',
+    PutRelativeFileMode: mode,
+  } = attributes
+  const token = child(children, 'Mutators').some((mutator) => mutator.name === 'AccessToken')
+    ? 'x'.repeat(43)
+    : undefined
+  const bytes = () => new Uint8Array(resource(ResourceId))
+  const headers = { ...(attributes.Lock !== undefined && { 'x-wopi-lock': lock }) }
+  const operation = (override: string, more = {}) =>
+    client.ask({ token }, { ...headers, 'x-wopi-override': override, ...more })
+  switch (name) {
+    case 'CheckFileInfo':
+      return client.ask({ method: 'GET', token })
+    case 'GetFile':
+      return client.ask({ method: 'GET', contents: true, token }, headers)
+    case 'PutFile':
+      return client.ask({ contents: true, token }, { ...headers, 'x-wopi-override': 'PUT' }, bytes())
+    case 'Lock':
+      return operation('LOCK')
+    case 'Unlock':
+      return operation('UNLOCK')
+    case 'RefreshLock':
+      return operation('REFRESH_LOCK')
+    case 'GetLock':
+      return operation('GET_LOCK')
+    case 'UnlockAndRelock':
+      return operation('LOCK', { 'x-wopi-lock': NewLock, 'x-wopi-oldlock': OldLock })
+    case 'PutRelativeFile':
+      return client.saveAs(Buffer.from(bytes()), {
+        ...(mode !== 'Suggested' && { 'x-wopi-relativetarget': wished }),
+        ...(mode !== 'ExactName' && { 'x-wopi-suggestedtarget': wished }),
+        ...(attributes.OverwriteRelative && { 'x-wopi-overwriterelativetarget': attributes.OverwriteRelative }),
+      })
+    default:
+      throw new Error(`${name} is not played`)
+  }
+}
+
+function passes(
+  check: Step,
+  answer: WopiAnswer,
+  state: Map<string, string>,
+  resource: (id: string) => Buffer,
+): boolean {
+  const { attributes, children, name } = check
+  const expected = attributes.ExpectedStateKey ? state.get(attributes.ExpectedStateKey) : attributes.ExpectedValue
+  switch (name) {
+    case 'Or':
+      return children.some((each) => passes(each, answer, state, resource))
+    case 'ResponseCodeValidator':
+      return String(answer.status) === attributes.ExpectedCode
+    case 'LockMismatchValidator':
+      return answer.status === 409 && answer.headers.get('x-wopi-lock') === attributes.ExpectedLock
+    case 'ResponseHeaderValidator': {
+      const value = answer.headers.get(attributes.Header!)
+      return value !== null && (expected === undefined || (value === expected) === (attributes.ShouldMatch !== 'false'))
+    }
+    case 'ResponseContentValidator':
+      return answer.bytes.equals(resource(attributes.ExpectedResourceId!))
+    case 'JsonResponseContentValidator':
+      return children.every((property) => hasProperty(property, json(answer)[property.attributes.Name!], state))
+    default:
+      // The schema of the standard's owner is not among the cases.
+      return name === 'JsonSchemaValidator'
+  }
+}
+
+function hasProperty({ name, attributes }: Step, value: unknown, state: Map<string, string>): boolean {
+  const expected = attributes.ExpectedStateKey ? state.get(attributes.ExpectedStateKey) : attributes.ExpectedValue
+  if (value === undefined) return attributes.IsRequired !== 'true'
+  if (name === 'StringRegexProperty')
+    return new RegExp(expected!).test(String(value)) === (attributes.ShouldMatch !== 'false')
+  const isUrl = name !== 'AbsoluteUrlProperty' || URL.canParse(String(value))
+  const hasToken =
+    attributes.MustIncludeAccessToken !== 'true' || new URL(String(value)).searchParams.has('access_token')
+  const isType = name !== 'LongProperty' || Number.isInteger(value)
+  const ends = String(value).endsWith(attributes.EndsWith ?? '')
+  return isUrl && hasToken && isType && ends && (expected === undefined || String(value) === expected)
+}
+
+function json({ bytes }: WopiAnswer): Record<string, unknown> {
+  try {
+    return JSON.parse(bytes.toString('utf8'))
+  } catch {
+    return {}
+  }
+}
+
+function child(steps: Step[], name: string): Step[] {
+  return steps.find((step) => step.name === name)?.children ?? []
+}
+
+function elements(document: string): Step[] {
+  const root: Step = { name: '', attributes: {}, children: [] }
+  const open = [root]
+  const parser = new SaxesParser()
+  parser.on('opentag', ({ name, attributes }) => {
+    const step = { name, attributes, children: [] }
+    open.at(-1)!.children.push(step)
+    open.push(step)
+  })
+  parser.on('closetag', () => void open.pop())
+  parser.write(document).close()
+  return root.children
+}

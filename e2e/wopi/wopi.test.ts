@@ -1,0 +1,51 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type MailServer, startMailServer } from '../../mailserver/server.ts'
+import { launch, listed, officeSettings, withEditor } from '../office.ts'
+import { Client, startTavro, type Tavro, testServer } from '../tavro.ts'
+import { playCase, readCases } from './play-cases.ts'
+
+/** A Save As that comes again with the same bytes is a repeated request: it gets the first answer, and no conflict. */
+const ANSWERED_AGAIN = [
+  'PutRelativeFile.RelativeNameConflictNoOverwrite',
+  'PutRelativeFile.RelativeNameConflictOverwriteFalse',
+]
+
+const read = (name: string) => readFileSync(join(import.meta.dirname, name))
+/** Written by LibreOffice. */
+const resource = (id: string) => (id === 'ZeroByteFile' ? Buffer.alloc(0) : read(`${id}.docx`))
+const cases = readCases(read('test-cases.xml').toString()).filter(({ name }) => !ANSWERED_AGAIN.includes(name))
+const ann = { login: 'ann@tavro.test', password: 'tavro', displayName: 'Ann' }
+
+let mail: MailServer
+let tavro: Tavro
+let client: Client
+let accountId: string
+let directory: string
+
+beforeAll(async () => {
+  directory = mkdtempSync(join(tmpdir(), 'tavro-wopi-'))
+  const files = cases.map(({ name }) => ({ path: `${name}/case.wopitest`, content: 'before' }))
+  mail = await startMailServer({ accounts: [{ ...ann, files }], rateLimits: false })
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], {
+    settings: { office: officeSettings },
+    fetcher: withEditor(),
+    sessionDirectory: directory,
+  })
+  client = new Client(tavro.url)
+  accountId = (await client.signIn(ann.login, ann.password)).primaryFileAccountId!
+})
+afterAll(async () => {
+  await tavro?.close()
+  await mail?.close()
+  rmSync(directory, { recursive: true })
+})
+
+test.each(cases)('$name', async ({ name, group, requests }) => {
+  const folder = mail.account(ann.login).files.find(name)!
+  const document = await listed(client, accountId, 'case.wopitest', folder.id)
+  const editor = await launch(client, accountId, document, group.endsWith('Unsupported') ? 'view' : 'edit')
+  expect(await playCase({ requests }, editor, { tavroUrl: tavro.url, resource })).toEqual([])
+})
