@@ -149,3 +149,37 @@ test('a program does not pose as a picture, and a download that fails says so be
   await page.getByRole('menuitem', { name: 'Download file' }).click()
   await expect(page.getByRole('alert')).toContainText('This file was removed')
 })
+
+test('a change is made once though its answer is lost, and waits through a new sign-in and for another look', async ({
+  page,
+  tavro,
+  mail,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  await openFiles(page, tavro)
+  await row(page, 'Books to read.txt').click()
+  await loseAnswer(page, 'file-action')
+  await details(page).getByRole('button', { name: 'Rename' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Rename item' })
+  // The ending stays, as people expect who type over a name.
+  await page.keyboard.type('Read')
+  await page.keyboard.press('Enter')
+  await expect(dialog.getByLabel('Name')).toBeDisabled()
+  await dialog.getByRole('button', { name: 'Retry same action' }).click()
+  await expect(details(page).getByRole('heading')).toHaveText('Read.txt')
+
+  await details(page).getByRole('button', { name: 'Rename' }).click()
+  await page.keyboard.type('Read twice')
+  await page.context().clearCookies()
+  await page.keyboard.press('Enter')
+  await signIn(page, 'mira@tavro.test')
+  await expect(dialog.getByLabel('Name')).toHaveValue('Read twice.txt')
+  files.change(files.find('Read.txt')!, { name: 'Read by others.txt' })
+  await dialog.getByRole('button', { name: 'Retry same action' }).click()
+  await dialog.getByRole('button', { name: 'Refresh and review' }).click()
+  await expect(dialog.getByText('Read by others.txt')).toBeVisible()
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await expect(dialog).toBeHidden()
+  expect(files.find('Read twice.txt')).toBeDefined()
+  await expect(row(page, 'Read twice.txt')).toBeVisible()
+})
