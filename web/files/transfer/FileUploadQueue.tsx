@@ -88,7 +88,7 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
         )}
       </p>
       {!begun && (
-        <div className="button-row">
+        <div className="button-row transfer-choice">
           <FileButton
             label="File to upload"
             className={rows.length > 0 ? 'button' : 'primary'}

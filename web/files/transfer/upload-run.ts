@@ -59,13 +59,16 @@ export async function uploadFiles(
         const name = nameOf(row)
         if (!name.trim()) throw new Error('Enter a file name before continuing.')
         if (taken.has(name.normalize())) throw new Error('This name is taken here. Choose another name.')
-        const receipt =
-          row.receipt ??
-          (await source.upload(accountId, { file: row.file, name, parentId, replaced }, stop, (sent) =>
-            change({ phase: 'uploading', sent }),
-          ))
-        change({ phase: 'saving', receipt })
-        return actionOf(row, receipt)
+        const upload = { file: row.file, name, parentId, replaced }
+        const advance = (sent: number) => change({ phase: 'uploading', sent })
+        try {
+          const receipt = row.receipt ?? (await source.upload(accountId, upload, stop, advance))
+          change({ phase: 'saving', receipt })
+          return actionOf(row, receipt)
+        } catch (error) {
+          change({ phase: undefined, sent: undefined })
+          throw error
+        }
       },
       async send(_, action, change) {
         try {
