@@ -38,6 +38,8 @@ export interface Switches {
   hidesDefaultAlertFlag: boolean
   /** Drops an exception of a series that changes its alerts alone. */
   dropsAlertOnlyExceptions: boolean
+  /** What becomes of the time at which an exception of a series says that it was made. */
+  exceptionCreated: 'kept' | 'dropped' | 'refused'
   /** Tells the rule of a task that is only due in its `iCalendar` alone. */
   hidesTaskRules: boolean
   /** A list of dates takes no filter but a plain one. */
@@ -58,6 +60,7 @@ export const usual: Switches = {
   altersTitles: false,
   hidesDefaultAlertFlag: false,
   dropsAlertOnlyExceptions: false,
+  exceptionCreated: 'kept',
   hidesTaskRules: false,
   plainFilters: false,
   indexLag: 40,

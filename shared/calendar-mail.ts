@@ -8,6 +8,8 @@ export interface InvitationParticipant {
   name: string
   address: string
   status: string
+  /** A date was changed since, and this answer does not count for it yet. */
+  hasOpenDates?: true
 }
 
 export type InvitationView =

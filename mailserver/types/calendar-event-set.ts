@@ -107,6 +107,12 @@ class EventWriter {
     const now = new Date(store.clock.now()).toISOString().replace(/\.\d+/, '')
     const content = storedEvent({ ...given, ...(titled === undefined ? {} : { title: titled }) }, now, standard)
     if (content.participants && !content.organizerCalendarAddress) content.organizerCalendarAddress = own
+    for (const patch of Object.values(overridesOf(content))) {
+      if (switches.exceptionCreated === 'kept' || patch.created === undefined) continue
+      if (switches.exceptionCreated === 'refused')
+        throw invalidProperties('An exception was not created.', 'recurrenceOverrides')
+      delete patch.created
+    }
     let isOrigin = !content.organizerCalendarAddress || isOrganizedBy(content, this.#account)
     for (const patch of Object.values(overridesOf(content))) {
       if (standard || !patch.participants || patch.organizerCalendarAddress) continue

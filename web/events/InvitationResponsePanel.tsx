@@ -128,8 +128,10 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
             }}
           />
           {invitation.reason && <p className="note">{invitation.reason}</p>}
+          {own?.hasOpenDates && <p className="note">A date has changed since you answered. Answer again for it.</p>}
           <Answers
             given={own?.status}
+            isOpen={own?.hasOpenDates}
             isPlain={isPlain}
             disabled={!invitation.canRespond || !own || error !== ''}
             onAnswer={respond}
@@ -150,12 +152,14 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
 
 interface AnswersProps {
   given?: string
+  /** The same answer can be given again. */
+  isOpen?: boolean
   isPlain: boolean
   disabled: boolean
   onAnswer(status: InvitationStatus): void
 }
 
-function Answers({ given, isPlain, disabled, onAnswer }: AnswersProps) {
+function Answers({ given, isOpen = false, isPlain, disabled, onAnswer }: AnswersProps) {
   return (
     <div className="invitation-answers">
       {ANSWERS.map(({ status, label }) => (
@@ -164,7 +168,7 @@ function Answers({ given, isPlain, disabled, onAnswer }: AnswersProps) {
           type="button"
           className={!isPlain && status === 'accepted' && given === 'needs-action' ? 'primary' : 'button'}
           aria-pressed={given === status}
-          disabled={disabled || given === status}
+          disabled={disabled || (given === status && !isOpen)}
           onClick={() => onAnswer(status)}
         >
           {label}

@@ -129,6 +129,24 @@ describe.each(servers)('$name', (family) => {
     })
   })
 
+  test.runIf(isMainPeer)('who has accepted a series confirms a date that was moved since', async () => {
+    const moved = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T15:00:00', participants: guests() }
+    const exception = { ...moved, organizerCalendarAddress: `mailto:${ben.login}` }
+    const uid = await meeting({
+      participants: guests({ participationStatus: 'accepted' }),
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      recurrenceOverrides: { '2032-05-10T10:00:00': exception },
+    })
+    const { view } = await open(uid)
+    expect(view).toMatchObject({ participants: [{ status: 'accepted', hasOpenDates: true }] })
+    const accept = answer(view, 'accepted')
+    expect(await service().respond(accept)).toMatchObject({ notification: 'requested' })
+    expect(await service().respond(accept)).toMatchObject({ unchanged: true })
+    expect(content(anna, uid)?.recurrenceOverrides).toMatchObject({
+      '2032-05-10T10:00:00': { participants: { 'a/b': { participationStatus: 'accepted' } } },
+    })
+  })
+
   test('one date is answered alone where the server can do that', async () => {
     const uid = await meeting({
       recurrenceRule: { frequency: 'weekly', count: 3 },

@@ -106,7 +106,7 @@ export class CalendarInvitations {
     if (reason) throw new Failure(403, 'INVITATION_UNAVAILABLE', reason)
     const own = participants.find((participant) => participant.participantId === participantId)
     if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
-    if (own.status === status) return { id, unchanged: true }
+    if (own.status === status && !own.hasOpenDates) return { id, unchanged: true }
     if (eventFingerprint(series) !== revision) throw changed()
 
     const patch =
@@ -135,8 +135,10 @@ export class CalendarInvitations {
     const current = isDate ? row : series
     const identities = await this.#actions.identities().catch(identitiesMissing)
     const own = new Set(identities.map((identity) => calendarAddress(identity.calendarAddress)).filter(Boolean))
-    const participants = ownParticipants(current, own)
-    if (participants.length === 0) return undefined
+    const named = ownParticipants(current, own)
+    if (named.length === 0) return undefined
+    const isWhole = this.#actions.calendars.legacy && !isDate
+    const participants = isWhole ? named.map((participant) => withOpenDates(participant, series)) : named
     return { snapshot, series, current, participants, reason: await this.#reason(series, current, isDate) }
   }
 
@@ -212,6 +214,18 @@ function ownParticipants({ participants }: JsonObject, own: ReadonlySet<string>)
     const name = typeof place.name === 'string' ? place.name.slice(0, 1000) : ''
     return [{ participantId, name, address: String(place.calendarAddress), status: statusOf(place) }]
   })
+}
+
+/** Where dates cannot be answered one by one, the answer to the series has to be given again for those that changed. */
+function withOpenDates(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
+  const own = calendarAddress(participant.address)
+  const isOpen = ({ excluded, participants }: JsonObject) =>
+    excluded !== true &&
+    Object.values(object(participants) ? participants : {}).some(
+      (place) => object(place) && calendarAddress(place.calendarAddress) === own && statusOf(place) === 'needs-action',
+    )
+  const hasOpenDates = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isOpen)
+  return { ...participant, ...(hasOpenDates && { hasOpenDates }) }
 }
 
 function participantAt({ participants }: JsonObject, id: string): JsonObject {

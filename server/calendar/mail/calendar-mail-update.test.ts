@@ -158,6 +158,21 @@ describe.each(servers)('$name', (family) => {
     await expect(service().preview(between)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
   })
 
+  test.each(['dropped', 'refused'] as const)(
+    'a date moves also where the time of its message is %s',
+    async (exceptionCreated) => {
+      mail.faults.switches.exceptionCreated = exceptionCreated
+      const uid = crypto.randomUUID()
+      await accepted(vevent(uid, [weekly]))
+      for (const [sequence, title] of ['Talk', 'Dance'].entries()) {
+        const selection = await request(...moved(uid, `SEQUENCE:${sequence + 1}`, `SUMMARY:${title}`))
+        await service().apply(selection, reviewed(await service().preview(selection)))
+        expect((await datesOf(uid)).map((date) => date.title)).toContain(title)
+      }
+      mail.faults.clear()
+    },
+  )
+
   test.each([
     ['a range of dates', (uid: string) => moved(uid).map((line) => line.replace('-ID;', '-ID;RANGE=THISANDFUTURE;'))],
     ['a whole day', (uid: string) => vevent(uid, ['RECURRENCE-ID;VALUE=DATE:20320510', 'DTSTART;VALUE=DATE:20320510'])],

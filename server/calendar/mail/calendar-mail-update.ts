@@ -24,6 +24,7 @@ import {
   occurrenceUpdate,
   sequenceOf,
   seriesUpdate,
+  withoutTimeOfMessage,
   writtenAt,
 } from './meeting-update.ts'
 
@@ -161,7 +162,16 @@ export class CalendarMailUpdate {
     const { connection, legacy } = this.#actions.calendars
     const { id, patch, recurrenceId } = target
     const written = this.#actions.written({ state: before, list: [] }, { sendSchedulingMessages: false })
-    const confirmed = await updateObject(connection, written, id, patch, WORDS)
+    let isRefused = false
+    const rejected = () => {
+      isRefused = true
+      return unverified()
+    }
+    const confirmed = await updateObject(connection, written, id, patch, { ...WORDS, rejected }).catch((error) => {
+      if (!isRefused || !recurrenceId) throw error
+      // Better a date that does not say which message it comes from than one that stays where it was.
+      return updateObject(connection, written, id, withoutTimeOfMessage(patch, recurrenceId), WORDS)
+    })
     const { list, state } = await this.#actions.snapshot(id).catch(() => {
       throw unverified()
     })

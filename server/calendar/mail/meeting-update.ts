@@ -111,6 +111,11 @@ export function writtenAt(exception: OverridePatch | undefined): number {
   return typeof exception?.created === 'string' ? Date.parse(exception.created) : Number.NaN
 }
 
+export function withoutTimeOfMessage(patch: JsonObject, recurrenceId: string): JsonObject {
+  const { created: _, ...exception } = overrideAt(patch, recurrenceId) ?? {}
+  return { ...patch, recurrenceOverrides: { ...overridesOf(patch), [recurrenceId]: exception } }
+}
+
 /** What the organizer has taken away. */
 function clearedMembers(names: string[], stored: JsonObject, given: JsonObject): JsonObject {
   const gone = names.filter((name) => !Object.hasOwn(given, name) && (stored[name] ?? null) !== null)
