@@ -124,32 +124,40 @@ describe.each(servers)('$name', ({ mail, connection, put }) => {
     await expect(next).rejects.toMatchObject({ status: 409, code: 'CALENDAR_CHANGED' })
   })
 
-  test('shows the other events beside series with more dates than fit, and names those', async () => {
+  test('shows all events of a crowded calendar, without the series that would fill it, and names that', async () => {
     const every = (frequency: string, title: string) =>
       put({ title, start: '2039-05-02T00:00:00', duration: 'PT5M', recurrenceRule: { frequency } })
-    const crowding = await Promise.all([
-      every('minutely', 'Team lunch'),
-      every('hourly', 'Chime'),
-      every('hourly', 'Bell'),
-    ])
-    await put({ title: 'Dentist', start: '2039-05-12T10:00:00' })
-    const range = { after: '2039-05-01T00:00:00', before: '2039-07-02T00:00:00', timeZone: zone }
+    const crowding = await every('minutely', 'Team lunch')
+    await every('hourly', 'Chime')
+    for (let one = 0; one < 2000; one++) {
+      const start = Temporal.PlainDateTime.from('2039-05-03T08:00:00').add({ minutes: one * 20 })
+      const content = {
+        '@type': 'Event',
+        uid: `single-${one}`,
+        title: `Single ${one}`,
+        timeZone: zone,
+        duration: 'PT1H',
+      }
+      const calendarIds = new Set([account.calendars.defaultId])
+      account.calendars.addEvent({
+        calendarIds,
+        content: { ...content, start: start.toString({ smallestUnit: 'second' }) },
+      })
+    }
     mail.faults.switches.plainFilters = true
-    const all = await listEvents(calendars(), range)
-    expect(all).toMatchObject({ nextPosition: null, leftOut: [{}, {}] })
-    expect(all.items.map(({ title }) => title)).toContain('Dentist')
-    mail.faults.switches.plainFilters = false
+    const range = { after: '2039-05-01T00:00:00', before: '2039-07-02T00:00:00', timeZone: zone }
     const found: EventPage[] = []
     for (let position: number | null = 0; position !== null; position = found.at(-1)!.nextPosition) {
       const { state, queryState } = found.at(-1) ?? {}
       found.push(await listEvents(calendars(), { ...range, position, state, queryState }))
     }
-    expect(found.flatMap(({ items }) => items).map(({ title }) => title)).toContain('Dentist')
-    for (const { leftOut } of found) {
-      expect(leftOut).toHaveLength(2)
-      expect(leftOut!.every(({ id }) => crowding.includes(id))).toBe(true)
-      expect(leftOut).toContainEqual(expect.objectContaining({ id: crowding[0], title: 'Team lunch' }))
-    }
+    const items = found.flatMap((page) => page.items)
+    const starts = items.map(({ start }) => start)
+    expect(starts).toEqual(starts.toSorted())
+    expect(new Set(items.filter(({ title }) => title.startsWith('Single')).map(({ title }) => title)).size).toBe(2000)
+    expect(items.filter(({ title }) => title === 'Chime')).toHaveLength(24 * 61)
+    expect(items.some(({ title }) => title === 'Team lunch')).toBe(false)
+    for (const { leftOut } of found) expect(leftOut).toMatchObject([{ id: crowding, title: 'Team lunch' }])
   })
 
   test('a search that finds nothing tells the nearest day on which it would', async () => {

@@ -8,7 +8,7 @@ import type { CalendarsJmap } from '../calendars/calendars.ts'
 import { mayBeFrequent } from '../recurrence/frequent-dates.ts'
 
 /** A stretch of time on the clock. */
-interface Stretch {
+export interface Stretch {
   after: string
   before: string
 }
@@ -18,36 +18,25 @@ const REPEATING = ['recurrenceRule', 'recurrenceRules', 'recurrenceOverrides']
 /** Whole events that are looked through, and series whose dates are counted. */
 const MOST_EVENTS = 10_000
 const MOST_SERIES = 200
-/** Dates of all series together that still leave room for other events: the main peer lists 3,000. */
-const MOST_DATES = 2000
-const UNCOUNTED = Number.POSITIVE_INFINITY
-
-interface Crowd {
-  /** The series with the most dates. */
-  crowding: JsonObject[]
-  /** The identities of all other events. */
-  others: unknown[]
-}
+const HOUR = 3_600_000
+/** So many dates do no harm, however short the stretch is. */
+const FEW = 100
 
 /**
- * Finds the series that crowd a stretch of days. A mail server that has too many dates to tell tells none, so that one such
- * series, which anybody can send, hides the whole calendar.
+ * Finds the series that crowd a stretch of days, with more than one date an hour. A mail server that has too many dates to
+ * tell tells none, so that one such series, which anybody can send, hides the whole calendar.
  */
-export async function crowdingSeries(calendars: CalendarsJmap, stretch: Stretch, timeZone: string): Promise<Crowd> {
+export async function crowdingSeries(
+  calendars: CalendarsJmap,
+  { after, before }: Stretch,
+  timeZone: string,
+): Promise<JsonObject[]> {
+  const stretch = { after, before }
   const events = await wholeEvents(calendars, stretch, timeZone)
-  const all = events.filter(repeats)
-  const often = new Set(all.filter(mayBeFrequent))
-  const asked = [...often.union(new Set(all))].slice(0, MOST_SERIES)
-  const counts = await Promise.all(asked.map((series) => datesWithin(calendars, series, stretch, timeZone)))
-  const sparseFirst = asked
-    .map((series, index) => ({ series, dates: counts[index]! }))
-    .sort((a, b) => a.dates - b.dates)
-  let sum = 0
-  const crowding = sparseFirst.flatMap(({ series, dates }) => {
-    sum += dates
-    return sum > MOST_DATES ? [series] : []
-  })
-  return { crowding, others: events.filter((event) => !crowding.includes(event)).map(({ uid }) => uid) }
+  const often = events.filter((event) => repeats(event) && mayBeFrequent(event)).slice(0, MOST_SERIES)
+  const counts = await Promise.all(often.map((series) => countWithin(calendars, series, stretch, timeZone)))
+  const most = (Date.parse(`${before}Z`) - Date.parse(`${after}Z`)) / HOUR + FEW
+  return often.filter((_, index) => counts[index]! > most)
 }
 
 async function wholeEvents(calendars: CalendarsJmap, filter: Stretch, timeZone: string): Promise<JsonObject[]> {
@@ -65,7 +54,7 @@ async function wholeEvents(calendars: CalendarsJmap, filter: Stretch, timeZone: 
   return events
 }
 
-async function datesWithin(
+async function countWithin(
   { call }: CalendarsJmap,
   { uid }: JsonObject,
   stretch: Stretch,
@@ -75,9 +64,9 @@ async function datesWithin(
   const args = { filter, timeZone, expandRecurrences: true, limit: 1, calculateTotal: true }
   try {
     const { total } = await call('CalendarEvent/query', args)
-    return whole(total) ? total : UNCOUNTED
+    return whole(total) ? total : Number.POSITIVE_INFINITY
   } catch (error) {
-    if (error instanceof Failure && error.status !== 401) return UNCOUNTED
+    if (error instanceof Failure && error.status !== 401) return Number.POSITIVE_INFINITY
     throw error
   }
 }

@@ -8,21 +8,18 @@ import { nextPosition } from '../../jmap/paged-read.ts'
 import { eventSummary, taskSummary } from '../calendars/calendar-records.ts'
 import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { isLocalTime, isZone, placed } from '../local-time.ts'
-import { crowdingSeries } from './crowding-series.ts'
+import { isCrowded, readCrowdedPage } from './crowded-page.ts'
+import type { Stretch } from './crowding-series.ts'
 import { nearestMatch } from './nearest-match.ts'
-import { readOneByOne } from './read-one-by-one.ts'
 
 const LONGEST_RANGE = 62
 const PAGE = 400
 const SMALL_PAGE = 16
 const LAST_POSITION = 10_000_000
 
-/** What the mail server refuses when a stretch of days has too many dates. */
-const CROWDED = ['CALENDAR_REFUSED', 'CALENDAR_EXPANSION_FAILED']
-
 /** What is asked of the mail server for one page. */
 interface PageQuery {
-  filter: JsonObject
+  filter: Stretch & JsonObject
   timeZone: string
   position: number
   limit: number
@@ -49,20 +46,12 @@ export async function listEvents(
       if (codeOf(error) === 'RESPONSE_TOO_LARGE') return readPage(calendars, { ...asked, limit: SMALL_PAGE })
       throw error
     })
-  let leftOut: JsonObject[] = []
-  const found = await read(page).catch(async (error) => {
-    if (!CROWDED.includes(codeOf(error))) throw error
-    const { crowding, others } = await crowdingSeries(calendars, wide, timeZone)
-    if (crowding.length === 0) throw error
-    leftOut = crowding
-    const without = { operator: 'NOT', conditions: crowding.map(({ uid }) => ({ uid })) }
-    return read({ ...page, filter: { operator: 'AND', conditions: [filter, without] } }).catch((refusal) => {
-      if (![...CROWDED, 'CALENDAR_FAILED'].includes(codeOf(refusal))) throw refusal
-      return readOneByOne(calendars, others, { ...page, listed: accepts ? 'with guests' : 'without guests' })
-    })
+  const found = await read(page).catch((error) => {
+    if (!isCrowded(error)) throw error
+    return readCrowdedPage(calendars, page)
   })
 
-  const { ids, queryState, state, total, events } = found
+  const { ids, queryState, state, total, events, leftOut } = found
   if ((range.state && range.state !== state) || (position > 0 && range.queryState !== queryState)) throw changed()
   const overlaps = overlapsRange(after, before, timeZone)
   const shown = events.filter((event) => overlaps(event) && (accepts?.(event) ?? true))
@@ -115,7 +104,7 @@ async function readPage(calendars: CalendarsJmap, { filter, timeZone, position, 
     list.length + supersededIds.length !== ids.length ||
     !ids.every((id) => covered.has(id))
   if (isOther) throw changed()
-  return { ids, queryState, state, total, events: inOrder(ids, list) }
+  return { ids, queryState, state, total, events: inOrder(ids, list), leftOut: [] }
 }
 
 function isRange({

@@ -167,7 +167,7 @@ const plain = event('UID:a', 'DTSTART:20310303T090000Z')
 test.each([
   ['an answer to an invitation', file('METHOD:REPLY', plain), 'Replies and cancellations'],
   ['an open component', 'BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nEND:VCALENDAR', 'invalid structure'],
-  ['no entry', file(), 'stable identities'],
+  ['no entry', file(), 'no events or tasks'],
 ])('a file with %s is refused whole', async (_, text, complaint) => {
   await expect(serviceOf(both[0]!).prepare('ics', text)).rejects.toThrow(complaint)
 })

@@ -89,7 +89,8 @@ async function readable(text: string): Promise<CalendarText> {
 }
 
 function identitiesOf({ uids }: CalendarText): Set<unknown> {
-  if (uids.length === 0 || uids.length > MOST_ENTRIES || !uids.every((uid) => line(uid, LONGEST_UID)))
+  if (uids.length === 0) throw invalidImport('This file holds no events or tasks.')
+  if (uids.length > MOST_ENTRIES || !uids.every((uid) => line(uid, LONGEST_UID)))
     throw invalidImport('Import supports up to 5,000 entries with stable identities.')
   return new Set(uids)
 }

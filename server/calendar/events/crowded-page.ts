@@ -1,0 +1,92 @@
+import type { JsonObject } from '../../../shared/json.ts'
+import { whole } from '../../../shared/json.ts'
+import { foundIds } from '../../jmap/answers.ts'
+import { Failure } from '../../jmap/failure.ts'
+import { perSignIn, ShortMemory } from '../../jmap/sign-in-memory.ts'
+import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
+import { crowdingSeries, type Stretch } from './crowding-series.ts'
+
+const COMPLAINT = 'The event list could not load.'
+const SHORTEST = 3_600_000
+const KEPT = 5 * 60_000
+const MOST_KEPT = 8
+
+/** What is asked of a stretch of days. */
+interface Question {
+  /** With the beginning and the end of the stretch, and whatever else events have to be. */
+  filter: Stretch & JsonObject
+  timeZone: string
+  position: number
+  limit: number
+  withGuests: boolean
+}
+
+interface Crowd {
+  /** In the order in which the dates begin. */
+  ids: string[]
+  leftOut: JsonObject[]
+}
+
+/** The next pages ask for the same. */
+const crowdsOf = perSignIn(() => new ShortMemory<Crowd>({ lifetime: KEPT, most: MOST_KEPT }))
+
+/** What a mail server refuses when a stretch of days has too many dates. */
+export function isCrowded(error: unknown): boolean {
+  return error instanceof Failure && ['CALENDAR_REFUSED', 'CALENDAR_EXPANSION_FAILED'].includes(error.code)
+}
+
+/**
+ * A page of a stretch that has more dates than the mail server lists at once: it is asked for shorter ones. Series that
+ * would fill the calendar alone, which anybody can send, are left out.
+ */
+export async function readCrowdedPage(calendars: CalendarsJmap, question: Question) {
+  const { filter, timeZone, position, limit, withGuests } = question
+  const probe = await calendars.call('CalendarEvent/get', { ids: [], properties: ['id'] })
+  const state = stateOf(probe, COMPLAINT)
+  const memory = crowdsOf(calendars.connection.session)
+  const key = JSON.stringify([calendars.accountId, state, filter, timeZone])
+  const crowd = memory.get(key) ?? (await crowdWithin(calendars, filter, timeZone))
+  memory.set(key, crowd)
+
+  const ids = crowd.ids.slice(position, position + limit)
+  const listed = withGuests ? 'with guests' : 'without guests'
+  const read = await calendars.readEvents(ids, timeZone, { listed })
+  if (read.state !== state)
+    throw new Failure(409, 'CALENDAR_CHANGED', 'Calendar events changed. Refresh this view before loading more.')
+  const order = new Map(ids.map((id, index) => [id, index]))
+  const events = read.list.toSorted((a, b) => order.get(String(a.id))! - order.get(String(b.id))!)
+  return { ids, queryState: state, state, total: crowd.ids.length, events, leftOut: crowd.leftOut }
+}
+
+async function crowdWithin(calendars: CalendarsJmap, filter: Question['filter'], timeZone: string): Promise<Crowd> {
+  const leftOut = await crowdingSeries(calendars, filter, timeZone)
+  const ids = await datesWithin(calendars, filter, timeZone)
+  const unwanted = await Promise.all(
+    leftOut.map(({ uid }) => datesWithin(calendars, { ...filter, uid: String(uid) }, timeZone)),
+  )
+  return { ids: [...ids.difference(new Set(unwanted.flatMap((dates) => [...dates])))], leftOut }
+}
+
+async function datesWithin(
+  calendars: CalendarsJmap,
+  filter: Question['filter'],
+  timeZone: string,
+): Promise<Set<string>> {
+  try {
+    const sort = [{ property: 'start', isAscending: true }]
+    const args = { filter, timeZone, expandRecurrences: true, calculateTotal: true, sort }
+    const found = await calendars.call('CalendarEvent/query', args)
+    const ids = foundIds(found, COMPLAINT)
+    if (!whole(found.total) || ids.length >= found.total) return new Set(ids)
+  } catch (error) {
+    if (!isCrowded(error)) throw error
+  }
+  const { after, before } = filter
+  const length = Date.parse(`${before}Z`) - Date.parse(`${after}Z`)
+  if (length <= SHORTEST)
+    throw new Failure(422, 'CALENDAR_CROWDED', 'This calendar has more events in one hour than can be listed.')
+  const middle = new Date(Date.parse(`${after}Z`) + length / 2).toISOString().slice(0, 19)
+  // One after the other: a stretch can have many parts.
+  const first = await datesWithin(calendars, { ...filter, before: middle }, timeZone)
+  return first.union(await datesWithin(calendars, { ...filter, after: middle }, timeZone))
+}
