@@ -1,22 +1,27 @@
-import { expect, type Locator, type Page, test } from '@playwright/test'
+import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/client.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { account, letter, letters, loadRows, signIn } from './page.ts'
+import { type Backend, type BackendName, startBackend } from './backend.ts'
+import { account, letter, letters, loadRows, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
 
 let mail: MailServer
+let server: Pick<Backend, 'entry' | 'close'>
 let tavro: Tavro
 let rows: Locator
 let alert: Locator
 
-/** Opens a mailbox on a server that allows a user 1,000 requests a minute. */
-async function openMailbox(page: Page, count: number): Promise<void> {
+/** Opens a mailbox; the development mail server allows a user 1,000 requests a minute. */
+async function openMailbox(page: Page, count: number, backend: BackendName = 'development'): Promise<void> {
   const mailboxes = [{ path: 'Archive', role: 'archive' }]
   const account = { login: ANN, password: 'tavro', displayName: ANN, mailboxes, messages: letters(count) }
-  mail = await startMailServer({ accounts: [account] })
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  if (backend === 'development') {
+    mail = await startMailServer({ accounts: [account] })
+    server = { entry: testServer(`${mail.url}/jmap/session`), close: mail.close }
+  } else server = await startBackend(backend, [account])
+  tavro = await startTavro([server.entry])
   rows = page.locator('.message-row')
   alert = page.getByRole('alert')
   await page.goto(tavro.url)
@@ -26,7 +31,7 @@ async function openMailbox(page: Page, count: number): Promise<void> {
 
 test.afterEach(async () => {
   await tavro.close()
-  await mail.close()
+  await server.close()
 })
 
 const check = (page: Page, subject: string) => page.getByRole('checkbox', { name: subject, exact: false })
@@ -100,8 +105,11 @@ test('five hundred messages are moved at once, although the server takes only a 
   expect([(await stored('inbox')).length, (await stored('archive')).length]).toEqual([1, 500])
 })
 
-test('who signs out while a star waits for the mail server is asked first', async ({ page }) => {
-  await openMailbox(page, 3)
+test('who signs out while a star waits for the mail server is asked first', { tag: '@dovecot' }, async ({
+  page,
+  backend,
+}) => {
+  await openMailbox(page, 3, backend)
   const answer = Promise.withResolvers<void>()
   await page.route(/api\/mail-flags/, async (route) => {
     await answer.promise
@@ -117,11 +125,11 @@ test('who signs out while a star waits for the mail server is asked first', asyn
   answer.resolve()
   await expect(page.getByText('Message starred.')).toBeVisible()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
-  await expect(page.getByLabel('Email or username')).toBeVisible()
+  await expect(page.getByLabel(/^Email/)).toBeVisible()
 })
 
-test('the keyboard goes on at the next message when one has gone', async ({ page }) => {
-  await openMailbox(page, 6)
+test('the keyboard goes on at the next message when one has gone', { tag: '@dovecot' }, async ({ page, backend }) => {
+  await openMailbox(page, 6, backend)
   await rows.nth(2).click()
   const tools = page.getByRole('toolbar', { name: 'Message' })
   await tools.getByRole('button', { name: 'Move to Trash' }).click()
