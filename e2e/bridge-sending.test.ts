@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import PostalMime from 'postal-mime'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DraftRecord } from '../shared/drafts.ts'
+import type { WritingOptions } from '../shared/mail.ts'
 import { imapServers } from './backend.ts'
 import { ImapClient } from './imap.ts'
 import { startSmtpListener } from './smtp.ts'
@@ -74,6 +75,18 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     ])
     await other.close()
   }, 60_000)
+
+  test('a sender keeps its name and signature', async () => {
+    const [{ client, accountId }] = writers as [Writer]
+    const options = async () => (await client.get<WritingOptions>('api/writing-options', { accountId })).body
+    const [before] = (await options()).identities
+    const { id, name, textSignature } = before!
+    const action = { id, name: 'Anna Ö.', textSignature: 'Bye', expected: { name, textSignature } }
+    expect(await client.post('api/identity-save', { accountId, action })).toMatchObject({ status: 200 })
+    expect((await options()).identities).toMatchObject([
+      { name: 'Anna Ö.', email: account.login, textSignature: 'Bye' },
+    ])
+  })
 
   test('two servers that send a draft at the same moment send it once', async () => {
     const [one, two] = writers as [Writer, Writer]

@@ -158,7 +158,7 @@ test('the keyboard walks the list, opens messages and always shows where it is',
   await expect(focused).toContainText('Letter 20')
 })
 
-test('the keyboard goes on where it was when a change has run', async () => {
+test('the keyboard goes on where it was when a change has run', { tag: '@dovecot' }, async () => {
   const focused = page.locator(':focus')
   await rows.nth(1).focus()
   await page.keyboard.press('Tab')
