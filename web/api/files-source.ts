@@ -3,8 +3,10 @@ import { object, text } from '../../shared/json.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import type { ShareAction } from '../../shared/sharing.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
+import { folderUploads } from './folder-uploads.ts'
 import { REQUEST_TIMEOUT, withParameters } from './request.ts'
 import { sessionCalls } from './session-calls.ts'
+import { stagedUploads } from './staged-uploads.ts'
 import { uploadWithProgress } from './upload.ts'
 
 /** The files of a sign-in, which can have several accounts: each call names the one that it is for. */
@@ -74,6 +76,10 @@ export function filesSource(session: PublicSession) {
     /** Up to `MOST_FILE_ACTIONS` in one request, each with an outcome of its own, in their order. */
     saveAll: async (accountId: string, actions: FileAction[]) =>
       (await post('file-actions', { accountId, actions }, undefined, AS_LONG_AS_IT_TAKES)).outcomes,
+
+    /** For uploads that outlast the page: absent where the server stores nothing. */
+    stages: session.fileStagesAvailable ? stagedUploads(session) : undefined,
+    folders: session.fileFoldersAvailable && session.fileStagesAvailable ? folderUploads(session) : undefined,
 
     sharing: (accountId: string) => ({
       load: (id: string, signal?: AbortSignal) => get('file-sharing', { accountId, id }, signal),

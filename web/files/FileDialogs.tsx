@@ -13,6 +13,11 @@ const FileUploadQueue = lazyPart(
   () => import('./transfer/FileUploadQueue.tsx').then((part) => part.FileUploadQueue),
   'Opening...',
 )
+const StagedUploadsDialog = lazyPart(
+  () => import('./transfer/StagedUploadsDialog.tsx').then((part) => part.StagedUploadsDialog),
+  'Opening...',
+  { seldom: true },
+)
 
 /** What lies over the files: one dialog at a time, which stays until it closes itself. */
 export function FileDialogs() {
@@ -28,6 +33,8 @@ export function FileDialogs() {
     case 'upload':
     case 'replace':
       return <FileUploadQueue {...dialog} onClose={onClose} />
+    case 'uploads':
+      return <StagedUploadsDialog {...dialog} onClose={onClose} />
     default:
       return <FileItemDialog {...dialog} onClose={onClose} />
   }

@@ -8,6 +8,8 @@ export type FileDialog =
   | { kind: 'preview'; item: FileItem }
   /** Without files it asks for them first. */
   | { kind: 'upload'; files?: File[] }
+  /** Files that broke off on their way. */
+  | { kind: 'uploads' }
 
 export type ItemChange = { kind: 'new-folder' } | { kind: 'rename' | 'move' | 'delete'; item: FileItem }
 

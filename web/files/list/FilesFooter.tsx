@@ -5,11 +5,17 @@ import '../../ui/list-footer.css'
 
 export function FilesFooter() {
   const files = useFiles()
+  const source = useStore(files, () => files.source)
   const { rows, total, answer } = useStore(files.list, (state) => state)
   const isSearch = useStore(files, ({ view }) => view.query !== '')
   const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
   return (
     <footer className={CLASS.listFooter}>
+      {source?.stages && (
+        <button type="button" className="quiet" onClick={() => files.openDialog({ kind: 'uploads' })}>
+          Uploads
+        </button>
+      )}
       <span>{answer ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
       <span>{answer?.writable ? 'Connected storage' : 'Browse & download'}</span>
     </footer>

@@ -13,6 +13,7 @@ import { fileSizeText, pathText, shownName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { TransferList } from './TransferList.tsx'
 import { type UploadRow, uploadFiles, uploadRows } from './upload-run.ts'
+import { useDiscard } from './use-discard.tsx'
 
 interface FileUploadQueueProps extends FilePlace {
   files?: File[]
@@ -29,7 +30,8 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
   const source = useFilesSource()
   const [names] = useState(() => new Store<Record<string, string>>({}))
   const [confirmed, setConfirmed] = useState(!replaced)
-  const rowsOf = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, replaced?.name)
+  const parentId = replaced ? replaced.parentId : (page.folder?.id ?? null)
+  const rowsOf = (chosen: File[]) => uploadRows(chosen, page.uploadLimit, { parentId, replaced })
   const run = useReviewedRun<UploadRow>(files.workspace.surroundings.clock, '', () => rowsOf(given))
   const { rows, busy, begun, chosen, open } = run
   const saved = rows.filter(({ status }) => status === 'done').length
@@ -40,20 +42,17 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
     run.setError('')
     run.show(rowsOf(picked))
   }
-  const start = () => {
-    const parentId = replaced ? replaced.parentId : (page.folder?.id ?? null)
-    return run.write(
-      (telling) => uploadFiles({ source, accountId, parentId, replaced }, rows, names, telling),
-      'The files could not be uploaded.',
-    )
-  }
+  const start = () =>
+    run.write((telling) => uploadFiles(source, accountId, rows, names, telling), 'The files could not be uploaded.')
   const close = () => {
     if (!begun) return onClose()
     const text = replaced ? 'File replaced and verified.' : `${counted(saved, 'file')} uploaded and verified.`
     files.changed(saved > 0 ? text : '')
   }
   const skip = (row: UploadRow) =>
-    run.show(rows.map((one) => (one === row ? { ...one, selected: false, error: undefined } : one)))
+    run.show(rows.map((one) => (one.id === row.id ? { ...one, selected: false, error: undefined, sent: 0 } : one)))
+  const discarding = useDiscard(accountId, run, skip)
+  const loss = source.stages ? lossOfStaged(rows) : remaining > 0 ? lossOf(open) : undefined
 
   const verb = replaced ? 'Replace contents' : 'Upload files'
   return (
@@ -66,7 +65,7 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
       stopping="Pausing after the current save is confirmed..."
       close={remaining > 0 ? 'Close' : 'Done'}
       progressLabel="Files uploaded"
-      loss={remaining > 0 ? { ...LOSS, question: open ? UNCONFIRMED : UNFINISHED } : undefined}
+      loss={loss}
       onClose={close}
       actions={
         remaining > 0 && (
@@ -111,19 +110,42 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
         rows={rows}
         names={names}
         busy={busy}
-        fixedNames={replaced !== undefined}
-        onSkip={chosen > 0 && !replaced ? skip : undefined}
+        onSkip={chosen > 0 && !replaced ? (row) => (row.kept ? discarding.ask(row) : skip(row)) : undefined}
       />
+      {discarding.question}
       {replaced ? (
         <Replacement name={shownName(replaced)} disabled={busy || begun} checked={confirmed} onChange={setConfirmed} />
       ) : (
-        <p className="note">Existing files are never replaced. Keep this tab open until all are saved.</p>
+        <p className="note">
+          Existing files are never replaced. {source.stages ? KEPT : 'Keep this tab open until all are saved.'}
+        </p>
+      )}
+      {rows.some(isOutdated) && (
+        <p className="note">That file has changed. With another name, yours is saved beside it.</p>
       )}
       {open && !busy && rows.some(isPending) && (
         <p className="note">Retry checks the existing result before sending this same change again.</p>
       )}
     </RunDialog>
   )
+}
+
+const KEPT =
+  'Confirmed chunks are kept for 24 hours. After reopening, choose the original file for an unfinished upload.'
+
+function isOutdated({ replaced, fixedName, status }: UploadRow): boolean {
+  return replaced !== undefined && fixedName === false && status === 'ready'
+}
+
+/** What the server has of an upload is gone on with from the list of uploads. */
+function lossOfStaged(rows: UploadRow[]) {
+  if (rows.every((row) => row.kept || !isChosen(row))) return undefined
+  const question = 'Some files have not been registered for recovery. Closing will discard those selections.'
+  return { label: 'Unfinished uploads', question, keep: 'Keep selections', leave: 'Close uploads anyway' }
+}
+
+function lossOf(open: boolean) {
+  return { ...LOSS, question: open ? UNCONFIRMED : UNFINISHED }
 }
 
 const LOSS = { label: 'Unfinished uploads', keep: 'Keep queue', leave: 'Close queue' }

@@ -1,35 +1,41 @@
 import { memo, type ReactNode } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { fileSizeText } from '../file-texts.ts'
-import { isSkipped, type TransferNames, type TransferRow, transferState } from './transfer-row.ts'
+import { isSkipped, type TransferNames, type TransferRow, transferSize, transferState } from './transfer-row.ts'
 import './transfer-list.css'
 
 interface TransferListProps<Row extends TransferRow> {
   rows: Row[]
   names: TransferNames
   busy: boolean
-  /** The names are given. */
-  fixedNames?: boolean
+  /** The names stand as text: they are changed elsewhere, or not at all. */
+  plain?: boolean
   onSkip?(row: Row): void
+  /** Names the button: "Skip file 3" unless given. */
+  skipLabel?(row: Row): string
   /** More that can be done with a row. */
   tools?(row: Row): ReactNode
 }
 
 /** Files on their way, each with its name, how far it is, and what is wrong with it. */
 export function TransferList<Row extends TransferRow>(props: TransferListProps<Row>) {
-  const { rows, names, busy, fixedNames = false, onSkip, tools } = props
+  const { rows, names, busy, plain = false, onSkip, skipLabel, tools } = props
   return (
     <ol className="transfer-list">
       {rows.map((row, index) => {
         const isSettled = row.status === 'done' || row.status === 'open' || isSkipped(row)
         return (
           <li key={row.id} data-status={isSkipped(row) ? 'skipped' : row.status}>
-            <TransferFile row={row} number={index + 1} names={names} busy={busy} fixed={fixedNames || isSettled} />
-            {onSkip && !busy && !isSettled && (
-              <IconButton name="x" label={`Skip file ${index + 1}`} onClick={() => onSkip(row)} />
-            )}
+            <TransferFile row={row} number={index + 1} names={names} busy={busy} fixed={isSettled} plain={plain} />
             {tools?.(row)}
+            {onSkip && !busy && !isSettled && (
+              <IconButton
+                name="x"
+                label={skipLabel?.(row) ?? `Skip file ${index + 1}`}
+                action="skip"
+                onClick={() => onSkip(row)}
+              />
+            )}
           </li>
         )
       })}
@@ -43,27 +49,32 @@ interface TransferFileProps {
   names: TransferNames
   busy: boolean
   fixed: boolean
+  plain: boolean
 }
 
 /** Only the file that moves is drawn anew. */
-const TransferFile = memo(function TransferFile({ row, number, names, busy, fixed }: TransferFileProps) {
-  const { id, size, sent = 0, phase, error, status } = row
+const TransferFile = memo(function TransferFile({ row, number, names, busy, fixed, plain }: TransferFileProps) {
+  const { id, size, sent = 0, phase, error, status, fixedName, note } = row
   const name = useStore(names, (changed) => changed[id] ?? row.name)
-  const moves = busy && status === 'ready' && phase === 'uploading' && !error
+  const moves = busy && status === 'ready' && (phase === 'uploading' || phase === 'checking') && !error
+  const facts = [transferSize(row), transferState(row, busy)]
   return (
     <div className="transfer-file">
-      <input
-        type="text"
-        aria-label={`Name for file ${number}`}
-        maxLength={1024}
-        dir="auto"
-        disabled={fixed || status === 'blocked' || (busy && phase === 'saving' && !error)}
-        value={name}
-        onChange={(event) => names.set({ [id]: event.target.value })}
-      />
-      <small>
-        {fileSizeText(size)} · {transferState(row, busy)}
-      </small>
+      {plain ? (
+        <span dir="auto">{name}</span>
+      ) : (
+        <input
+          type="text"
+          aria-label={`Name for file ${number}`}
+          maxLength={1024}
+          dir="auto"
+          disabled={fixed || fixedName || status === 'blocked' || (busy && phase === 'saving' && !error)}
+          value={name}
+          onChange={(event) => names.set({ [id]: event.target.value })}
+        />
+      )}
+      <small>{facts.filter(Boolean).join(' · ')}</small>
+      {note && <small>{note}</small>}
       {moves && <progress aria-label={`Upload progress for ${name}`} max={size || 1} value={sent} />}
       {error && (
         <small role="alert" className="error">

@@ -1,32 +1,54 @@
-import type { FileAction, FileItem, UploadReceipt } from '../../../shared/files.ts'
+import type { FileActionResult, FileItem, UploadReceipt } from '../../../shared/files.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { ApiError, isSignInOver } from '../../api/request.ts'
 import { type RunTelling, writeInTurn } from '../../api/write-in-turn.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { fileSizeText } from '../file-texts.ts'
-import { takenNames } from '../folders/taken-names.ts'
 import { isRefused } from '../refusals.ts'
+import { stagedBytes } from './staged-bytes.ts'
 import type { TransferNames, TransferRow } from './transfer-row.ts'
+import { wholeBytes } from './whole-bytes.ts'
 
-export interface UploadRow extends TransferRow<FileAction> {
-  file: File
-  /** Its bytes are there: another try, or another name, does not send them again. */
-  receipt?: UploadReceipt
-}
+/** Saves a file whose bytes are there. However often it is sent, it is one save. */
+export type SaveFile = (source: FilesSource) => Promise<FileActionResult>
 
-interface Destination {
-  source: FilesSource
-  accountId: string
+/** Where a file is to go. */
+export interface UploadPlace {
   /** Null for the top. */
   parentId: string | null
   /** The file whose contents the upload takes the place of. */
-  replaced?: FileItem
+  replaced?: Pick<FileItem, 'id' | 'revision' | 'name'>
+}
+
+export interface UploadRow extends TransferRow<SaveFile>, UploadPlace {
+  size: number
+  /** Missing for an upload that was begun before, until the file is chosen again. */
+  file?: File
+  /** Its bytes are there: another try, or another name, does not send them again. */
+  receipt?: UploadReceipt
+  /** The server has an upload of this id. */
+  kept?: boolean
+}
+
+export type ChangeRow = (changes: Partial<UploadRow>) => void
+
+/** Brings a file's bytes to where they can be saved from. */
+export type BringBytes = (row: UploadRow, change: ChangeRow) => Promise<SaveFile>
+
+export interface UploadRun {
+  source: FilesSource
+  accountId: string
+  stop: AbortSignal
+  /** As it is now: it can be changed while the bytes are on their way. */
+  nameOf(row: UploadRow): string
 }
 
 /** One row for each chosen file. What is too large for the mail server is never sent. */
-export function uploadRows(files: File[], limit: number, name?: string): UploadRow[] {
+export function uploadRows(files: File[], limit: number, place: UploadPlace): UploadRow[] {
+  const { replaced } = place
   return files.map((file) => {
-    const row = { id: randomUuid(), name: name ?? file.name, size: file.size, file }
+    const name = replaced?.name ?? file.name
+    const row = { ...place, id: randomUuid(), name, fixedName: replaced !== undefined, size: file.size, file }
     if (file.size <= limit) return { ...row, status: 'ready' }
     return { ...row, status: 'blocked', error: `This file exceeds the ${fileSizeText(limit)} server limit.` }
   })
@@ -34,62 +56,61 @@ export function uploadRows(files: File[], limit: number, name?: string): UploadR
 
 /** Uploads and saves the files one after another. One that is refused says so at its row, and the others go on. */
 export async function uploadFiles(
-  { source, accountId, parentId, replaced }: Destination,
+  source: FilesSource,
+  accountId: string,
   rows: UploadRow[],
   names: TransferNames,
   telling: RunTelling<UploadRow>,
 ): Promise<void> {
   const { stop, tell } = telling
   const nameOf = ({ id, name }: UploadRow) => names.state[id] ?? name
+  const run = { source, accountId, stop, nameOf }
   tell('Checking the names...')
-  const taken = replaced ? new Set<string>() : await takenNames(source, accountId, parentId, rows.map(nameOf), stop)
+  const bring = source.stages ? stagedBytes(run, source.stages) : await wholeBytes(run, rows)
 
-  const actionOf = (row: UploadRow, { uploadId }: UploadReceipt): FileAction => {
-    const action = { operationId: randomUuid(), uploadId, parentId }
-    taken.add(nameOf(row).normalize())
-    if (!replaced) return { kind: 'upload', ...action, name: nameOf(row) }
-    const { id, revision, name } = replaced
-    return { kind: 'replace', ...action, id, revision, name }
+  const learning = async <Result>(change: ChangeRow, work: () => Promise<Result>) => {
+    change({ error: undefined })
+    try {
+      return await work()
+    } catch (error) {
+      change({ phase: undefined, ...(error instanceof ApiError && lessonOf(error, source)) })
+      throw error
+    }
   }
   await writeInTurn<UploadRow>(
     rows,
     {
       status: (row, { done, total }) => `Uploading ${done} of ${total}: ${nameOf(row)}`,
-      async prepare(row, change) {
-        const name = nameOf(row)
-        if (!name.trim()) throw new Error('Enter a file name before continuing.')
-        if (taken.has(name.normalize())) throw new Error('This name is taken here. Choose another name.')
-        const upload = { file: row.file, name, parentId, replaced }
-        const advance = (sent: number) => change({ phase: 'uploading', sent })
-        try {
-          const receipt = row.receipt ?? (await source.upload(accountId, upload, stop, advance))
-          change({ phase: 'saving', receipt })
-          return actionOf(row, receipt)
-        } catch (error) {
-          change({ phase: undefined, sent: undefined })
-          throw error
-        }
-      },
-      async send(_, action, change) {
-        try {
-          const { unavailable } = await source.save(accountId, action)
+      prepare: (row, change) =>
+        learning(change, () => {
+          if (!nameOf(row).trim()) throw new Error('Enter a file name before continuing.')
+          return bring(row, change)
+        }),
+      send: (_, save, change) =>
+        learning(change, async () => {
+          const { unavailable } = await save(source)
           if (unavailable) throw new Error('This saved item is no longer available. Retry to check its status.')
-        } catch (error) {
-          if (error instanceof ApiError && error.code === 'FILE_UPLOAD_EXPIRED') change({ receipt: undefined })
-          throw error
-        }
-      },
+        }),
       otherwise: 'This upload could not be confirmed.',
       settles: isRefused,
       refused: 'ready',
-      endsRun: (error, { status }) => status === 'open' || isSignInOver(error) || isOffline(error),
+      endsRun: endsUploads,
     },
     telling,
   )
-  tell('')
+  tell(stop.aborted && source.stages ? 'Paused. Confirmed chunks are retained.' : '')
 }
 
-/** The next file would fare no better. */
-function isOffline(error: unknown): boolean {
-  return error instanceof ApiError && error.status >= 500
+/** Whether the next file would fare no better. */
+export function endsUploads(error: unknown, { status }: TransferRow): boolean {
+  return status === 'open' || isSignInOver(error) || (error instanceof ApiError && error.status >= 500)
+}
+
+/** What the next try has to do otherwise. */
+function lessonOf({ code }: ApiError, { stages }: FilesSource): Partial<UploadRow> {
+  if (code === 'FILE_UPLOAD_EXPIRED') return { receipt: undefined }
+  if (code === 'FILE_STAGE_EXPIRED') return { kept: false, sent: 0 }
+  // With another name it can be saved beside the file that has changed.
+  if (code === 'FILES_CHANGED' && stages) return { fixedName: false }
+  return {}
 }

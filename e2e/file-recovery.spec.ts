@@ -1,0 +1,132 @@
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, type Page } from '@playwright/test'
+import { FILE_CHUNK_SIZE } from '../shared/file-uploads.ts'
+import { test as base, signIn } from './page.ts'
+import { startTavro } from './tavro.ts'
+
+/** With storage of its own, so that uploads outlast a break; and a directory for the files that are picked. */
+const test = base.extend<{ device: string }>({
+  tavro: async ({ samples }, use) => {
+    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+    const tavro = await startTavro([samples.entry], { sessionDirectory })
+    await use(tavro)
+    await tavro.close()
+    rmSync(sessionDirectory, { recursive: true })
+  },
+  device: async ({ page: _ }, use) => {
+    const device = mkdtempSync(join(tmpdir(), 'device-'))
+    await use(device)
+    rmSync(device, { recursive: true })
+  },
+})
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+function chunksOf(page: Page): string[] {
+  const offsets: string[] = []
+  page.on('request', (request) => {
+    const { pathname, searchParams } = new URL(request.url())
+    if (pathname.endsWith('api/file-stage-chunk')) offsets.push(searchParams.get('offset')!)
+  })
+  return offsets
+}
+
+test('of a hundred files the two that are refused are named, and the others are saved', async ({
+  page,
+  tavro,
+  mail,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  const book = files.find('Books to read.txt')!
+  const folder = files.add({ ...files.find('Home')!, name: 'Hundred', parentId: null })
+  files.add({ ...book, name: '7.txt', parentId: folder.id })
+  const sent = chunksOf(page)
+  await page.route('**/api/files?*', async (route) => {
+    const answer = await route.fetch()
+    await route.fulfill({ response: answer, json: { ...(await answer.json()), uploadLimit: 1000 } })
+  })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await button(page, 'Files').click()
+  await page.locator('.file-row', { hasText: 'Hundred' }).click()
+  await button(page, 'Add File').click()
+  const dialog = page.getByRole('dialog', { name: 'Upload files' })
+  const chosen = Array.from({ length: 100 }, (_, number) => ({
+    name: `${number}.txt`,
+    mimeType: 'text/plain',
+    buffer: Buffer.alloc(number === 50 ? 2000 : 9, String(number)),
+  }))
+  await dialog.getByLabel('File to upload').setInputFiles(chosen)
+  await dialog.getByRole('button', { name: 'Upload files' }).click()
+  await expect(dialog.getByText('98 of 100 files saved')).toBeVisible({ timeout: 60_000 })
+  await expect(dialog.getByRole('alert')).toContainText(['already', 'exceeds'])
+  expect(sent).toHaveLength(98)
+  await dialog.getByLabel('Name for file 8', { exact: true }).fill('another 7.txt')
+  await dialog.getByRole('button', { name: 'Resume uploads' }).click()
+  await expect(dialog.getByText('99 of 100 files saved')).toBeVisible()
+  expect(sent).toHaveLength(99)
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  const stored = files.find('Hundred/another 7.txt')!
+  expect(files.contentOf(stored)?.toString()).toBe('777777777')
+  expect([...files.childrenOf(folder.id)]).toHaveLength(100)
+  // What was saved in sight leaves nothing to go on with.
+  await button(page, 'Uploads').click()
+  await expect(page.getByText('No saved uploads.')).toBeVisible()
+})
+
+test('a large upload goes on after the page was loaded anew, with the same file alone', async ({
+  page,
+  tavro,
+  mail,
+  device,
+}) => {
+  const film = Buffer.alloc(FILE_CHUNK_SIZE * 4 + 5, 'a film ')
+  const path = join(device, 'film.mp4')
+  const other = join(device, 'other.mp4')
+  const forged = join(device, 'forged.mp4')
+  writeFileSync(path, film)
+  writeFileSync(other, film.subarray(1))
+  writeFileSync(forged, Buffer.alloc(film.length, 'x'))
+  for (const file of [path, forged]) utimesSync(file, 1_700_000_000, 1_700_000_000)
+
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await button(page, 'Files').click()
+  await page.route('**/api/file-stage-chunk?*', (route) => {
+    if (
+      !route
+        .request()
+        .url()
+        .includes(`offset=${FILE_CHUNK_SIZE * 2}`)
+    )
+      return route.continue()
+  })
+  const third = page.waitForRequest(new RegExp(`offset=${FILE_CHUNK_SIZE * 2}`))
+  await button(page, 'Add File').click()
+  await page.getByLabel('File to upload').setInputFiles(path)
+  await page.getByRole('dialog').getByRole('button', { name: 'Upload files' }).click()
+  await third
+  page.on('dialog', (question) => question.accept())
+  await page.reload()
+  await page.unrouteAll()
+
+  const sent = chunksOf(page)
+  await button(page, 'Files').click()
+  await button(page, 'Uploads').click()
+  const dialog = page.getByRole('dialog', { name: 'Uploads' })
+  const original = dialog.getByLabel('Original file for film.mp4').last()
+  await original.setInputFiles(other)
+  await expect(dialog.getByRole('alert')).toContainText('This file differs from the original.')
+  await original.setInputFiles(forged)
+  await button(page, 'Resume uploads').click()
+  await expect(dialog.getByRole('alert')).toContainText('does not match the uploaded bytes')
+  expect(sent).toEqual([])
+  await original.setInputFiles(path)
+  await button(page, 'Resume uploads').click()
+  await expect(dialog.getByText('Saved and verified')).toBeVisible()
+  expect(sent).toEqual([2, 3, 4].map((part) => String(part * FILE_CHUNK_SIZE)))
+  const { files } = mail.account('mira@tavro.test')
+  expect(files.contentOf(files.find('film.mp4')!)?.equals(film)).toBe(true)
+})

@@ -1,0 +1,24 @@
+import type { FolderPlan } from '../../shared/folder-uploads.ts'
+import type { PublicSession } from '../../shared/session.ts'
+import { sessionCalls } from './session-calls.ts'
+
+export type FolderUploads = ReturnType<typeof folderUploads>
+
+/** Uploads of whole folders, which the server keeps with all that has become of their files. */
+export function folderUploads(session: PublicSession) {
+  const { get, post } = sessionCalls(session)
+  return {
+    list: async (accountId: string, signal?: AbortSignal) =>
+      (await get('file-folder-plans', { accountId }, signal)).items,
+    get: (accountId: string, id: string, signal?: AbortSignal) => get('file-folder-plan', { accountId, id }, signal),
+    create: (accountId: string, id: string, plan: FolderPlan, signal?: AbortSignal) =>
+      post('file-folder-create', { accountId, id, plan }, signal),
+    /** Makes a folder or saves a file, as long as that takes; a file whose bytes are missing is told to be sent first. */
+    advance: (accountId: string, id: string, entryId: string) =>
+      post('file-folder-advance', { accountId, id, entryId }, undefined, 0),
+    skip: (accountId: string, id: string, entryId: string, revision: string) =>
+      post('file-folder-skip', { accountId, id, entryId, revision }),
+    discard: (accountId: string, id: string, revision: string) =>
+      post('file-folder-discard', { accountId, id, revision }),
+  }
+}

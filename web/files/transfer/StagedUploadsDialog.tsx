@@ -1,0 +1,151 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { UploadStage } from '../../../shared/file-uploads.ts'
+import { DIFFERENT_FILE, isOriginal } from '../../api/staged-uploads.ts'
+import { isChosen } from '../../api/write-in-turn.ts'
+import { Store } from '../../lib/store.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { FileButton } from '../../ui/FileButton.tsx'
+import { IconButton } from '../../ui/IconButton.tsx'
+import { RunDialog } from '../../ui/RunDialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
+import type { FilePlace } from '../file-dialog.ts'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { TransferList } from './TransferList.tsx'
+import { type UploadRow, uploadFiles } from './upload-run.ts'
+import { useDiscard } from './use-discard.tsx'
+
+interface RecoveredRow extends UploadRow {
+  stage: UploadStage
+}
+
+/** The uploads that broke off, of which the server has kept what came. */
+export function StagedUploadsDialog({ accountId, onClose }: Pick<FilePlace, 'accountId'> & { onClose(): void }) {
+  const files = useFiles()
+  const source = useFilesSource()
+  const [names] = useState(() => new Store<Record<string, string>>({}))
+  const list = useLatestRequest<UploadStage[]>('Uploads could not load.')
+  const run = useReviewedRun<RecoveredRow>(files.workspace.surroundings.clock)
+  const { rows, busy, begun } = run
+  const discarding = useDiscard(accountId, run, ({ id }) => run.show(rows.filter((row) => row.id !== id)))
+
+  const load = useEffectEvent(() =>
+    list.run(async (signal) => {
+      const stages = await source.stages!.list(accountId, signal)
+      if (!signal.aborted) run.show(stages.map(rowOf))
+      return stages
+    }),
+  )
+  useEffect(() => void load(), [])
+
+  const choose = (row: RecoveredRow, file: File) => {
+    const chosen = isOriginal(row.stage, file)
+      ? { file, status: 'ready' as const, error: undefined }
+      : { error: DIFFERENT_FILE }
+    run.show(rows.map((one) => (one === row ? { ...row, ...chosen } : one)))
+  }
+  const start = () =>
+    run.write((telling) => uploadFiles(source, accountId, rows, names, telling), 'Uploads could not start.')
+  const close = () => (begun ? files.changed('') : onClose())
+
+  return (
+    <RunDialog
+      area="YOUR FILES"
+      title="Uploads"
+      closeLabel="Close uploads"
+      run={run}
+      stop="Pause uploads"
+      stopping="Pausing after the current save is confirmed..."
+      close="Close"
+      progressLabel="Files uploaded"
+      onClose={close}
+      actions={
+        rows.some(isChosen) && (
+          <button type="button" className="primary" aria-busy={busy} disabled={busy} onClick={start}>
+            {busy ? 'Working...' : 'Resume uploads'}
+          </button>
+        )
+      }
+    >
+      <p className="note">
+        Confirmed chunks are kept for 24 hours. After reopening, choose the original file for an unfinished upload.
+        Completed uploads can finish saving without it.
+      </p>
+      {list.busy && <StatusLine busy>Loading uploads...</StatusLine>}
+      {list.error && (
+        <Alert onRetry={list.retry} retryLabel="Reload uploads">
+          {list.error}
+        </Alert>
+      )}
+      {list.answer && rows.length === 0 && <p>No saved uploads.</p>}
+      <TransferList
+        rows={rows}
+        names={names}
+        busy={busy}
+        tools={(row) => <UploadTools row={row} busy={busy} onFile={choose} onDiscard={discarding.ask} />}
+      />
+      {discarding.question}
+    </RunDialog>
+  )
+}
+
+interface UploadToolsProps {
+  row: RecoveredRow
+  busy: boolean
+  onFile(row: RecoveredRow, file: File): void
+  onDiscard(row: RecoveredRow): void
+}
+
+function UploadTools({ row, busy, onFile, onDiscard }: UploadToolsProps) {
+  const { status, name, file, error, stage } = row
+  const isDone = status === 'done'
+  const needsFile = !isDone && !stage.complete && (!file || error !== undefined)
+  return (
+    <>
+      {needsFile && (
+        <FileButton
+          label={`Original file for ${name}`}
+          className="button"
+          disabled={busy}
+          onFiles={([file]) => onFile(row, file!)}
+        >
+          Original file
+        </FileButton>
+      )}
+      {status !== 'open' && (
+        <IconButton
+          name={isDone ? 'check' : 'trash-2'}
+          label={`${isDone ? 'Clear completed upload' : 'Discard upload'}: ${name}`}
+          disabled={busy}
+          onClick={() => onDiscard(row)}
+        />
+      )}
+    </>
+  )
+}
+
+/** As the last try has left it. */
+function rowOf(stage: UploadStage): RecoveredRow {
+  const { id, name, parentId, size, received, replacement, phase, error } = stage
+  const row = {
+    id,
+    name,
+    parentId,
+    size,
+    stage,
+    sent: received,
+    kept: true,
+    status: statusOf(stage),
+    error: error?.message,
+  }
+  if (!replacement) return row
+  const note = `Replacement for ${name}. Only the reviewed file version can be replaced. Its name and folder stay the same.`
+  return { ...row, note, replaced: { ...replacement, name }, fixedName: phase !== 'rejected' }
+}
+
+function statusOf({ phase, complete }: UploadStage): UploadRow['status'] {
+  if (phase === 'saved') return 'done'
+  if (phase === 'pending') return 'open'
+  return complete ? 'ready' : 'blocked'
+}

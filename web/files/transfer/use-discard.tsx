@@ -1,0 +1,48 @@
+import { type ReactNode, useState } from 'react'
+import { ApiError } from '../../api/request.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { Confirmation } from '../../ui/Confirmation.tsx'
+import type { ReviewedRun } from '../../ui/use-reviewed-run.ts'
+import { useFilesSource } from '../use-files.ts'
+import type { UploadRow } from './upload-run.ts'
+
+interface Discarding {
+  ask(row: UploadRow): void
+  /** Stands below the list while it is asked. */
+  question: ReactNode
+}
+
+/** Gives up an upload of which the server has something, once the user agrees. */
+export function useDiscard(
+  accountId: string,
+  { busy, setError }: Pick<ReviewedRun<UploadRow>, 'busy' | 'setError'>,
+  onDiscarded: (row: UploadRow) => void,
+): Discarding {
+  const source = useFilesSource()
+  const [asked, setAsked] = useState<UploadRow>()
+  const discard = async (row: UploadRow) => {
+    setAsked(undefined)
+    setError('')
+    try {
+      await source.stages?.discard(accountId, row.id)
+    } catch (error) {
+      const isGone = error instanceof ApiError && error.code === 'FILE_STAGE_EXPIRED'
+      if (!isGone) return setError(messageOf(error, 'This upload could not be discarded.'))
+    }
+    onDiscarded(row)
+  }
+  const question = asked && !busy && (
+    <Confirmation
+      label="Discard upload"
+      question="Remove this upload from recovery? Files already saved remain in your library."
+    >
+      <button type="button" onClick={() => setAsked(undefined)}>
+        Keep upload
+      </button>
+      <button type="button" className="danger" onClick={() => discard(asked)}>
+        Confirm discard
+      </button>
+    </Confirmation>
+  )
+  return { ask: setAsked, question }
+}
