@@ -82,12 +82,7 @@ export class FileStagingService {
     const size = chunkSize(file, offset)
     if (offset > receivedBytes(upload) || offset % FILE_CHUNK_SIZE > 0 || size <= 0)
       throw new Failure(409, 'FILE_STAGE_CHANGED', 'Refresh this upload before continuing.')
-    const checked = checkedOf(this.#files.connection.session)
-    const key = revisionOf([this.scope, file])
-    if (!checked.get(key)) {
-      await this.#check(file)
-      checked.set(key, true)
-    }
+    if (!this.#checked.get(this.#keyOf(file))) await this.#check(file)
     return this.#staging.append(this.scope, id, offset, await receive(size))
   }
 
@@ -131,6 +126,15 @@ export class FileStagingService {
   async #check(file: StagedFile): Promise<void> {
     checkUpload(this.#files, file)
     await checkPlace(this.#files, file, file.replacement)
+    this.#checked.set(this.#keyOf(file), true)
+  }
+
+  get #checked(): ShortMemory<true> {
+    return checkedOf(this.#files.connection.session)
+  }
+
+  #keyOf(file: StagedFile): string {
+    return revisionOf([this.scope, file])
   }
 
   #note(id: unknown, step: Pick<StagedUpload, 'sent' | 'saving'>): void {

@@ -52,15 +52,15 @@ export class LateSaves {
     await this.#staging.discard(late.scope, late.stageId, []).catch(() => {})
   }
 
-  /** Goes on with what somebody had left. */
+  /** Goes on with what somebody had left. What had not come whole is given up in its turn. */
   resume(session: SignInSession): void {
     const { server, jmap } = session
     if (this.#resumed.has(jmap)) return
     this.#resumed.add(jmap)
     for (const { id: accountId } of jmap.fileAccounts) {
       const scope = [server.sessionUrl, jmap.username, accountId] as const
-      for (const { id: stageId, complete, phase, replacement } of this.#stored(scope)) {
-        if (!complete || !replacement || phase === 'saved') continue
+      for (const { id: stageId, phase, replacement } of this.#stored(scope)) {
+        if (!replacement || phase === 'saved') continue
         const address = { serverUrl: server.sessionUrl, accountId, nodeId: replacement.id }
         if (!this.#waiting.has(keyOf(address))) this.#schedule({ session, address, scope, stageId, pause: 1000 })
       }
