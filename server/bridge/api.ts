@@ -29,9 +29,9 @@ export function newCall(account: Account, asker: AbortSignal, follow: Call['foll
   return {
     account,
     mailbox: account.mailbox.until(asker),
-    changed() {
+    changed(where = 'in the mailbox') {
       changes++
-      account.folders.changed()
+      if (where === 'in the mailbox') account.folders.changed()
     },
     hasChanged: () => changes > 0,
     follow,

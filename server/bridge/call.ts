@@ -7,8 +7,8 @@ export interface Call {
   account: Account
   /** Where it reads: that ends when nobody waits for the answer any more. */
   mailbox: MailboxConnection
-  /** To be told after each change at the provider, also after one that failed half way. */
-  changed: () => void
+  /** To be told after each change at the provider, also after one that failed half way, and where it can be seen. */
+  changed: (where?: 'in the mailbox' | 'elsewhere') => void
   /** Whether this request has changed anything so far. */
   hasChanged: () => boolean
   /** Adds the answer to a further method, which the one that runs has carried out along the way. */

@@ -9,12 +9,14 @@ import { noteMove } from '../message-memory.ts'
 import { locate } from '../reading/message-rows.ts'
 import { lossOfProvider } from '../set-outcomes.ts'
 import { setEmails } from '../writing/email-set.ts'
-import { copyIn, messageIdOf, storeMessage } from '../writing/store-message.ts'
+import { messageIdOf, storeMessage } from '../writing/store-message.ts'
 
 /** Milliseconds in which a provider that keeps sent mail by itself is expected to have done so. */
 const PROVIDER_TIME = 5000
 const PAUSE = 1000
 const MOST_TRIES = 3
+/** Messages of the Sent folder among which a copy is looked for. */
+const NEWEST = 20
 
 /** Files a draft that was sent as its patch says. It can be tried again until it is done: it never makes a second copy. */
 export async function afterSend(call: Call, id: string, patch: JsonObject, source: Buffer): Promise<void> {
@@ -46,14 +48,20 @@ async function file(call: Call, id: string, patch: JsonObject, source: Buffer): 
 
 /** The copy of a sent letter that the provider has made, or an earlier try. */
 async function sentCopy({ account }: Call, { path }: ListedFolder, source: Buffer): Promise<Place | undefined> {
+  const { server, mailbox } = account
   const messageId = messageIdOf(source)
-  const patience = account.server.smtp?.savesSent ? PROVIDER_TIME : 0
-  for (let waited = 0; ; waited += PAUSE) {
-    const uid = await copyIn(account.mailbox, path, messageId)
-    if (uid !== undefined) return { path, uid, uidValidity: (await account.mailbox.select(path)).uidValidity }
+  const patience = server.smtp?.savesSent ? PROVIDER_TIME : 0
+  for (let waited = 0; messageId !== undefined; waited += PAUSE) {
+    const { uidValidity, uidNext, exists } = await mailbox.select(path)
+    // No search: that takes long in a great folder, and the copy is among the newest.
+    const first = Math.max((uidNext ?? exists) - NEWEST, 1)
+    const rows = await mailbox.fetch(path, `${first}:*`, { headers: ['Message-ID'] })
+    const copy = rows.findLast(({ headers }) => headers && messageIdOf(headers) === messageId)
+    if (copy) return { path, uid: copy.uid, uidValidity }
     if (waited >= patience) return undefined
     await sleep(PAUSE)
   }
+  return undefined
 }
 
 /** What became of the draft; anything but that it is done or was gone already is thrown. */

@@ -107,7 +107,7 @@ test('what fails before the text is out is a refusal; after that nobody can say'
   expect(letters).toEqual([])
 })
 
-test.each(['list', 'search', 'store', 'move'])(
+test.each(['select', 'fetch', 'store', 'move', 'list'])(
   'a letter that is out is filed although the line breaks at "%s"',
   async (method) => {
     for (const at of [undefined, 'after'] as const) {

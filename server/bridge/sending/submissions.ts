@@ -145,7 +145,7 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
     throw new SetError('forbiddenToSend', 'The outgoing mail server could not be used.')
   })
   if (outcome.outcome === 'rejected') throw refusal(outcome)
-  call.changed()
+  call.changed('elsewhere')
   const submission: Submission = {
     id: `s${randomUUID().replaceAll('-', '')}`,
     identityId: IDENTITY,
