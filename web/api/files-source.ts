@@ -25,6 +25,8 @@ export interface FileUpload {
 
 /** A change is waited for as long as it takes: what was sent can no longer be called back. */
 const AS_LONG_AS_IT_TAKES = 0
+/** Thousands of files are looked through. */
+const EXPORT_TIMEOUT = 300_000
 
 export function filesSource(session: PublicSession) {
   const { connection, get, post } = sessionCalls(session)
@@ -50,6 +52,12 @@ export function filesSource(session: PublicSession) {
     content: (accountId: string, { id, revision, size }: SeenFile & Pick<FileItem, 'size'>, signal?: AbortSignal) => {
       const timeoutMs = transferTimeout(size ?? 0, REQUEST_TIMEOUT)
       return connection.request(withParameters('file-download', { accountId, id, revision }), { signal, timeoutMs })
+    },
+
+    /** Prepares several files, and folders with all that is in them, as one archive that the browser itself downloads. */
+    exportSelection: async (accountId: string, ids: string[], signal?: AbortSignal) => {
+      const { ticket, ...prepared } = await post('file-export-prepare', { accountId, ids }, signal, EXPORT_TIMEOUT)
+      return { ...prepared, url: connection.url(withParameters('file-export', { accountId, ticket })) }
     },
 
     upload: (

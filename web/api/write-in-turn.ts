@@ -22,7 +22,7 @@ export interface RunTelling<Row> extends Limited {
   advance?(progress: Progress): void
 }
 
-type ActionOf<Row extends ReviewedRow> = NonNullable<Row['action']>
+export type ActionOf<Row extends ReviewedRow> = NonNullable<Row['action']>
 
 export interface WriteSteps<Row extends ReviewedRow> {
   /** Told while the row is worked on. */

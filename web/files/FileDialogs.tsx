@@ -9,6 +9,18 @@ const FileSharingDialog = lazyPart(
   'Opening...',
   { seldom: true },
 )
+const SelectedFilesDialog = lazyPart(
+  () => import('./selection/SelectedFilesDialog.tsx').then((part) => part.SelectedFilesDialog),
+  'Opening...',
+)
+const CopyItemsDialog = lazyPart(
+  () => import('./selection/CopyItemsDialog.tsx').then((part) => part.CopyItemsDialog),
+  'Opening...',
+)
+const ZipDownloadDialog = lazyPart(
+  () => import('./selection/ZipDownloadDialog.tsx').then((part) => part.ZipDownloadDialog),
+  'Opening...',
+)
 const FileUploadQueue = lazyPart(
   () => import('./transfer/FileUploadQueue.tsx').then((part) => part.FileUploadQueue),
   'Opening...',
@@ -35,6 +47,12 @@ export function FileDialogs() {
       return <FileUploadQueue {...dialog} onClose={onClose} />
     case 'uploads':
       return <StagedUploadsDialog {...dialog} onClose={onClose} />
+    case 'selection':
+      return <SelectedFilesDialog {...dialog} />
+    case 'copy':
+      return <CopyItemsDialog {...dialog} />
+    case 'zip':
+      return <ZipDownloadDialog {...dialog} onClose={onClose} />
     default:
       return <FileItemDialog {...dialog} onClose={onClose} />
   }

@@ -4,7 +4,19 @@ import type { Action } from '../ui/action.ts'
 import type { FileDialog } from './file-dialog.ts'
 import type { Files } from './files-store.ts'
 
-type FileActionId = 'open' | 'preview' | 'favorite' | 'download' | 'share' | 'replace' | 'rename' | 'move' | 'delete'
+type FileActionId =
+  | 'open'
+  | 'preview'
+  | 'favorite'
+  | 'download'
+  | 'share'
+  | 'replace'
+  | 'copy'
+  | 'duplicate'
+  | 'cut'
+  | 'rename'
+  | 'move'
+  | 'delete'
 
 /** What can be done with an item: its row, its details and its menu offer the same. */
 export function fileActions(files: Files, item: FileItem): Record<FileActionId, Action<FileActionId>> {
@@ -61,6 +73,30 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       allowed: isManaged && item.replaceable,
       run: open({ kind: 'replace', item }),
     },
+    copy: {
+      id: 'copy',
+      label: 'Copy',
+      icon: 'copy',
+      group: 'clipboard',
+      allowed: isManaged,
+      run: () => files.keep('copy', [item]),
+    },
+    duplicate: {
+      id: 'duplicate',
+      label: 'Duplicate',
+      icon: 'files',
+      group: 'edit',
+      allowed: isManaged,
+      run: open({ kind: 'copy', items: [item], parentId: item.parentId, duplicate: true }),
+    },
+    cut: {
+      id: 'cut',
+      label: 'Cut',
+      icon: 'scissors',
+      group: 'clipboard',
+      allowed: isManaged && rights.mayRename,
+      run: () => files.keep('cut', [item]),
+    },
     rename: {
       id: 'rename',
       label: 'Rename',
@@ -88,9 +124,53 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
   }
 }
 
-/** What can be done with several items. While there is nothing, none can be picked. */
-export function selectionActions(_files: Files, _selection: FileItem[]): Action[] {
-  return []
+/** What can be done with several items: their contents and rights are looked at by the dialogs. */
+export function selectionActions(files: Files, items: FileItem[]): Action[] {
+  const { page } = files
+  const isWritable = page?.writable === true
+  const parentId = page?.folder?.id ?? null
+  return [
+    {
+      id: 'copy',
+      label: 'Copy',
+      icon: 'copy',
+      group: 'clipboard',
+      allowed: isWritable,
+      run: () => files.keep('copy', items),
+    },
+    {
+      id: 'cut',
+      label: 'Cut',
+      icon: 'scissors',
+      group: 'clipboard',
+      allowed: isWritable,
+      run: () => files.keep('cut', items),
+    },
+    {
+      id: 'duplicate',
+      label: 'Duplicate',
+      icon: 'files',
+      group: 'edit',
+      allowed: isWritable && files.state.view.collection === 'folder',
+      run: () => files.openDialog({ kind: 'copy', items, parentId, duplicate: true }),
+    },
+    {
+      id: 'actions',
+      label: 'Actions',
+      icon: 'folder-input',
+      group: 'organize',
+      allowed: isWritable,
+      run: () => files.openDialog({ kind: 'selection', items }),
+    },
+    {
+      id: 'zip',
+      label: 'Download ZIP',
+      icon: 'download',
+      group: 'view',
+      allowed: page !== undefined,
+      run: () => files.openDialog({ kind: 'zip', items }),
+    },
+  ]
 }
 
 /** What can be done where items are shown. */

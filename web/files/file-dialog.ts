@@ -6,10 +6,22 @@ export type FileDialog =
   | { kind: 'replace'; item: FileItem }
   | { kind: 'share'; item: FileItem }
   | { kind: 'preview'; item: FileItem }
+  | { kind: 'selection'; items: FileItem[] }
+  | { kind: 'zip'; items: FileItem[] }
+  | CopyOfItems
   /** Without files it asks for them first. */
   | { kind: 'upload'; files?: File[] }
   /** Files that broke off on their way. */
   | { kind: 'uploads' }
+
+export interface CopyOfItems {
+  kind: 'copy'
+  items: FileItem[]
+  /** The folder that is offered first; null for the top. */
+  parentId: string | null
+  /** Copies are wanted beside the originals. */
+  duplicate: boolean
+}
 
 export type ItemChange = { kind: 'new-folder' } | { kind: 'rename' | 'move' | 'delete'; item: FileItem }
 

@@ -27,7 +27,14 @@ interface FilesState {
   /** Several items are being picked. */
   selecting: boolean
   selection: FileItem[]
+  /** Items to be pasted into another folder of the account. */
+  clipboard: FileClipboard | null
   dialog: OpenFileDialog | null
+}
+
+export interface FileClipboard {
+  mode: 'copy' | 'cut'
+  items: FileItem[]
 }
 
 /** Where the user was, while the page stays open. */
@@ -61,7 +68,7 @@ export class Files extends Store<FilesState> {
     const libraryOf = (accountId: string) => JSON.stringify([scope, accountId])
     const library = new FileLibrary(libraryOf(view.accountId))
     super(
-      { ...NOTHING_OPEN, view, path, openingId: selected, dialog: null },
+      { ...NOTHING_OPEN, view, path, openingId: selected, clipboard: null, dialog: null },
       workspace.account,
       workspace.navigation,
       list,
@@ -153,7 +160,7 @@ export class Files extends Store<FilesState> {
   showAccount(accountId: string): void {
     this.together(() => {
       this.show({ accountId, collection: 'folder', folderId: '', query: '' })
-      this.set({ path: [] })
+      this.set({ path: [], clipboard: null })
     })
   }
 
@@ -208,6 +215,19 @@ export class Files extends Store<FilesState> {
     this.set({ selection: [...selection, ...others].slice(0, MOST_SELECTED) })
   }
 
+  /** Keeps items to be pasted elsewhere. */
+  keep(mode: FileClipboard['mode'], items: FileItem[]): void {
+    this.set({ clipboard: { mode, items }, selecting: false })
+  }
+
+  paste = (): void => {
+    const { clipboard } = this.state
+    if (!clipboard || !this.page?.mayCreate) return
+    const { mode, items } = clipboard
+    if (mode === 'cut') this.openDialog({ kind: 'selection', items })
+    else this.openDialog({ kind: 'copy', items, parentId: this.page.folder?.id ?? null, duplicate: false })
+  }
+
   openDialog(dialog: FileDialog): void {
     const { page } = this
     if (page) this.set({ dialog: { ...dialog, accountId: this.state.view.accountId, page } })
@@ -219,6 +239,17 @@ export class Files extends Store<FilesState> {
   left({ id, parentId }: FileItem): void {
     if (this.state.view.folderId === id) this.showFolder(parentId)
     else if (this.state.open?.id === id) this.closeDetails()
+  }
+
+  /** Closes the dialog after several items were moved or deleted: those are no longer picked, nor to be pasted. */
+  settled(ids: string[]): void {
+    const { selection, clipboard } = this.state
+    const left = (items: FileItem[]) => items.filter(({ id }) => !ids.includes(id))
+    const waiting = clipboard?.mode === 'cut' ? left(clipboard.items) : clipboard?.items
+    this.together(() => {
+      this.set({ selection: left(selection), clipboard: waiting?.length ? { ...clipboard!, items: waiting } : null })
+      this.changed('')
+    })
   }
 
   /** Closes the dialog after a change, and shows what that has left. */

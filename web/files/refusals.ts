@@ -24,4 +24,5 @@ export const isRefused = settledBy([
   'FILE_WRITES_DISABLED',
   'FILE_TRANSFER_BUSY',
   'FILE_OPERATION_LIMIT',
+  'OFFICE_LOCK_MISMATCH',
 ])

@@ -80,7 +80,8 @@ export class FileActions {
     return outcomes.map((outcome) => {
       if (outcome.status === 'fulfilled') return outcome.value
       const error: unknown = outcome.reason
-      if (!(error instanceof Failure) || error.status === 401) throw error
+      // A mail server that takes no more for now is asked again for all: what is done already is known by then.
+      if (!(error instanceof Failure) || error.status === 401 || error.code === 'RATE_LIMITED') throw error
       const { status, code, message } = error
       return { status, code, message }
     })

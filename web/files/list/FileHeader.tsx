@@ -6,6 +6,7 @@ import { placeActions, selectionActions } from '../file-actions.ts'
 import { FILE_SORT_LABELS, shownName } from '../file-texts.ts'
 import { useFiles } from '../use-files.ts'
 import { COLLECTIONS } from '../view.ts'
+import { ClipboardBar } from './ClipboardBar.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 
 /** What is shown, the way there, and how it is shown. */
@@ -26,6 +27,7 @@ export function FileHeader() {
         {view.collection !== 'recent' && !selecting && <Order />}
       </div>
       {selecting && <SelectionBar />}
+      <ClipboardBar />
       {libraryError && <p role="status">{libraryError}</p>}
       {!selecting && (view.collection === 'folder' ? <FolderPath /> : <CollectionNote />)}
     </header>

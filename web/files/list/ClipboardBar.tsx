@@ -1,0 +1,27 @@
+import { counted } from '../../lib/counted.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { useFiles } from '../use-files.ts'
+
+/** What waits to be pasted into the folder that is shown. */
+export function ClipboardBar() {
+  const files = useFiles()
+  const clipboard = useStore(files, (state) => state.clipboard)
+  const mayPaste = useStore(files.list, ({ answer }) => answer?.mayCreate === true)
+  if (!clipboard) return null
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: buttons, not form fields
+    <div className="files-selection" role="group" aria-label="File clipboard">
+      <span role="status">
+        {counted(clipboard.items.length, 'item')} ready to {clipboard.mode === 'copy' ? 'copy' : 'move'}
+      </span>
+      <button type="button" disabled={!mayPaste} onClick={files.paste}>
+        <Icon name="clipboard-paste" />
+        Paste here
+      </button>
+      <button type="button" className="quiet" onClick={() => files.set({ clipboard: null })}>
+        Clear clipboard
+      </button>
+    </div>
+  )
+}

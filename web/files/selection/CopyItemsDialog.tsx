@@ -1,0 +1,97 @@
+import { useState } from 'react'
+import type { FilePage } from '../../../shared/files.ts'
+import { readOneWay } from '../../../shared/plain-text.ts'
+import { counted } from '../../lib/counted.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
+import type { CopyOfItems, FilePlace } from '../file-dialog.ts'
+import { pathText } from '../file-texts.ts'
+import { DestinationPicker } from '../folders/DestinationPicker.tsx'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { applyCopy, type CopyRow, reviewCopy } from './copy.ts'
+import { ReviewDialog } from './ReviewDialog.tsx'
+import { ReviewedList } from './ReviewedList.tsx'
+import type { ReviewedPlace } from './reviewed-place.ts'
+
+const TOP: ReviewedPlace = { id: null, path: [] }
+
+/** Copies items, and folders with all that is in them, after a look at what that will be. */
+export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyOfItems & FilePlace) {
+  const files = useFiles()
+  const account = { source: useFilesSource(), accountId }
+  const [folder, setFolder] = useState<FilePage>()
+  const [destination, setDestination] = useState(TOP)
+  const run = useReviewedRun<CopyRow>(files.workspace.surroundings.clock)
+  const { rows, busy, begun, open, chosen } = run
+
+  const review = () =>
+    run.review(async ({ stop, tell, show }) => {
+      tell('Checking folder contents, names and permissions...')
+      const found = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, stop)
+      stop.throwIfAborted()
+      setDestination(found.destination)
+      show(found.rows)
+      tell('')
+    }, 'The copy could not be reviewed.')
+  const apply = () =>
+    run.write((telling) => applyCopy(account, { rows, destination }, telling), 'The copy could not be confirmed.')
+
+  return (
+    <ReviewDialog
+      title={duplicate ? 'Duplicate items' : 'Copy items'}
+      closeLabel="Close file copy"
+      accountId={accountId}
+      count={items.length}
+      run={run}
+      review={{ label: 'Review copy', allowed: folder?.mayCreate === true, run: review }}
+      write={{
+        label: open ? 'Check and continue' : begun ? 'Copy remaining' : `Copy ${counted(chosen, 'item')}`,
+        allowed: chosen > 0,
+        run: apply,
+      }}
+      stopping="Stopping after the current item..."
+      unconfirmed={UNCONFIRMED}
+      onClose={() => (begun ? files.changed('') : files.closeDialog())}
+      choice={
+        <>
+          <p>
+            Choose where to {duplicate ? 'duplicate' : 'copy'} these items. Folder contents and empty folders are
+            included. Existing items are kept; conflicting names get a copy suffix for review.
+          </p>
+          <DestinationPicker
+            accountId={accountId}
+            initialParent={parentId}
+            excluded={items.map(({ id }) => id)}
+            disabled={busy}
+            onChange={setFolder}
+          />
+          <p className="note">
+            Up to 1,000 items per review. Copies inherit destination access. Symbolic links keep their target text and
+            are not followed.
+          </p>
+        </>
+      }
+      reviewed={
+        <ReviewedList
+          title={`Copy to ${pathText(destination.path)}`}
+          items={rows.map((row) => ({ ...row, id: row.node.id, label: readOneWay(row.path) }))}
+          done="Copied"
+        >
+          {rows.some(({ status, node }) => status === 'open' && node.kind === 'folder') && (
+            <Alert>
+              A folder whose creation response was lost cannot be identified safely by name alone. Its contents stay
+              paused. Check the destination before starting a new copy.
+            </Alert>
+          )}
+          <p className="note">
+            This copies the contents listed in this review. Originals stay in place. If stopped, confirmed copies stay
+            in the destination.
+          </p>
+        </ReviewedList>
+      }
+    />
+  )
+}
+
+const UNCONFIRMED =
+  "Closing loses this tab's retry list. The unconfirmed copy may already exist. Check Files before repeating it."

@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react'
+import type { ReviewedRow } from '../../api/write-in-turn.ts'
+import { RunDialog } from '../../ui/RunDialog.tsx'
+import type { ReviewedRun } from '../../ui/use-reviewed-run.ts'
+import { AccountLine } from '../AccountLine.tsx'
+
+interface Step {
+  label: string
+  allowed: boolean
+  danger?: boolean
+  run(): void
+}
+
+interface ReviewDialogProps {
+  title: string
+  closeLabel: string
+  accountId: string
+  /** How many items were selected. */
+  count: number
+  run: ReviewedRun<ReviewedRow>
+  /** What is chosen before the review. */
+  choice: ReactNode
+  review: Step
+  /** What was found, and what became of it. */
+  reviewed: ReactNode
+  write: Step
+  stopping: string
+  /** Asked before a list with an open outcome is closed. */
+  unconfirmed: string
+  onClose(): void
+}
+
+/** The frame of a dialog that does something with several files: first it is chosen, then reviewed, then written. */
+export function ReviewDialog(props: ReviewDialogProps) {
+  const { accountId, count, run, choice, review, reviewed, write, stopping, unconfirmed, ...frame } = props
+  const { rows, busy, begun, open } = run
+  const isReviewed = rows.length > 0
+  const step = isReviewed ? write : review
+  return (
+    <RunDialog
+      {...frame}
+      area={`${count} SELECTED`}
+      className="file-review"
+      run={run}
+      stop={begun ? 'Stop after current item' : 'Stop review'}
+      stopping={stopping}
+      close={begun ? 'Done' : 'Cancel'}
+      progressLabel="Items settled"
+      loss={
+        open
+          ? {
+              label: 'Unconfirmed items',
+              question: unconfirmed,
+              keep: 'Keep reviewing',
+              leave: 'Close without resolving',
+            }
+          : undefined
+      }
+      actions={
+        <>
+          {isReviewed && !begun && (
+            <button type="button" disabled={busy} onClick={run.clear}>
+              Back
+            </button>
+          )}
+          <button
+            type="button"
+            className={step.danger ? 'danger' : 'primary'}
+            aria-busy={busy}
+            disabled={busy || !step.allowed}
+            onClick={step.run}
+          >
+            {step.label}
+          </button>
+        </>
+      }
+    >
+      <AccountLine accountId={accountId} />
+      {isReviewed ? reviewed : choice}
+    </RunDialog>
+  )
+}

@@ -1,0 +1,124 @@
+import { useState } from 'react'
+import type { FileItem, FilePage } from '../../../shared/files.ts'
+import { counted } from '../../lib/counted.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { CheckField, Field } from '../../ui/Field.tsx'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
+import type { FilePlace } from '../file-dialog.ts'
+import { pathText, shownName } from '../file-texts.ts'
+import { DestinationPicker } from '../folders/DestinationPicker.tsx'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { applyMoveOrDelete, type MoveDeleteRow, reviewMoveOrDelete } from './move-or-delete.ts'
+import { ReviewDialog } from './ReviewDialog.tsx'
+import { ReviewedList } from './ReviewedList.tsx'
+import type { ReviewedPlace } from './reviewed-place.ts'
+
+/** Moves or deletes several items, after a look at what that means for each. */
+export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { items: FileItem[] }) {
+  const files = useFiles()
+  const account = { source: useFilesSource(), accountId }
+  const [mode, setMode] = useState<'move' | 'delete'>('move')
+  const [folder, setFolder] = useState<FilePage>()
+  const [destination, setDestination] = useState<ReviewedPlace>()
+  const [confirmed, setConfirmed] = useState(false)
+  const run = useReviewedRun<MoveDeleteRow>(files.workspace.surroundings.clock)
+  const { rows, busy, begun, open, chosen } = run
+  const isMove = mode === 'move'
+
+  const review = () => {
+    setConfirmed(false)
+    return run.review(async ({ stop, tell, show }) => {
+      tell('Checking current items and permissions...')
+      const found = await reviewMoveOrDelete(account, items, isMove ? (folder?.folder?.id ?? null) : undefined, stop)
+      stop.throwIfAborted()
+      setDestination(found.destination)
+      show(found.rows)
+      tell('')
+    }, 'These files could not be reviewed.')
+  }
+  const apply = () =>
+    run.write(
+      (telling) => applyMoveOrDelete(account, { rows, destination }, telling),
+      'The batch could not be confirmed.',
+    )
+  const close = () => {
+    if (!begun) return files.closeDialog()
+    files.settled(rows.filter(({ status }) => status === 'done').map(({ id }) => id))
+  }
+  const count = counted(chosen, 'item')
+  const verb = isMove ? `Move ${count}` : `Delete ${count} permanently`
+
+  return (
+    <ReviewDialog
+      title="Selected files"
+      closeLabel="Close selected file actions"
+      accountId={accountId}
+      count={items.length}
+      run={run}
+      review={{ label: 'Review changes', allowed: !isMove || folder?.mayCreate === true, run: review }}
+      write={{
+        label: open ? 'Check and continue' : begun ? 'Apply remaining' : verb,
+        allowed: chosen > 0 && (isMove || confirmed),
+        danger: !isMove,
+        run: apply,
+      }}
+      stopping="Stopping after the current item finishes..."
+      unconfirmed={UNCONFIRMED}
+      onClose={close}
+      choice={
+        <>
+          <Field label="Action">
+            <select
+              aria-label="File bulk action"
+              value={mode}
+              disabled={busy}
+              onChange={(event) => {
+                run.setError('')
+                setMode(event.target.value === 'delete' ? 'delete' : 'move')
+              }}
+            >
+              <option value="move">Move items</option>
+              <option value="delete">Delete files and empty folders</option>
+            </select>
+          </Field>
+          {isMove ? (
+            <>
+              <p className="note">Choose the destination. Existing items will not be overwritten.</p>
+              <DestinationPicker
+                accountId={accountId}
+                initialParent={page.folder?.id ?? null}
+                excluded={items.map(({ id }) => id)}
+                disabled={busy}
+                onChange={setFolder}
+              />
+            </>
+          ) : (
+            <Alert>Deletion is permanent, with no Undo. Folders containing items will be skipped.</Alert>
+          )}
+        </>
+      }
+      reviewed={
+        <ReviewedList
+          title={destination ? `Move to ${pathText(destination.path)}` : 'Permanently delete reviewed items'}
+          items={rows.map((row) => ({ ...row, label: shownName(row) }))}
+          done="Completed"
+        >
+          {!isMove && (
+            <CheckField
+              label="Permanently delete the ready items. There is no Undo."
+              disabled={busy}
+              checked={confirmed}
+              onChange={(event) => setConfirmed(event.target.checked)}
+            />
+          )}
+          {chosen === 0 && rows.some(({ status }) => status === 'blocked') && (
+            <p className="note">Close this review to refresh and review the skipped items separately.</p>
+          )}
+        </ReviewedList>
+      }
+    />
+  )
+}
+
+const UNCONFIRMED =
+  "An outcome is still unconfirmed. Closing loses this tab's exact retry list. Check the affected items before starting new actions."

@@ -1,0 +1,78 @@
+import type {
+  CollectedFile,
+  FileAction,
+  FileActionResult,
+  FileItem,
+  FilePage,
+  FolderName,
+} from '../../../shared/files.ts'
+import type { FilesSource } from '../../api/files-source.ts'
+import { ApiError } from '../../api/request.ts'
+import type { ReviewedRow } from '../../api/write-in-turn.ts'
+import type { JointSteps } from '../../api/write-together.ts'
+import { MOST_SELECTED } from '../files-store.ts'
+import { isRefused } from '../refusals.ts'
+
+/** Where reviewed items go. */
+export interface ReviewedPlace {
+  /** Null for the top. */
+  id: string | null
+  /** From the top down, with the folder itself. */
+  path: FolderName[]
+}
+
+export interface FileAccount {
+  source: Pick<FilesSource, 'collection' | 'list' | 'saveAll'>
+  accountId: string
+}
+
+/** Few enough that a stop is soon heard. */
+const MOST_TOGETHER = 50
+
+export function checkSelection(selection: FileItem[]): void {
+  const { size } = new Set(selection.map(({ id }) => id))
+  if (size === 0 || size > MOST_SELECTED || size < selection.length)
+    throw new Error('Select between 1 and 200 different items.')
+}
+
+export function placeOf({ folder, breadcrumbs }: FilePage): ReviewedPlace {
+  return { id: folder?.id ?? null, path: breadcrumbs }
+}
+
+/**
+ * Looks whether folders still lie where they were reviewed, at or below a place, and take more items. Somebody may have
+ * moved them to where others can read them. Gives other items as they are now, too.
+ */
+export async function readPlaces(
+  { source, accountId }: FileAccount,
+  { path }: ReviewedPlace,
+  folders: (string | null)[],
+  items: string[] = [],
+): Promise<Map<string, CollectedFile>> {
+  const places = folders.filter((id) => id !== null)
+  const ids = [...new Set([...places, ...items])]
+  const found = new Map<string, CollectedFile>()
+  if (ids.length > 0) for (const item of (await source.collection(accountId, ids)).items) found.set(item.id, item)
+  const isThere = (id: string) => {
+    const folder = found.get(id)
+    const way = [...(folder?.ancestorIds ?? []), id]
+    return folder?.rights.mayAddChildren === true && path.every((step, depth) => step.id === way[depth])
+  }
+  if (!places.every(isThere))
+    throw new Error('The destination or its permissions changed. Close this review and start anew.')
+  return found
+}
+
+/** How reviewed changes of files go to the server: many in one request. */
+export function fileSteps<Row extends ReviewedRow<FileAction>>({ source, accountId }: FileAccount) {
+  return {
+    most: MOST_TOGETHER,
+    settles: isRefused,
+    async send(actions: FileAction[]): Promise<(FileActionResult | Error)[]> {
+      const outcomes = await source.saveAll(accountId, actions)
+      return outcomes.map((outcome) =>
+        'code' in outcome ? new ApiError(outcome.status, outcome.code, outcome.message) : outcome,
+      )
+    },
+  } satisfies Partial<JointSteps<Row, FileActionResult>>
+}
