@@ -33,8 +33,9 @@ interface ReviewDialogProps {
 /** The frame of a dialog that does something with several files: first it is chosen, then reviewed, then written. */
 export function ReviewDialog(props: ReviewDialogProps) {
   const { accountId, count, run, choice, review, reviewed, write, stopping, unconfirmed, ...frame } = props
-  const { rows, busy, begun, open } = run
+  const { rows, busy, begun, open, chosen } = run
   const isReviewed = rows.length > 0
+  const isOver = begun && !busy && chosen === 0
   const step = isReviewed ? write : review
   return (
     <RunDialog
@@ -63,15 +64,17 @@ export function ReviewDialog(props: ReviewDialogProps) {
               Back
             </button>
           )}
-          <button
-            type="button"
-            className={step.danger ? 'danger' : 'primary'}
-            aria-busy={busy}
-            disabled={busy || !step.allowed}
-            onClick={step.run}
-          >
-            {step.label}
-          </button>
+          {!isOver && (
+            <button
+              type="button"
+              className={step.danger ? 'danger' : 'primary'}
+              aria-busy={busy}
+              disabled={busy || !step.allowed}
+              onClick={step.run}
+            >
+              {step.label}
+            </button>
+          )}
         </>
       }
     >

@@ -24,6 +24,8 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
   const run = useReviewedRun<MoveDeleteRow>(files.workspace.surroundings.clock)
   const { rows, busy, begun, open, chosen } = run
   const isMove = mode === 'move'
+  const isElsewhere =
+    folder?.mayCreate === true && items.some(({ parentId }) => parentId !== (folder.folder?.id ?? null))
 
   const review = () => {
     setConfirmed(false)
@@ -55,7 +57,7 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
       accountId={accountId}
       count={items.length}
       run={run}
-      review={{ label: 'Review changes', allowed: !isMove || folder?.mayCreate === true, run: review }}
+      review={{ label: 'Review changes', allowed: !isMove || isElsewhere, run: review }}
       write={{
         label: open ? 'Check and continue' : begun ? 'Apply remaining' : verb,
         allowed: chosen > 0 && (isMove || confirmed),

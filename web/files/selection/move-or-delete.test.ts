@@ -1,0 +1,85 @@
+import { afterEach, expect, test } from 'vitest'
+import type { SeedFile } from '../../../mailserver/seed.ts'
+import { applyMoveOrDelete, type MoveDeleteReview, reviewMoveOrDelete } from './move-or-delete.ts'
+import { rowsAfter, TestFiles } from './testing.ts'
+
+let files: TestFiles
+afterEach(() => files.server.close())
+
+const { signal } = new AbortController()
+const review = (paths: string[], to?: string | null) =>
+  reviewMoveOrDelete(files.account, files.select(...paths), to ? files.id(to) : to, signal)
+const apply = async (reviewed: MoveDeleteReview) => ({
+  ...reviewed,
+  rows: await rowsAfter(reviewed.rows, (telling) => applyMoveOrDelete(files.account, reviewed, telling)),
+})
+const outcomes = ({ rows }: MoveDeleteReview) => rows.map(({ name, status, error }) => [name, status, error])
+const file = (path: string): SeedFile => ({ path, content: path })
+
+test('200 files move in a few requests while others work there, and once each though an answer was lost', async () => {
+  const paths = Array.from({ length: 200 }, (_, index) => `From/${index}.txt`)
+  files = await TestFiles.start([...paths.map(file), { path: 'To' }, file('busy')])
+  const saving = setInterval(() => files.stored.change(files.stored.find('busy')!, { modified: Date.now() }), 20)
+  const reviewed = await review(paths, 'To')
+  files.lost = 1
+  const paused = await apply(reviewed)
+  expect(paused.rows.map(({ status }) => status)).toEqual([...Array(50).fill('open'), ...Array(150).fill('ready')])
+  const finished = await apply(paused)
+  clearInterval(saving)
+  expect(finished.rows.every(({ status }) => status === 'done')).toBe(true)
+  expect(files.sent).toEqual([50, 50, 50, 50, 50])
+  const moved = paths.map((path) => [path.replace('From', 'To'), path])
+  expect(files.all).toEqual({ From: '', To: '', busy: 'busy', ...Object.fromEntries(moved) })
+})
+
+test('what cannot be moved is told before anything is, and a folder takes its contents along', async () => {
+  files = await TestFiles.start(['A/a', 'A/B/b', 'C/E\u0301', 'D/\u00c9', 'To/taken', 'taken', 'To/there'].map(file))
+  const reviewed = await review(['A', 'A/a', 'A/B/b', 'C/E\u0301', 'D/\u00c9', 'taken', 'To/there', 'To'], 'To')
+  const twins = 'Selected items share this name. Rename one or move them separately.'
+  expect(outcomes(reviewed)).toEqual([
+    ['A', 'ready', undefined],
+    ['a', 'ready', 'Moves with A.'],
+    ['b', 'ready', 'Moves with A.'],
+    ['E\u0301', 'blocked', twins],
+    ['\u00c9', 'blocked', twins],
+    ['taken', 'blocked', expect.stringContaining('already exists')],
+    ['there', 'blocked', 'Already in this destination.'],
+    ['To', 'blocked', 'A folder cannot be moved inside itself or its children.'],
+  ])
+  expect(outcomes(await apply(reviewed)).slice(0, 3)).toEqual([
+    ['A', 'done', undefined],
+    ['a', 'done', 'Moved with A.'],
+    ['b', 'done', 'Moved with A.'],
+  ])
+  expect(files.sent).toEqual([1])
+  expect(files.all).toHaveProperty('To/A/B/b', 'A/B/b')
+})
+
+test('a folder that somebody has changed stays, with all that was to go with it; the others move', async () => {
+  files = await TestFiles.start([...['A/a', 'b'].map(file), { path: 'To' }])
+  const reviewed = await review(['A', 'A/a', 'b'], 'To')
+  files.stored.change(files.stored.find('A')!, { name: 'New' })
+  expect(outcomes(await apply(reviewed))).toEqual([
+    ['A', 'blocked', expect.stringContaining('Files changed.')],
+    ['a', 'blocked', 'Not moved because A could not be moved.'],
+    ['b', 'done', undefined],
+  ])
+})
+
+test('nothing goes to a folder that was moved somewhere else since', async () => {
+  files = await TestFiles.start([file('a'), { path: 'To' }, { path: 'Shared' }])
+  const reviewed = await review(['a'], 'To')
+  files.stored.change(files.stored.find('To')!, { parentId: files.id('Shared') })
+  await expect(apply(reviewed)).rejects.toThrow('The destination or its permissions changed.')
+  expect(files.sent).toEqual([])
+})
+
+test('files and empty folders are deleted, full ones are not', async () => {
+  files = await TestFiles.start([...['a', 'Full/b'].map(file), { path: 'Empty' }, { path: 'Filled' }])
+  const reviewed = await review(['a', 'Full', 'Empty', 'Filled'])
+  expect(reviewed.rows.map(({ status }) => status)).toEqual(['ready', 'blocked', 'ready', 'ready'])
+  files.stored.add({ ...files.stored.find('a')!, parentId: files.id('Filled'), name: 'new' })
+  const { rows } = await apply(reviewed)
+  expect(rows.map(({ status }) => status)).toEqual(['done', 'blocked', 'done', 'blocked'])
+  expect(Object.keys(files.all).sort()).toEqual(['Filled', 'Filled/new', 'Full', 'Full/b'])
+})

@@ -1,0 +1,87 @@
+import type { SeedFile } from '../../../mailserver/seed.ts'
+import type { MailServer } from '../../../mailserver/server.ts'
+import { chosenFiles } from '../../../server/files/browsing/chosen-files.ts'
+import { filePage } from '../../../server/files/browsing/file-page.ts'
+import { ANN, fileServer, filesOf } from '../../../server/files/testing.ts'
+import { FileActions } from '../../../server/files/writing/file-actions.ts'
+import { Failure } from '../../../server/jmap/failure.ts'
+import type { FileItem } from '../../../shared/files.ts'
+import { ApiError } from '../../api/request.ts'
+import type { ReviewedRow } from '../../api/write-in-turn.ts'
+import { TestClock } from '../../lib/test-clock.ts'
+import type { FileAccount } from './reviewed-place.ts'
+
+/** Ann's files as the page reaches them, at a mail server of their own. */
+export class TestFiles {
+  readonly server: MailServer
+  readonly account: FileAccount
+  /** How many actions came with each request. */
+  readonly sent: number[] = []
+  /** So many answers get lost on the way back to the page. */
+  lost = 0
+  /** What somebody else does just before each request arrives. */
+  before = () => {}
+
+  static async start(seeds: SeedFile[]): Promise<TestFiles> {
+    const server = await fileServer(seeds)
+    return new TestFiles(server, await filesOf(server))
+  }
+
+  private constructor(server: MailServer, files: Awaited<ReturnType<typeof filesOf>>) {
+    this.server = server
+    this.account = {
+      accountId: files.account.id,
+      source: {
+        collection: (_, ids) => asInPage(chosenFiles(files, ids)),
+        list: (_, options) => asInPage(filePage(files, options)),
+        saveAll: async (_, actions) => {
+          this.sent.push(actions.length)
+          this.before()
+          const outcomes = await asInPage(new FileActions(files).saveAll(actions))
+          if (this.lost-- > 0) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
+          return outcomes
+        },
+      },
+    }
+  }
+
+  get stored() {
+    return this.server.account(ANN.login).files
+  }
+
+  /** All that there is, as paths, with what the files hold. */
+  get all(): Record<string, string> {
+    const paths = this.stored.nodes.all().map((node) => {
+      const path = [node, ...this.stored.above(node)].map(({ name }) => name).reverse()
+      return [path.join('/'), this.stored.contentOf(node)?.toString() ?? '']
+    })
+    return Object.fromEntries(paths)
+  }
+
+  id(path: string): string {
+    return this.stored.find(path)!.id
+  }
+
+  select(...paths: string[]): FileItem[] {
+    return paths.map((path) => ({ id: this.id(path), name: path.split('/').at(-1)! }) as FileItem)
+  }
+}
+
+async function asInPage<T>(answer: Promise<T>): Promise<T> {
+  return answer.catch((error: unknown) => {
+    throw error instanceof Failure ? new ApiError(error.status, error.code, error.message) : error
+  })
+}
+
+/** Runs what writes, and gives the rows as the user sees them in the end. */
+export async function rowsAfter<Row extends ReviewedRow>(
+  rows: Row[],
+  apply: (telling: { stop: AbortSignal; clock: TestClock; tell(): void; show(rows: Row[]): void }) => Promise<unknown>,
+): Promise<Row[]> {
+  let last = rows
+  const show = (now: Row[]) => {
+    last = now
+  }
+  await apply({ stop: new AbortController().signal, clock: new TestClock(), tell: () => {}, show })
+  return last
+}
