@@ -1,4 +1,5 @@
 import { ownTimeZone } from '../lib/local-date-time.ts'
+import type { MailMessage } from './message.ts'
 
 /** Of the zone that the device was in when it was last looked at: to ask for each message would take too long. */
 let zone = ownTimeZone()
@@ -23,4 +24,10 @@ export function hasTravelled(): boolean {
 export function receivedTime(received: Date): { time: string; day: string } {
   if (Number.isNaN(received.getTime())) return { time: '', day: 'Unknown date' }
   return { time: formats.clock.format(received), day: formats.calendar.format(received) }
+}
+
+/** When a message came, in the reader's own way of writing dates. */
+export function receivedText({ receivedAt, day, time }: MailMessage): string {
+  const received = new Date(receivedAt)
+  return Number.isNaN(received.getTime()) ? `${day} ${time}`.trim() : received.toLocaleString()
 }

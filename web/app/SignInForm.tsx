@@ -5,13 +5,18 @@ import { CheckField, Field } from '../ui/Field.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
-import { BridgeSettingsForm, savedBridge, useMailBridge } from './providers/BridgeSettingsForm.tsx'
 import { emailDomain } from './providers/provider-settings.ts'
+import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
 
 const AppPasswordGuide = lazyPart(
   () => import('./providers/AppPasswordGuide.tsx').then((part) => part.AppPasswordGuide),
   'Loading instructions...',
+  { seldom: true },
+)
+const BridgeSettingsForm = lazyPart(
+  () => import('./providers/BridgeSettingsForm.tsx').then((part) => part.BridgeSettingsForm),
+  'Loading...',
   { seldom: true },
 )
 const ProviderSettingsForm = lazyPart(

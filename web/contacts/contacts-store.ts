@@ -10,7 +10,7 @@ import { workspaceScope } from '../workspace/account.ts'
 import type { HandOvers } from '../workspace/hand-overs.ts'
 import { type Listing, PagedList } from '../workspace/paged-list.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import { blankEmail, type ContactForm } from './editor/contact-form.ts'
+import type { ContactForm } from './editor/contact-form.ts'
 import { type ContactsView, WHOLE_LIST } from './view.ts'
 
 interface ContactsState {
@@ -265,6 +265,7 @@ export class Contacts extends Store<ContactsState> {
       const found = await contactByAddress(source, email, this.lifetime)
       if (found) workspace.handOvers.state.openContact?.(found.accountId, found.contact.id)
       else {
+        const { blankEmail } = await import('./editor/contact-form.ts')
         const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
         this.set({ dialog: { name: 'editor', kind: 'individual', fields } })
       }

@@ -15,7 +15,6 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { lazyPart } from '../ui/LazyPart.tsx'
 import { type OpenSettings, OpenSettingsContext, type SettingsTarget } from '../ui/open-settings.ts'
 import { useBusy, useWorkspace, WorkspaceContext } from '../workspace/use-workspace.ts'
-import { ClassicFrame } from './ClassicFrame.tsx'
 import { ContextMenuHost } from './context-menu/ContextMenuHost.tsx'
 import { StatusToast } from './StatusToast.tsx'
 import { useSharedWorkspace } from './use-shared-workspace.ts'
@@ -24,6 +23,9 @@ import { type ShowWhenFree, WaitingNotice } from './WaitingNotice.tsx'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
 import './workspace-shell.css'
 
+const ClassicFrame = lazyPart(() => import('./ClassicFrame.tsx').then((part) => part.ClassicFrame), 'Loading...', {
+  seldom: true,
+})
 const SettingsDialog = lazyPart(
   () => import('../settings/SettingsDialog.tsx').then((part) => part.SettingsDialog),
   'Opening settings...',

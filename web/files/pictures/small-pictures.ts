@@ -30,6 +30,9 @@ export async function smallPicture(
   const known = kept.get(key)
   if (known) return known
   const small = await turns.take(signal, async () => {
+    // Its row and its details may both have waited for it.
+    const found = kept.get(key)
+    if (found) return found
     const reply = await source.content(accountId, item, signal)
     const content = await readPreviewResponse(reply, item.size ?? 0, MOST_BYTES, signal)
     const { type, kind } = previewFormatOf({ ...item, size: content.size })!

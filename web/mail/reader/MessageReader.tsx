@@ -14,10 +14,13 @@ import { useMail, useMailReader } from '../use-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 import type { HeaderState } from './MessageHeader.tsx'
 import { ReaderFooter } from './ReaderFooter.tsx'
-import { ReaderMenu } from './ReaderMenu.tsx'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
 import { ReaderEmptyState } from './sky/ReaderSkyPanel.tsx'
 import './message-reader.css'
+
+const ReaderMenu = lazyPart(() => import('./ReaderMenu.tsx').then((part) => part.ReaderMenu), 'Opening...', {
+  soon: true,
+})
 
 const OpenMessage = lazyPart(() => import('./OpenMessage.tsx').then((part) => part.OpenMessage), 'Opening message…', {
   soon: true,

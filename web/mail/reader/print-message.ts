@@ -1,4 +1,5 @@
 import type { MailMessage } from '../../api/message.ts'
+import { receivedText } from '../../api/received-time.ts'
 
 /**
  * A newsletter is one table of one row. Without any space above the row, Chromium moves it to the next page as a whole
@@ -42,12 +43,6 @@ function printHeaderRows(message: MailMessage): [label: string, value: string][]
     ['Date', receivedText(message)],
   ]
   return rows.filter(([, value]) => value)
-}
-
-/** When a message came, in the reader's own way of writing dates. */
-export function receivedText({ receivedAt, day, time }: MailMessage): string {
-  const received = new Date(receivedAt)
-  return Number.isNaN(received.getTime()) ? `${day} ${time}`.trim() : received.toLocaleString()
 }
 
 /** `html` is the document that the reader shows; without it the plain text is printed. */
