@@ -143,6 +143,18 @@ test('an editor that never lets go has a minute after the end of the sign-in', a
   await owner.signIn(ann.login, ann.password)
   now += 61_000
   expect((await editor.put('too late', 'L')).status).toBe(401)
+  expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
+})
+
+test('a sign-in that the mail server refuses has no last minute, until its user is back', async () => {
+  const editor = await open('Letter.odt')
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at: 'api', effect: 'status', status: 401 })
+  expect((await editor.get()).status).toBe(401)
+  expect((await editor.get()).status).toBe(401)
+  expect((await owner.get('api/session')).status).toBe(401)
+  await owner.signIn(ann.login, ann.password)
+  expect((await editor.get()).status).toBe(200)
 })
 
 test('who signs in again after the end of the day goes on in the open document', async () => {
@@ -152,7 +164,16 @@ test('who signs in again after the end of the day goes on in the open document',
   for (let minutes = 0; minutes < 200; minutes += 20) {
     now += 20 * 60_000
     const { status } = await editor.lock('REFRESH_LOCK', 'L')
-    if (status === 401) await owner.signIn(ann.login, ann.password)
+    if (status !== 401) continue
+    // Others work on meanwhile.
+    const other = new Client(tavro.url)
+    await other.signIn(ben.login, ben.password)
+    await launch(
+      other,
+      accountId,
+      await listed(other, accountId, 'Plan.odt', (await listed(other, accountId, 'Shared')).id),
+    )
+    await owner.signIn(ann.login, ann.password)
   }
   expect((await editor.put('in the evening', 'L')).status).toBe(200)
   expect(held('Letter.odt')).toBe('in the evening')

@@ -17,10 +17,13 @@ export interface SignInSession {
   /** Open reminder streams and feed refreshes. This member and those below live only in memory. */
   calendarStreams?: Set<AbortController>
   /** Set when it is over, for whoever still holds the record: an editor may have something to save. */
-  ended?: { at: number; signedOut: boolean }
+  ended?: { at: number; why: SessionEnd }
   /** The token refresh in flight, shared by all who wait for it. */
   refreshing?: Promise<void>
 }
+
+/** By its user, by the mail server that no longer accepts it, or in any other way. */
+export type SessionEnd = 'signed-out' | 'refused' | 'over'
 
 /** The connection that a request names. */
 export interface SelectedConnection {

@@ -15,7 +15,7 @@ export const sessionRoutes: Route[] = [
     items: app.sessions.connections(request).map(({ session }) => publicSession(app, session)),
   })),
   write('api/logout', [originCheck, csrf('Reload before signing out.')], ({ app, response, connection }) => {
-    app.sessions.forget(connection.id, { signedOut: true })
+    app.sessions.forget(connection.id, 'signed-out')
     setCookie(response, cookie(app.config, connectionCookie(app.config, connection.selector), '', 0))
     return { signedOut: true }
   }),

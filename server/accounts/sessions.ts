@@ -10,7 +10,7 @@ import { token } from '../http/tokens.ts'
 import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { Failure } from '../jmap/failure.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
-import type { OAuthCredential, SelectedConnection, SessionAuth, SignInSession } from '../session-types.ts'
+import type { OAuthCredential, SelectedConnection, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchange, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
@@ -120,12 +120,12 @@ export class Sessions {
   }
 
   /** Ends a connection. When that cannot be saved it stays, and the error goes to the caller. */
-  forget(id: string, { signedOut = false } = {}): void {
+  forget(id: string, why: SessionEnd = 'over'): void {
     const session = this.get(id)
     if (!session) return
     if (session.remember) this.#around.store?.remove(id)
     this.#table.delete(id)
-    session.ended = { at: this.#around.now(), signedOut }
+    session.ended = { at: this.#around.now(), why }
     stopStreams(session)
     const { server, auth } = session
     if (auth.kind !== 'password') return
@@ -145,11 +145,18 @@ export class Sessions {
 
   /** Stores what changed of a remembered sign-in, also after `close`: its last requests may still renew a token. */
   persist(session: SignInSession): void {
-    const id = session.remember && this.idOf(session)
+    const id = session.remember && this.#idOf(session)
     if (id) this.#around.store?.save(id, session)
   }
 
-  idOf(session: SignInSession): string | undefined {
+  /** Ends a connection that the mail server has refused, and whatever somebody still does with its record. */
+  refuse(session: SignInSession): void {
+    const id = this.#idOf(session)
+    if (id) this.forget(id, 'refused')
+    else if (session.ended) session.ended.why = 'refused'
+  }
+
+  #idOf(session: SignInSession): string | undefined {
     return [...this.#table].find(([, each]) => each === session)?.[0]
   }
 

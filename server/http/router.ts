@@ -106,7 +106,7 @@ function refuse(app: AppContext, response: ServerResponse, error: unknown, conne
 function signOut(app: AppContext, response: ServerResponse, { id, selector }: SelectedConnection): boolean {
   const held = app.sessions.get(id) !== undefined
   try {
-    app.sessions.forget(id)
+    app.sessions.forget(id, 'refused')
   } catch {
     return false
   }

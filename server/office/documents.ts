@@ -68,15 +68,22 @@ export class OfficeDocuments {
     })
   }
 
+  ask<T>(grant: OfficeGrant, work: (files: FilesJmap) => Promise<T>): Promise<T> {
+    return this.askAs(grant.session, grant.accountId, work, () => this.grants.assertActive(grant))
+  }
+
   /** A mail server that no longer accepts the sign-in ends it here, too. */
-  async ask<T>(grant: OfficeGrant, work: (files: FilesJmap) => Promise<T>): Promise<T> {
-    const { session, accountId } = grant
+  async askAs<T>(
+    session: SignInSession,
+    accountId: string,
+    work: (files: FilesJmap) => Promise<T>,
+    assertActive?: () => void,
+  ): Promise<T> {
     try {
-      return await work(this.client(session, accountId, () => this.grants.assertActive(grant)))
+      return await work(this.client(session, accountId, assertActive))
     } catch (error) {
       const isRefused = error instanceof Failure && error.status === 401 && error.code !== 'OFFICE_SESSION_EXPIRED'
-      const id = isRefused && this.#sessions.idOf(session)
-      if (id) this.#sessions.forget(id)
+      if (isRefused) this.#sessions.refuse(session)
       throw error
     }
   }

@@ -24,12 +24,14 @@ export function office(app: AppContext): Feature {
   if (!settings || !vault || !fileTurns) return { routes: officeRoutes() }
 
   /** Uploads of each kind open in their own store alone. */
-  const uploads = (name: string) =>
+  const uploads = (name: string, openFor?: number) =>
     vault.store(name, (directory, key) => {
       const own = createHmac('sha256', key).update(`${name}-1`).digest()
-      return new FileStaging(directory, own, { now, most: MOST_UPLOADS, openFor: MONTH })
+      return new FileStaging(directory, own, { now, most: MOST_UPLOADS, openFor })
     })
-  const [staging, copies] = [uploads('office-staging'), uploads('office-relative')]
+  // What was refused may have to wait for somebody who is away.
+  const staging = uploads('office-staging', MONTH)
+  const copies = uploads('office-relative')
   const directory = vault.store('office-temporary', officeTemporaryDirectory)
 
   const grants = new OfficeGrants(sessions, fileTurns, now)
@@ -60,7 +62,6 @@ export function office(app: AppContext): Feature {
     close() {
       clearInterval(tidying)
       late.close()
-      grants.close()
     },
   }
 }

@@ -48,9 +48,10 @@ export class OfficeFiles {
     this.#page = page
   }
 
-  /** Throws for a token that does not open this document. */
-  checkToken(token: string, fileId: string): void {
-    this.#documents.grants.resolve(token, fileId)
+  /** Who has a document; throws for a token that was not made for it. */
+  heldLock(token: string, fileId: string): string {
+    const { grants } = this.#documents
+    return grants.lockOf(grants.find(token, fileId))?.value ?? ''
   }
 
   checkFileInfo(token: string, fileId: string): Promise<CheckFileInfo> {
@@ -112,14 +113,18 @@ export class OfficeFiles {
       throw new Failure(400, 'OFFICE_REQUEST_INVALID', 'The document editor sent an invalid lock operation.')
     const { grants } = this.#documents
     const { locks } = grants.turns
+    // Whoever lets a document go needs no right to it any more, and no answer of the mail server.
+    if (operation === 'UNLOCK') {
+      const grant = grants.find(token, fileId)
+      const address = addressOf(grant)
+      return grants.turns.withNodes(address, [address.nodeId], async () => {
+        locks.unlock(address, value)
+        return { version: grant.revision }
+      })
+    }
     const write = operation !== 'GET_LOCK'
     return this.#documents.withFile(token, fileId, { write }, async (grant, files) => {
       const address = addressOf(grant)
-      // Whoever lets a document go needs no right to it any more, and no answer of the mail server.
-      if (operation === 'UNLOCK') {
-        locks.unlock(address, value)
-        return { version: grant.revision }
-      }
       const { folders, revision: version } = await this.#documents.current(files, grant, { write })
       if (operation === 'GET_LOCK') return { version, lock: locks.find(address)?.value ?? '' }
       if (operation === 'REFRESH_LOCK') locks.refresh(address, value)

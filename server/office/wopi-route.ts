@@ -33,7 +33,7 @@ export function wopiRoute(place: WopiPlace): PublicRoute {
       try {
         await answer(place, exchange)
       } catch (error) {
-        refuse(exchange.response, error)
+        refuse(exchange.response, error, () => held(place, exchange))
       }
     },
   }
@@ -45,7 +45,8 @@ async function answer({ files, saves, saveAs, publicBaseUrl }: WopiPlace, exchan
   if (!fileId) throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is unavailable.')
   const [token, ...others] = query.getAll('access_token')
   if (!token || others.length > 0) throw sessionEnded()
-  files.checkToken(token, fileId)
+  // Before it is told what there is, an editor shows that it was let in.
+  files.heldLock(token, fileId)
 
   const { headers } = request
   const lock = text(headers, 'x-wopi-lock')
@@ -100,17 +101,22 @@ function done(response: ServerResponse, { version, lock }: { version: string; lo
   response.writeHead(200, { 'content-length': 0 }).end()
 }
 
-function refuse(response: ServerResponse, error: unknown): void {
+function refuse(response: ServerResponse, error: unknown, held: () => string): void {
   reportFault(error)
   // A document that breaks off must not look complete.
   if (response.headersSent) return void response.destroy()
   const { status, code, message, retryAfter, lock } = (
     error instanceof Failure ? error : new Failure(500, 'OFFICE_FAILED', 'The document request could not be completed.')
   ) as Failure & { lock?: string }
-  if (status === 409) response.setHeader('x-wopi-lock', lock ?? '')
+  if (status === 409) response.setHeader('x-wopi-lock', lock ?? held())
   if (retryAfter !== undefined) response.setHeader('retry-after', retryAfter)
   endUnread(response)
   json(response, status, { code, message })
+}
+
+/** Who has the document, for a conflict that says nothing of it: an empty answer means nobody. */
+function held({ files }: WopiPlace, { path, query }: Exchange): string {
+  return files.heldLock(query.get('access_token') ?? '', DOCUMENT.exec(path)?.[1] ?? '')
 }
 
 function text(headers: IncomingHttpHeaders, name: string): string | undefined {

@@ -95,10 +95,16 @@ export class OfficeGrants {
 
   /** The grant of a token, for the document that it was made for. */
   resolve(token: string, fileId: string): OfficeGrant {
-    const grant = TOKEN.test(token) ? this.#grants.get(revisionOf(token)) : undefined
-    if (!grant || grant.fileId !== fileId) throw sessionEnded()
+    const grant = this.find(token, fileId)
     this.assertActive(grant)
     return grant
+  }
+
+  /** The same when its sign-in is over. */
+  find(token: string, fileId: string): OfficeGrant {
+    const grant = TOKEN.test(token) ? this.#grants.get(revisionOf(token)) : undefined
+    if (grant?.fileId === fileId) return grant
+    throw sessionEnded()
   }
 
   revoke(token: string): void {
@@ -116,7 +122,7 @@ export class OfficeGrants {
   successor(session: SignInSession): SignInSession | undefined {
     const isLive = (each: SignInSession) => !each.ended && each.expires > this.#now()
     if (isLive(session)) return session
-    if (session.ended?.signedOut) return undefined
+    if (session.ended?.why === 'signed-out') return undefined
     return Iterator.from(this.#sessions.values()).find((other) => isSameUser(other, session) && isLive(other))
   }
 
@@ -140,27 +146,31 @@ export class OfficeGrants {
     for (const grant of this.#having(fileId, revision)) grant.sent = [content, ...grant.sent].slice(0, MOST_SENT)
   }
 
-  /** Nothing new begins; a save that is under way comes to its end. */
-  close(): void {
-    this.#grants.clear()
-  }
-
   #having(fileId: string, revision: string): OfficeGrant[] {
     return Array.from(this.#grants.values()).filter((grant) => grant.fileId === fileId && grant.revision === revision)
   }
 
   /** Whoever signs in again goes on. After the end an editor may still save what it has, until it lets the document go. */
   #holder(grant: OfficeGrant): SignInSession | undefined {
-    const { session, writable, ends } = grant
-    const now = this.#now()
-    const next = now < ends ? this.successor(session) : undefined
+    const { session, ends } = grant
+    const next = this.#now() < ends ? this.successor(session) : undefined
     if (next) return next
-    const end = Math.min(ends, session.expires, session.ended?.at ?? ends)
-    return writable && now < end + LAST_SAVE && this.lockOf(grant) ? session : undefined
+    return this.#mayStillSave(grant) ? session : undefined
   }
 
+  #mayStillSave(grant: OfficeGrant): boolean {
+    const { writable, ends, session } = grant
+    const end = Math.min(ends, session.expires, session.ended?.at ?? ends)
+    const isKnown = session.ended?.why !== 'refused'
+    return writable && isKnown && this.#now() < end + LAST_SAVE && this.lockOf(grant) !== undefined
+  }
+
+  /** Those whose sign-in has run out stay: their people may sign in again. */
   #prune(): void {
-    for (const [hash, grant] of this.#grants) if (!this.#holder(grant)) this.#grants.delete(hash)
+    for (const [hash, grant] of this.#grants) {
+      const isOver = this.#now() >= grant.ends || grant.session.ended?.why === 'signed-out'
+      if (isOver && !this.lockOf(grant)) this.#grants.delete(hash)
+    }
     for (const [binding, { hash }] of this.#reusable) if (!this.#grants.has(hash)) this.#reusable.delete(binding)
   }
 

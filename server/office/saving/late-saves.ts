@@ -9,7 +9,8 @@ import type { Scope } from '../../vault/scope-files.ts'
 import type { OfficeDocuments } from '../documents.ts'
 
 const FIRST_PAUSE = 60_000
-const LONGEST_PAUSE = 15 * 60_000
+/** Each try may count against what the mail server takes in an hour. */
+const LONGEST_PAUSE = 2 * 60 * 60_000
 /** Longer than a timer can wait is no pause. */
 const DAY = 24 * 60 * 60_000
 
@@ -97,17 +98,20 @@ export class LateSaves {
     // It waits on the disk for the next sign-in.
     if (!session) return this.#forget(late)
     try {
-      const files = this.#documents.client(session, address.accountId)
       await grants.turns.withNodes(address, [address.nodeId], async () => {
         if (this.#waiting.get(keyOf(address)) !== late) return
         // Whoever has the document open saves it anew.
         if (grants.turns.locks.find(address)) return this.#schedule(late)
-        await new FileStagingService(files, this.#staging).publish(stageId)
+        await this.#documents.askAs(session, address.accountId, (files) =>
+          new FileStagingService(files, this.#staging).publish(stageId),
+        )
         await this.drop(address)
       })
     } catch (error) {
       if (!isPassing(error)) return this.drop(address)
-      this.#schedule(late, (error as Failure).retryAfter ?? 0)
+      const { status, retryAfter = 0 } = error as Failure
+      if (status === 401) this.#forget(late)
+      else this.#schedule(late, retryAfter * 1000)
     }
   }
 

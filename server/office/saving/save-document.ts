@@ -4,7 +4,7 @@ import type { FilesJmap } from '../../files/files-jmap.ts'
 import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { contentHash } from '../../files/writing/content-hash.ts'
-import type { Failure } from '../../jmap/failure.ts'
+import { Failure } from '../../jmap/failure.ts'
 import {
   checkLock,
   checkWritable,
@@ -105,7 +105,9 @@ export class DocumentSaves {
       // Another look tells whether this save has arrived without an answer, or an earlier one only now.
       if (!isSecond && ['FILE_SAVE_UNCERTAIN', 'FILES_CHANGED'].includes(code))
         return this.#save(files, grant, body, { lock, isOvertaken, isSecond: true })
-      throw code === 'FILES_CHANGED' ? fileChanged(grants.lockOf(grant)) : error
+      if (code === 'FILES_CHANGED') throw fileChanged(grants.lockOf(grant))
+      // Editors take any conflict for somebody else's text.
+      throw code === 'FILE_QUOTA' ? new Failure(413, code, (error as Failure).message) : error
     }
     const version = contentRevision(saved!)
     grants.commitRevision(grant, version)
