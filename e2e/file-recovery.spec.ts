@@ -130,3 +130,82 @@ test('a large upload goes on after the page was loaded anew, with the same file 
   const { files } = mail.account('mira@tavro.test')
   expect(files.contentOf(files.find('film.mp4')!)?.equals(film)).toBe(true)
 })
+
+/** A folder of the device that the browser's own picker gives: no test can answer that. */
+function makeFolder(page: Page): Promise<void> {
+  return page.evaluate(async (chunk) => {
+    const device = await navigator.storage.getDirectory()
+    // As a Mac writes it.
+    const folder = await device.getDirectoryHandle('E\u0301te\u0301', { create: true })
+    const lake = await folder.getDirectoryHandle('lake', { create: true })
+    await folder.getDirectoryHandle('nothing yet', { create: true })
+    const write = async (directory: FileSystemDirectoryHandle, name: string, size: number) => {
+      const file = await (await directory.getFileHandle(name, { create: true })).createWritable()
+      await file.write(new Uint8Array(size).fill(name.length))
+      await file.close()
+    }
+    await write(folder, 'a.txt', 5)
+    await write(lake, 'film.mp4', chunk * 2 + 1)
+    await write(lake, 'z.txt', 0)
+  }, FILE_CHUNK_SIZE)
+}
+
+test('a folder is uploaded once with all that is in it, though Tavro was started anew half-way', async ({
+  page,
+  samples,
+  mail,
+  device,
+}) => {
+  const sessionDirectory = join(device, 'sessions')
+  const start = (port?: number) => startTavro([samples.entry], { sessionDirectory, port })
+  let tavro = await start()
+  await page.addInitScript(() => {
+    window.showDirectoryPicker = async () =>
+      (await navigator.storage.getDirectory()).getDirectoryHandle('E\u0301te\u0301')
+  })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await makeFolder(page)
+  await button(page, 'Files').click()
+  await button(page, 'Add File').click()
+  await button(page, 'Upload a folder instead').click()
+  const dialog = page.getByRole('dialog')
+  await button(page, 'Choose folder').click()
+  const name = dialog.getByLabel('Upload folder name')
+  await expect(name).toHaveValue('Été')
+  await name.fill('Home')
+  await button(page, 'Upload folder').click()
+  await expect(dialog.getByRole('alert')).toContainText('already')
+  await name.fill('Été')
+  const broken = Promise.withResolvers<void>()
+  await page.route(`**/api/file-stage-chunk?*offset=${FILE_CHUNK_SIZE}&*`, async (route) => {
+    await tavro.close()
+    await route.abort()
+    broken.resolve()
+  })
+  await button(page, 'Upload folder').click()
+  await broken.promise
+  await expect(dialog.getByRole('alert')).toBeVisible()
+  await page.unrouteAll()
+  tavro = await start(Number(new URL(tavro.url).port))
+  await page.reload()
+
+  const sent = chunksOf(page)
+  await button(page, 'Files').click()
+  await button(page, 'Folder uploads').click()
+  await button(page, 'Resume Été').click()
+  await button(page, 'Select original folder').click()
+  await button(page, 'Resume uploads').click()
+  await expect(dialog.getByText('Folder upload complete.')).toBeVisible()
+  expect(sent).toEqual([FILE_CHUNK_SIZE, FILE_CHUNK_SIZE * 2].map(String))
+  const { files } = mail.account('mira@tavro.test')
+  const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
+  expect(below('Été')).toEqual(['a.txt', 'lake', 'nothing yet'])
+  expect(below('Été/lake')).toEqual(['film.mp4', 'z.txt'])
+  expect(below('Été/nothing yet')).toEqual([])
+  expect(files.contentOf(files.find('Été/lake/film.mp4')!)).toHaveLength(FILE_CHUNK_SIZE * 2 + 1)
+  await button(page, 'Done').click()
+  await button(page, 'Folder uploads').click()
+  await expect(page.getByText('No saved folder uploads.')).toBeVisible()
+  await tavro.close()
+})

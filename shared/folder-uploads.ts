@@ -44,12 +44,18 @@ export interface FolderUploadView {
   progress: Record<string, FolderEntryProgress>
 }
 
+/** What has become of one entry. */
+export interface FolderStep {
+  progress: FolderEntryProgress
+  /** Of a file: its staged upload, which the page goes on with until all bytes are there. */
+  stage?: UploadStage
+}
+
 export interface FolderUploadAnswers {
   'file-folder-plans': { items: FolderUploadView[] }
   'file-folder-plan': FolderUploadView
   'file-folder-create': FolderUploadView
-  /** For a file with its staged upload, which the page goes on with until all bytes are there. */
-  'file-folder-advance': { item: FolderUploadView; stage?: UploadStage }
+  'file-folder-advance': FolderStep
   'file-folder-skip': FolderUploadView
   'file-folder-discard': { discarded: true }
 }

@@ -30,6 +30,16 @@ const StagedUploadsDialog = lazyPart(
   'Opening...',
   { seldom: true },
 )
+const FolderUploadDialog = lazyPart(
+  () => import('./transfer/FolderUploadDialog.tsx').then((part) => part.FolderUploadDialog),
+  'Opening...',
+  { seldom: true },
+)
+const FolderUploadPlansDialog = lazyPart(
+  () => import('./transfer/FolderUploadPlansDialog.tsx').then((part) => part.FolderUploadPlansDialog),
+  'Opening...',
+  { seldom: true },
+)
 
 /** What lies over the files: one dialog at a time, which stays until it closes itself. */
 export function FileDialogs() {
@@ -53,6 +63,10 @@ export function FileDialogs() {
       return <CopyItemsDialog {...dialog} />
     case 'zip':
       return <ZipDownloadDialog {...dialog} onClose={onClose} />
+    case 'folder-upload':
+      return <FolderUploadDialog {...dialog} onClose={onClose} />
+    case 'folder-uploads':
+      return <FolderUploadPlansDialog {...dialog} onClose={onClose} />
     default:
       return <FileItemDialog {...dialog} onClose={onClose} />
   }

@@ -1,4 +1,5 @@
 import type { FileItem, FilePage } from '../../shared/files.ts'
+import type { FolderUploadView } from '../../shared/folder-uploads.ts'
 
 /** What can lie over the files. A new dialog has its member here and its case in `FileDialogs.tsx`. */
 export type FileDialog =
@@ -13,6 +14,10 @@ export type FileDialog =
   | { kind: 'upload'; files?: File[] }
   /** Files that broke off on their way. */
   | { kind: 'uploads' }
+  /** Without an upload that was begun before it asks for a folder first. */
+  | { kind: 'folder-upload'; upload?: FolderUploadView }
+  /** Folders that broke off on their way. */
+  | { kind: 'folder-uploads' }
 
 export interface CopyOfItems {
   kind: 'copy'

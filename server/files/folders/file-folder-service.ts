@@ -1,6 +1,11 @@
 import type { StagedFile, UploadStage } from '../../../shared/file-uploads.ts'
 import type { FileActionResult } from '../../../shared/files.ts'
-import type { FolderPlanEntry, FolderUploadView } from '../../../shared/folder-uploads.ts'
+import type {
+  FolderEntryProgress,
+  FolderPlanEntry,
+  FolderStep,
+  FolderUploadView,
+} from '../../../shared/folder-uploads.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { Scope } from '../../vault/scope-files.ts'
 import { createdSince } from '../created-since.ts'
@@ -16,12 +21,6 @@ import { type EntryProgress, type FileFolderJournal, type JournalEntry, journalC
 import { folderOf, folderPlan, nameOf } from './folder-plan.ts'
 
 type FileEntry = Extract<FolderPlanEntry, { kind: 'file' }>
-
-/** What has become of one entry: the page sees the upload, and for a file the stage that takes its bytes. */
-interface Step {
-  item: FolderUploadView
-  stage?: UploadStage
-}
 
 /**
  * Uploads a folder with all that is in it, one entry for each request. Whatever comes in between, an entry that is asked
@@ -66,18 +65,18 @@ export class FileFolderService {
   }
 
   /** Makes a folder, or saves a file as soon as all its bytes are there. */
-  async advance(id: unknown, entryId: unknown, options?: PublishOptions): Promise<Step> {
+  async advance(id: unknown, entryId: unknown, options?: PublishOptions): Promise<FolderStep> {
     this.#files.checkWritable()
     const busy = 'This folder upload is already processing an item.'
     return this.#journal.alone(this.#scope, id, busy, async () => {
       const upload = this.#journal.get(this.#scope, id)
       const entry = entryOf(upload, entryId)
-      const { phase } = upload.progress[entry.id] ?? {}
-      if (phase === 'saved' || phase === 'skipped') return { item: view(upload) }
+      const known = upload.progress[entry.id]
+      if (known?.phase === 'saved' || known?.phase === 'skipped') return { progress: told(known) }
       const parentId = await this.#parentOf(upload, entry)
       return entry.kind === 'file'
         ? this.#advanceFile(upload, entry, parentId, options)
-        : { item: view(await this.#makeFolder(upload, entry, parentId)) }
+        : { progress: await this.#makeFolder(upload, entry, parentId) }
     })
   }
 
@@ -145,18 +144,19 @@ export class FileFolderService {
     entry: FileEntry,
     parentId: string | null,
     options?: PublishOptions,
-  ): Promise<Step> {
+  ): Promise<FolderStep> {
     const { size, mediaType, lastModified } = entry
     const stage = await this.#stageOf(entry.id, { name: nameOf(entry), mediaType, size, parentId, lastModified })
     const pending = { phase: 'pending', stageId: entry.id } as const
-    const begun = this.#journal.note(this.#scope, id, { [entry.id]: pending })
-    if (!stage.complete) return { item: view(begun), stage }
+    this.#journal.note(this.#scope, id, { [entry.id]: pending })
+    if (!stage.complete) return { progress: pending, stage }
 
     const result = await this.#stages.publish(entry.id, options)
-    const done = this.#journal.note(this.#scope, id, { [entry.id]: { ...pending, phase: 'saved', result } })
+    const progress = { ...pending, phase: 'saved', result } as const
+    this.#journal.note(this.#scope, id, { [entry.id]: progress })
     // The journal is the receipt from now on; one that stays lapses.
     await this.#stages.discard(entry.id).catch(() => {})
-    return { item: view(done), stage }
+    return { progress, stage }
   }
 
   /** The file's staged upload; another one when nobody went on with it for too long. */
@@ -191,12 +191,18 @@ export class FileFolderService {
     }
   }
 
-  async #makeFolder(upload: JournalEntry, entry: FolderPlanEntry, parentId: string | null): Promise<JournalEntry> {
+  async #makeFolder(
+    upload: JournalEntry,
+    entry: FolderPlanEntry,
+    parentId: string | null,
+  ): Promise<FolderEntryProgress> {
     const note = (progress?: EntryProgress) => this.#journal.note(this.#scope, upload.id, { [entry.id]: progress })
     const pending = upload.progress[entry.id]?.write
     const place = { name: nameOf(entry), parentId }
     const found = pending && (await this.#recovered(pending, place))
-    return note({ phase: 'saved', result: found ?? (await this.#create(place, note)) })
+    const made = { phase: 'saved', result: found ?? (await this.#create(place, note)) } as const
+    note(made)
+    return made
   }
 
   async #create(place: Place, note: (progress?: EntryProgress) => unknown): Promise<FileActionResult> {
@@ -240,8 +246,12 @@ export class FileFolderService {
 }
 
 function view({ id, revision, created, updated, plan, progress }: JournalEntry): FolderUploadView {
-  const told = Object.entries(progress).map(([entryId, { write: _, ...step }]) => [entryId, step])
-  return { id, revision, created, updated, plan, progress: Object.fromEntries(told) }
+  const steps = Object.entries(progress).map(([entryId, step]) => [entryId, told(step)])
+  return { id, revision, created, updated, plan, progress: Object.fromEntries(steps) }
+}
+
+function told({ write: _, ...progress }: EntryProgress): FolderEntryProgress {
+  return progress
 }
 
 function entryOf({ plan }: JournalEntry, id: unknown): FolderPlanEntry {

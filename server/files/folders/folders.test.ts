@@ -45,14 +45,14 @@ const file = (path: string, size = Buffer.byteLength(path)): FolderPlanEntry => 
 
 /** Does with an entry what the page does; each file contains its own path. */
 async function upload(entry: FolderPlanEntry): Promise<string | undefined> {
-  const { stage, item } = await (await services()).folders.advance(id, entry.id)
-  if (item.progress[entry.id]?.phase === 'saved') return 'saved'
+  const { stage, progress } = await (await services()).folders.advance(id, entry.id)
+  if (progress.phase === 'saved') return 'saved'
   if (stage?.received === 0) {
     const { stages } = await services()
     await stages.append(entry.id, 0, async () => Buffer.from(entry.path))
   }
   await (await services()).stages.publish(entry.id)
-  return (await (await services()).folders.advance(id, entry.id)).item.progress[entry.id]?.phase
+  return (await (await services()).folders.advance(id, entry.id)).progress.phase
 }
 
 const contents = () => {
@@ -135,7 +135,8 @@ test('what is not wanted any more is left out', async () => {
   const { folders, stages } = await services()
   await folders.create(id, { parentId: null, entries })
   await upload(entries[0]!)
-  const { item } = await folders.advance(id, entries[3]!.id)
+  await folders.advance(id, entries[3]!.id)
+  const item = folders.get(id)
   await expect(folders.discard(id, item.revision)).rejects.toMatchObject({ code: 'FOLDER_PLAN_CHANGED' })
   const { revision } = await folders.skip(id, entries[3]!.id, item.revision)
   expect(stages.list()).toEqual([])

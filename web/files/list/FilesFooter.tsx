@@ -16,6 +16,11 @@ export function FilesFooter() {
           Uploads
         </button>
       )}
+      {source?.folders && (
+        <button type="button" className="quiet" onClick={() => files.openDialog({ kind: 'folder-uploads' })}>
+          Folder uploads
+        </button>
+      )}
       <span>{answer ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
       <span>{answer?.writable ? 'Connected storage' : 'Browse & download'}</span>
     </footer>

@@ -98,6 +98,11 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
           >
             {rows.length > 0 ? 'Choose again' : replaced ? 'Choose a file' : 'Choose files'}
           </FileButton>
+          {!replaced && rows.length === 0 && (
+            <button type="button" onClick={() => files.set({ dialog: { kind: 'folder-upload', accountId, page } })}>
+              Upload a folder instead
+            </button>
+          )}
           <span className="note">Up to {fileSizeText(page.uploadLimit)} per file.</span>
         </div>
       )}

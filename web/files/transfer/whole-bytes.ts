@@ -1,4 +1,5 @@
-import type { FileAction } from '../../../shared/files.ts'
+import type { FileAction, UploadReceipt } from '../../../shared/files.ts'
+import type { FileUpload } from '../../api/files-source.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { takenNames } from '../folders/taken-names.ts'
 import type { BringBytes, UploadRow, UploadRun } from './upload-run.ts'
@@ -20,21 +21,30 @@ export async function wholeBytes(run: UploadRun, rows: UploadRow[]): Promise<Bri
       : { kind: 'upload', ...action, name: nameOf(row).normalize() }
   }
   return async (row, change) => {
-    const { file, parentId, replaced } = row
+    const { parentId, replaced } = row
     const name = nameOf(row)
     if (taken.has(name.normalize())) throw new Error('This name is taken here. Choose another name.')
-    const upload = { file: file!, name, parentId, replaced }
-    const receipt =
-      row.receipt ??
-      (await source
-        .upload(accountId, upload, stop, (sent) => change({ phase: 'uploading', sent }))
-        .catch((error: unknown) => {
-          change({ sent: undefined })
-          throw error
-        }))
-    change({ phase: 'saving', receipt })
-    const action = actionOf(row, receipt.uploadId)
+    const { uploadId } = await sendWhole(run, row, { name, parentId, replaced }, change)
+    const action = actionOf(row, uploadId)
     taken.add(nameOf(row).normalize())
     return (source) => source.save(accountId, action)
+  }
+}
+
+/** Sends a file, unless its bytes are there already. */
+export async function sendWhole(
+  { source, accountId, stop }: Pick<UploadRun, 'source' | 'accountId' | 'stop'>,
+  { file, receipt }: Pick<UploadRow, 'file' | 'receipt'>,
+  place: Omit<FileUpload, 'file'>,
+  change: (changes: Pick<UploadRow, 'phase' | 'sent' | 'receipt'>) => void,
+): Promise<UploadReceipt> {
+  const advance = (sent: number) => change({ phase: 'uploading', sent })
+  try {
+    const sent = receipt ?? (await source.upload(accountId, { file: file!, ...place }, stop, advance))
+    change({ phase: 'saving', receipt: sent })
+    return sent
+  } catch (error) {
+    change({ sent: undefined })
+    throw error
   }
 }

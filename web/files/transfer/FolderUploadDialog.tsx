@@ -1,0 +1,194 @@
+import { useState } from 'react'
+import type { FolderUploadView } from '../../../shared/folder-uploads.ts'
+import { isChosen } from '../../api/write-in-turn.ts'
+import { messageOf } from '../../lib/message-of.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+import { Store } from '../../lib/store.ts'
+import { useStore } from '../../lib/use-store.ts'
+import { Confirmation } from '../../ui/Confirmation.tsx'
+import { Field } from '../../ui/Field.tsx'
+import { RunDialog } from '../../ui/RunDialog.tsx'
+import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
+import type { FilePlace } from '../file-dialog.ts'
+import { pathText, shownName } from '../file-texts.ts'
+import type { FolderTreeEntry } from '../folders/chosen-folder.ts'
+import { FolderButton, findsEmptyFolders } from '../folders/FolderButton.tsx'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { type FolderRow, matchResumedFiles, rowsOfTree, rowsOfUpload, withContents } from './folder-rows.ts'
+import { uploadFolder } from './folder-run.ts'
+import { TransferList } from './TransferList.tsx'
+import { isSkipped } from './transfer-row.ts'
+
+interface FolderUploadDialogProps extends FilePlace {
+  /** One that was begun before. */
+  upload?: FolderUploadView
+  onClose(): void
+}
+
+/** Uploads a folder of this device with all that is in it. */
+export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderUploadDialogProps) {
+  const files = useFiles()
+  const source = useFilesSource()
+  const { folders } = source
+  const [uploadId] = useState(upload?.id ?? randomUuid)
+  const [names] = useState(() => new Store<Record<string, string>>({}))
+  const [reading, setReading] = useState(false)
+  const [cancelling, setCancelling] = useState<FolderRow>()
+  const run = useReviewedRun<FolderRow>(files.workspace.surroundings.clock, '', () =>
+    upload ? rowsOfUpload(upload) : [],
+  )
+  const { rows, busy, begun, open } = run
+  const [root] = rows
+  const name = useStore(names, (changed) => (root && changed[root.id]) ?? root?.name ?? '')
+  const parentId = upload ? upload.plan.parentId : (page.folder?.id ?? null)
+  const saved = rows.filter(({ status }) => status === 'done').length
+  const remaining = rows.filter(isChosen).length
+  const isMissingFiles = rows.some((row) => row.size !== null && !row.file && row.status !== 'done' && !isSkipped(row))
+  /** The folder itself is there: its name and what is to come are settled. */
+  const isBegun = root?.status === 'done' || root?.status === 'open'
+  const needsOriginal = upload !== undefined || isBegun
+
+  const choose = (tree: FolderTreeEntry[]) => {
+    run.setError('')
+    if (needsOriginal) return run.show(matchResumedFiles(rows, tree))
+    run.show(rowsOfTree(tree, page.uploadLimit))
+  }
+  const start = () =>
+    run.write(
+      (telling) => uploadFolder({ source, accountId, parentId, name, uploadId }, rows, telling),
+      'The folder could not be uploaded.',
+    )
+  const skip = async (row: FolderRow) => {
+    setCancelling(undefined)
+    run.setError('')
+    try {
+      if (folders && isBegun) {
+        const { revision } = await folders.get(accountId, uploadId)
+        await folders.skip(accountId, uploadId, row.id, revision)
+      }
+      const skipped = withContents(rows, row)
+      run.show(rows.map((one) => (skipped.has(one) && one.status !== 'done' ? leftOut(one) : one)))
+    } catch (error) {
+      run.setError(messageOf(error, 'This item could not be left out.'))
+    }
+  }
+
+  return (
+    <RunDialog
+      area="YOUR FILES"
+      title={upload && root ? shownName(root) : 'Upload folder'}
+      closeLabel="Close folder upload"
+      run={run}
+      stop="Pause uploads"
+      stopping="Pausing after the current save..."
+      close={remaining > 0 ? 'Close' : 'Done'}
+      progressLabel="Folder uploaded"
+      loss={lossOf(remaining, folders !== undefined, needsOriginal)}
+      onClose={() => (begun ? files.changed('') : onClose())}
+      actions={
+        remaining > 0 && (
+          <button
+            type="button"
+            className="primary"
+            aria-busy={busy}
+            disabled={busy || reading || !name.trim()}
+            onClick={start}
+          >
+            {busy ? 'Uploading...' : open ? 'Retry and continue' : saved > 0 ? 'Resume uploads' : 'Upload folder'}
+          </button>
+        )
+      }
+    >
+      {!upload && (
+        <p>
+          Destination: <strong>{pathText(page.breadcrumbs)}</strong>
+        </p>
+      )}
+      <p className="note">{folders ? KEPT : NOT_KEPT}</p>
+      {!findsEmptyFolders && !begun && (
+        <p className="note">This browser's picker includes files and parent folders, but not empty folders.</p>
+      )}
+      {(needsOriginal ? isMissingFiles : !busy) && (
+        <div className="button-row">
+          <FolderButton
+            label={needsOriginal ? 'Original folder' : 'Folder to upload'}
+            className={rows.length > 0 && !needsOriginal ? 'button' : 'primary'}
+            disabled={busy || reading}
+            data-autofocus
+            onFolder={choose}
+            onFailure={run.setError}
+            onReading={setReading}
+          >
+            {reading
+              ? 'Reading folder...'
+              : needsOriginal
+                ? 'Select original folder'
+                : root
+                  ? 'Choose another folder'
+                  : 'Choose folder'}
+          </FolderButton>
+        </div>
+      )}
+      {root && !isBegun && (
+        <Field label="Folder name">
+          <input
+            type="text"
+            aria-label="Upload folder name"
+            maxLength={255}
+            dir="auto"
+            disabled={busy}
+            value={name}
+            onChange={(event) => names.set({ [root.id]: event.target.value })}
+          />
+        </Field>
+      )}
+      {root && (
+        <p role="status">
+          {saved} of {rows.length} items saved
+        </p>
+      )}
+      <TransferList
+        plain
+        rows={rows}
+        names={names}
+        busy={busy}
+        skipLabel={(row) => `${row.size === null ? 'Skip folder and contents' : 'Skip file'}: ${row.name}`}
+        onSkip={(row) => (row.kept ? setCancelling(row) : skip(row))}
+      />
+      {cancelling && !busy && (
+        <Confirmation label="Cancel file" question={CANCEL}>
+          <button type="button" onClick={() => setCancelling(undefined)}>
+            Keep upload
+          </button>
+          <button type="button" className="danger" onClick={() => skip(cancelling)}>
+            Cancel this file
+          </button>
+        </Confirmation>
+      )}
+    </RunDialog>
+  )
+}
+
+const KEPT =
+  'Upload plans survive closing this window. To resume unfinished files, select the original folder again. Confirmed chunks are retained for 24 hours. Existing folders are never merged.'
+const NOT_KEPT =
+  'Review the tree before uploading. Existing items are never replaced or merged. Keep this tab open until the queue finishes.'
+const CANCEL =
+  'Cancel this unfinished file? Saved files stay in your library. A save awaiting confirmation must be verified first.'
+
+function leftOut(row: FolderRow): FolderRow {
+  return { ...row, status: 'ready', selected: false, kept: false, error: undefined, receipt: undefined }
+}
+
+/** What would be lost by closing. */
+function lossOf(remaining: number, isKept: boolean, isPlanned: boolean) {
+  if (remaining === 0 || (isKept && isPlanned)) return undefined
+  const label = 'Unfinished uploads'
+  if (isKept) {
+    const question = 'This selection has not been confirmed as a saved plan. Close anyway?'
+    return { label, question, keep: 'Keep selection', leave: 'Close' }
+  }
+  const question =
+    'Close this queue? Confirmed items remain. An unconfirmed save may already exist; closing cannot cancel it.'
+  return { label, question, keep: 'Keep queue', leave: 'Close queue' }
+}

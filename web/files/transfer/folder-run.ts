@@ -1,0 +1,161 @@
+import type { FileAction } from '../../../shared/files.ts'
+import type { FilesSource } from '../../api/files-source.ts'
+import type { FolderUploads } from '../../api/folder-uploads.ts'
+import { ApiError } from '../../api/request.ts'
+import { resumeStagedUpload } from '../../api/staged-uploads.ts'
+import { type RunTelling, writeInTurn } from '../../api/write-in-turn.ts'
+import { randomUuid } from '../../lib/random-id.ts'
+import { isRefused } from '../refusals.ts'
+import { type FolderRow, folderName, parentPath, planOf, withContents } from './folder-rows.ts'
+import { endsUploads, type SaveFile } from './upload-run.ts'
+import { sendWhole } from './whole-bytes.ts'
+
+export interface FolderRun {
+  source: FilesSource
+  accountId: string
+  /** The folder that the uploaded one is to lie in; null for the top. */
+  parentId: string | null
+  /** As it was typed for the uploaded folder. */
+  name: string
+  /** The page makes it: the server keeps the upload under it. */
+  uploadId: string
+}
+
+type ChangeRow = (changes: Partial<FolderRow>) => void
+type BringEntry = (row: FolderRow, change: ChangeRow) => Promise<SaveFile>
+
+/**
+ * Makes the folders and uploads the files, each into a folder that this upload has made. What is refused says so at its
+ * row; for a folder, its contents are passed over.
+ */
+export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: RunTelling<FolderRow>): Promise<void> {
+  const { source, accountId, uploadId } = run
+  const { stop, tell } = telling
+  const { folders, stages } = source
+  if (folders && rows[0]?.status === 'ready') await register(folders, run, rows, stop)
+  const bring = folders && stages ? keptEntries(run, stop) : wholeEntries(run, rows, stop)
+
+  const after = await writeInTurn<FolderRow>(
+    rows,
+    {
+      status: ({ name }, { done, total }) => `Uploading ${done} of ${total}: ${name}`,
+      prepare: (row, change) => {
+        change({ error: undefined })
+        return bring(row, change)
+      },
+      async send(_, save, change) {
+        change({ error: undefined })
+        try {
+          const { id, unavailable } = await save(source)
+          if (unavailable) throw new Error('This saved item is no longer available. Retry to check its result.')
+          change({ savedId: id })
+        } catch (error) {
+          if (error instanceof ApiError && error.code === 'FILE_UPLOAD_EXPIRED') change({ receipt: undefined })
+          throw error
+        }
+      },
+      otherwise: 'The upload could not be confirmed.',
+      settles: isRefused,
+      refused: 'ready',
+      endsRun: (error, row) => endsUploads(error, row) || isOfWhole(error),
+      follow(rows, settled) {
+        if (settled.size !== null || settled.status === 'done') return rows
+        const passedOver = withContents(rows, settled)
+        return rows.map((row) => (row !== settled && passedOver.has(row) ? { ...row } : row))
+      },
+    },
+    telling,
+  )
+  const isFinished = after.every(({ status, selected }) => status === 'done' || selected === false)
+  if (folders && isFinished) await forget(folders, accountId, uploadId).catch(() => {})
+  if (stop.aborted) tell('Paused. Saved items and confirmed chunks are kept.')
+  else tell(isFinished ? 'Folder upload complete.' : '')
+}
+
+/** What is wrong with the upload as a whole, or that another page is busy with it. */
+function isOfWhole(error: unknown): boolean {
+  return (
+    error instanceof ApiError &&
+    ['FOLDER_PLAN_CHANGED', 'FOLDER_PLAN_MISSING', 'FILE_TRANSFER_BUSY'].includes(error.code)
+  )
+}
+
+/** Lets the server know what is to come. Until the folder itself is there, its name and what is in it can change. */
+async function register(
+  folders: FolderUploads,
+  { accountId, parentId, name, uploadId }: FolderRun,
+  rows: FolderRow[],
+  stop: AbortSignal,
+): Promise<void> {
+  const plan = planOf(rows, parentId, folderName(name))
+  const create = () => folders.create(accountId, uploadId, plan, stop)
+  await create().catch(async (error: unknown) => {
+    if (!(error instanceof ApiError) || error.code !== 'FOLDER_PLAN_CHANGED') throw error
+    await forget(folders, accountId, uploadId)
+    return create()
+  })
+}
+
+/** Forgets an upload of which nothing is under way. What is saved stays. */
+export async function forget(folders: FolderUploads, accountId: string, id: string): Promise<void> {
+  const { revision } = await folders.get(accountId, id)
+  await folders.discard(accountId, id, revision)
+}
+
+/** The server makes the folders and saves the files; it keeps what has come of each. */
+function keptEntries({ source, accountId, uploadId }: FolderRun, stop: AbortSignal): BringEntry {
+  const save =
+    ({ id }: FolderRow): SaveFile =>
+    async (source) => {
+      const { progress } = await source.folders!.advance(accountId, uploadId, id)
+      if (progress.phase === 'saved' && progress.result) return progress.result
+      throw new Error('The uploaded item could not be confirmed. Retry to check its original receipt.')
+    }
+  return async (row, change) => {
+    if (row.size !== null) {
+      const { stage } = await source.folders!.advance(accountId, uploadId, row.id)
+      if (stage) {
+        change({ kept: true, sent: stage.received })
+        await resumeStagedUpload(source.stages!, accountId, stage, row.file, stop, (sent, phase) =>
+          change({ sent, phase }),
+        )
+      }
+    }
+    change({ phase: 'saving', sent: row.size ?? undefined })
+    return save(row)
+  }
+}
+
+/** Where the server keeps nothing, the page itself sees to it that each entry gets into its folder once. */
+function wholeEntries(
+  { source, accountId, parentId, name }: FolderRun,
+  rows: FolderRow[],
+  stop: AbortSignal,
+): BringEntry {
+  const made = new Map(rows.map(({ path, savedId }) => [path, savedId]))
+  return async (row, change) => {
+    const { path, size } = row
+    const parent = parentPath(path)
+    const place = {
+      name: parent ? path.slice(parent.length + 1) : folderName(name),
+      parentId: parent ? made.get(parent) : parentId,
+    }
+    if (place.parentId === undefined) throw new Error('The parent folder must finish before this item can upload.')
+    const to = { ...place, parentId: place.parentId }
+    const operationId = randomUuid()
+    const action: FileAction =
+      size === null
+        ? { kind: 'folder', operationId, ...to }
+        : {
+            kind: 'upload',
+            operationId,
+            ...to,
+            uploadId: (await sendWhole({ source, accountId, stop }, row, to, change)).uploadId,
+          }
+    return async (source) => {
+      const result = await source.save(accountId, action)
+      made.set(path, result.id)
+      return result
+    }
+  }
+}
