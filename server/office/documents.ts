@@ -1,5 +1,7 @@
+import type { Readable } from 'node:stream'
 import type { FileItem } from '../../shared/files.ts'
 import type { Sessions } from '../accounts/sessions.ts'
+import type { AppContext } from '../app-context.ts'
 import { contentRevision, type FileNode } from '../files/file-node.ts'
 import { FilesJmap } from '../files/files-jmap.ts'
 import { lockMismatch, OfficeConflict, type OfficeLock } from '../files/turns/document-locks.ts'
@@ -10,6 +12,7 @@ import { Failure } from '../jmap/failure.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import type { SignInSession } from '../session-types.ts'
 import { addressOf, type OfficeGrant, type OfficeGrants } from './grants/office-grants.ts'
+import { type OfficeBody, withOfficeBody } from './saving/office-body.ts'
 
 /** A document as it is now. */
 export interface OfficeDocument {
@@ -32,11 +35,18 @@ export class OfficeDocuments {
   readonly grants: OfficeGrants
   readonly #sessions: Sessions
   readonly #fetcher: Fetcher
+  readonly #directory: string
 
-  constructor(grants: OfficeGrants, sessions: Sessions, fetcher: Fetcher) {
+  /** Documents on their way lie in the directory. */
+  constructor(
+    grants: OfficeGrants,
+    { sessions, fetcher }: Pick<AppContext, 'sessions' | 'fetcher'>,
+    directory: string,
+  ) {
     this.grants = grants
     this.#sessions = sessions
     this.#fetcher = fetcher
+    this.#directory = directory
   }
 
   client(session: SignInSession, accountId: string, assertActive = () => {}): FilesJmap {
@@ -66,6 +76,24 @@ export class OfficeDocuments {
       if (write) checkWritable(grant)
       return this.ask(grant, (files) => work(grant, files))
     })
+  }
+
+  /** Takes in what an editor sends of a document. Nobody waits for it in a turn. */
+  receive<T>(
+    grant: OfficeGrant,
+    stream: Readable,
+    length: string | undefined,
+    consume: (body: OfficeBody) => Promise<T>,
+  ) {
+    const { server, jmap } = grant.session
+    const options = {
+      length,
+      limit: this.client(grant.session, grant.accountId).uploadLimit,
+      person: JSON.stringify([server.id, jmap.username]),
+      assertActive: () => this.grants.assertActive(grant),
+      directory: this.#directory,
+    }
+    return withOfficeBody(stream, options, consume)
   }
 
   ask<T>(grant: OfficeGrant, work: (files: FilesJmap) => Promise<T>): Promise<T> {

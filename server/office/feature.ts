@@ -35,7 +35,7 @@ export function office(app: AppContext): Feature {
   const directory = vault.store('office-temporary', officeTemporaryDirectory)
 
   const grants = new OfficeGrants(sessions, fileTurns, now)
-  const documents = new OfficeDocuments(grants, sessions, fetcher)
+  const documents = new OfficeDocuments(grants, app, directory)
   const late = new LateSaves(documents, staging)
   const discovery = new OfficeDiscovery(settings, fetcher, now)
   const tidy = () => {
@@ -48,8 +48,8 @@ export function office(app: AppContext): Feature {
     publicRoutes: [
       wopiRoute({
         files: new OfficeFiles(documents, config),
-        saves: new DocumentSaves(documents, staging, late, directory),
-        saveAs: new SaveAs(documents, copies, directory),
+        saves: new DocumentSaves(documents, staging, late),
+        saveAs: new SaveAs(documents, copies),
         publicBaseUrl: settings.publicBaseUrl,
       }),
     ],

@@ -11,7 +11,7 @@ import { revisionOf } from '../../jmap/revision.ts'
 import { documentType, fileChanged, type OfficeDocuments, readDocument } from '../documents.ts'
 import type { OfficeAccess, OfficeGrant } from '../grants/office-grants.ts'
 import { isPassing } from '../saving/late-saves.ts'
-import { type OfficeBody, withOfficeBody } from '../saving/office-body.ts'
+import type { OfficeBody } from '../saving/office-body.ts'
 import { copyBody } from '../saving/save-document.ts'
 import { planOfficeRelative } from './relative-plan.ts'
 import { type OfficeRelativeRequest, officeRelativeRequest, splitName } from './relative-request.ts'
@@ -31,12 +31,10 @@ export interface CopiedDocument {
 export class SaveAs {
   readonly #documents: OfficeDocuments
   readonly #staging: FileStaging
-  readonly #directory: string
 
-  constructor(documents: OfficeDocuments, staging: FileStaging, directory: string) {
+  constructor(documents: OfficeDocuments, staging: FileStaging) {
     this.#documents = documents
     this.#staging = staging
-    this.#directory = directory
   }
 
   async putRelativeFile(
@@ -48,19 +46,12 @@ export class SaveAs {
     const { grants } = this.#documents
     const grant = grants.resolve(token, fileId)
     if (!grant.relativeWritable) throw disabled(501)
-    const { session, revision } = grant
+    const { revision } = grant
     const { item } = await this.#documents.ask(grant, (files) =>
       this.#documents.current(files, grant, { allowChanged: true }),
     )
     const request = officeRelativeRequest(headers, item.name)
-    const options = {
-      length: headers['content-length'],
-      limit: this.#documents.client(session, grant.accountId).uploadLimit,
-      person: JSON.stringify([session.server.id, session.jmap.username]),
-      assertActive: () => grants.assertActive(grant),
-      directory: this.#directory,
-    }
-    return withOfficeBody(stream, options, async (body) => {
+    return this.#documents.receive(grant, stream, headers['content-length'], async (body) => {
       if (request.size !== undefined && request.size !== body.size)
         throw new Failure(400, 'OFFICE_SIZE_INVALID', 'The document body does not match its declared size.')
       const { mode, name, overwrite } = request

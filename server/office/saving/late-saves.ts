@@ -41,7 +41,9 @@ export class LateSaves {
 
   /** Keeps a save that failed for a while only. */
   async add(save: Omit<LateSave, 'pause'>, { retryAfter = 0 }: Partial<Failure> = {}): Promise<void> {
-    if (this.#waiting.get(keyOf(save.address))?.stageId !== save.stageId) await this.drop(save.address)
+    const earlier = this.#waiting.get(keyOf(save.address))
+    if (earlier?.stageId === save.stageId) this.#forget(earlier)
+    else await this.drop(save.address)
     this.#schedule({ ...save, pause: FIRST_PAUSE }, retryAfter * 1000)
   }
 

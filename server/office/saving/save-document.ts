@@ -15,7 +15,7 @@ import {
 } from '../documents.ts'
 import { addressOf, type OfficeGrant } from '../grants/office-grants.ts'
 import { isPassing, type LateSaves } from './late-saves.ts'
-import { type OfficeBody, withOfficeBody } from './office-body.ts'
+import type { OfficeBody } from './office-body.ts'
 
 export interface SavedDocument {
   version: string
@@ -34,34 +34,24 @@ export class DocumentSaves {
   readonly #documents: OfficeDocuments
   readonly #staging: FileStaging
   readonly #late: LateSaves
-  readonly #directory: string
 
-  constructor(documents: OfficeDocuments, staging: FileStaging, late: LateSaves, directory: string) {
+  constructor(documents: OfficeDocuments, staging: FileStaging, late: LateSaves) {
     this.#documents = documents
     this.#staging = staging
     this.#late = late
-    this.#directory = directory
   }
 
   async putFile(token: string, fileId: string, stream: Readable, { length, lock }: Sent): Promise<SavedDocument> {
     const { grants } = this.#documents
     const grant = grants.resolve(token, fileId)
-    const { saves, session, accountId } = grant
+    const { saves } = grant
     // What certainly cannot be saved is refused before it is on its way.
     checkWritable(grant)
     if (grants.lockOf(grant)) checkLock(grants.lockOf(grant), lock, null)
-    const body = {
-      length,
-      limit: this.#documents.client(session, accountId).uploadLimit,
-      person: JSON.stringify([session.server.id, session.jmap.username]),
-      assertActive: () => grants.assertActive(grant),
-      directory: this.#directory,
-    }
-    return withOfficeBody(stream, body, (content) =>
-      this.#documents.withFile(token, fileId, { write: true }, (current, files) => {
-        const isOvertaken = current.saves !== saves
-        return this.#save(files, current, content, { lock, isOvertaken })
-      }),
+    return this.#documents.receive(grant, stream, length, (body) =>
+      this.#documents.withFile(token, fileId, { write: true }, (current, files) =>
+        this.#save(files, current, body, { lock, isOvertaken: current.saves !== saves }),
+      ),
     )
   }
 
@@ -122,7 +112,8 @@ export class DocumentSaves {
     for (const { id, replacement } of stages.list()) {
       if (replacement?.id !== node.id) continue
       const { item: staged, chunks } = stages.evidence(id)
-      const isSame = staged.complete && replacement.revision === revision && staged.size === body.size
+      const isOpen = staged.complete && staged.phase !== 'saved' && staged.phase !== 'rejected'
+      const isSame = isOpen && replacement.revision === revision && staged.size === body.size
       if (isSame && JSON.stringify(chunks) === JSON.stringify(body.chunks)) return id
       await this.#staging.discard(stages.scope, id, [])
     }
