@@ -144,6 +144,12 @@ test('a program does not pose as a picture, and a download that fails says so be
   const node = files.add({ ...files.find('Books to read.txt')!, name: 'holiday\u202egpj.exe', parentId: null })
   await openFiles(page, tavro)
   await expect(row(page, 'holiday_gpj.exe')).toBeVisible()
+  await page.locator('.file-columns').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Import' }).click()
+  const tooMany = Array.from({ length: 101 }, (_, index) => ({ name: `${index}`, mimeType: '', buffer: Buffer.of(1) }))
+  await page.getByLabel('Files to import').setInputFiles(tooMany)
+  await expect(page.getByText('Choose up to 100 files at a time.')).toBeVisible()
+
   files.remove(node)
   await row(page, 'holiday_gpj.exe').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Download file' }).click()

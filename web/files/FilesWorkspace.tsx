@@ -4,6 +4,7 @@ import { menuOf } from '../ui/action.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { openContextMenu } from '../ui/context-menu.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
+import { FileField } from '../ui/FileButton.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
@@ -18,6 +19,7 @@ import { FileList } from './list/FileList.tsx'
 import { FilesFooter } from './list/FilesFooter.tsx'
 import { CompactNavigation } from './navigation/CompactNavigation.tsx'
 import { FilesNavigation } from './navigation/FilesNavigation.tsx'
+import { MOST_FILES } from './transfer/transfer-row.ts'
 import { FilesContext, useFiles } from './use-files.ts'
 import '../ui/panel.css'
 import './files-workspace.css'
@@ -59,6 +61,7 @@ function FilesPage() {
   const shown = useSection() === 'files'
   const hasColumn = useShellSlots() !== null
   const page = useRef<HTMLElement>(null)
+  const chooser = useRef<HTMLInputElement>(null)
   const view = useStore(files.library, ({ value }) => value.view)
   const { collection, query } = useStore(files, (state) => state.view)
   const isOpen = useStore(files, ({ open }) => open !== null)
@@ -71,10 +74,20 @@ function FilesPage() {
     if (event.key !== 'Escape' || event.defaultPrevented || !page.current?.contains(target)) return
     if (isOpen && !target.matches('input, select')) files.closeDetails()
   }
+  const upload = (picked: File[]) => {
+    if (picked.length > MOST_FILES) files.workspace.notices.notify('Choose up to 100 files at a time.')
+    else files.openDialog({ kind: 'upload', files: picked })
+  }
+  const groundActions = () => {
+    const [addFile, ...others] = menuOf(placeActions(files))
+    const choose = () => chooser.current?.click()
+    const isImportable = files.page?.canUpload === true
+    return [addFile, isImportable && { label: 'Import', run: choose }, ...others].filter((action) => !!action)
+  }
   const menu = (event: MouseEvent) => {
     const target = event.target as Element
     const isGround = page.current?.contains(target) && !target.closest('button, a, input, textarea, select, .file-pane')
-    if (isGround) openContextMenu(event, selecting ? [] : menuOf(placeActions(files)))
+    if (isGround) openContextMenu(event, selecting ? [] : groundActions())
   }
   const classes = [
     CLASS.filesWorkspace,
@@ -113,6 +126,7 @@ function FilesPage() {
         <FilePane />
       </div>
       <FilesFooter />
+      <FileField ref={chooser} label="Files to import" multiple onFiles={upload} />
       <FileDialogs />
     </section>
   )

@@ -12,6 +12,7 @@ import type { FilePlace } from '../file-dialog.ts'
 import { fileSizeText, pathText, shownName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { TransferList } from './TransferList.tsx'
+import { MOST_FILES } from './transfer-row.ts'
 import { type UploadRow, uploadFiles, uploadRows } from './upload-run.ts'
 import { useDiscard } from './use-discard.tsx'
 
@@ -21,8 +22,6 @@ interface FileUploadQueueProps extends FilePlace {
   item?: FileItem
   onClose(): void
 }
-
-const MOST_FILES = 100
 
 /** Uploads files into the folder that was shown, or one in the place of another. */
 export function FileUploadQueue({ files: given = [], item: replaced, accountId, page, onClose }: FileUploadQueueProps) {

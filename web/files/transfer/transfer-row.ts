@@ -2,6 +2,9 @@ import { isPending, type ReviewedRow } from '../../api/write-in-turn.ts'
 import type { Store } from '../../lib/store.ts'
 import { fileSizeText } from '../file-texts.ts'
 
+/** Files that are chosen at a time. */
+export const MOST_FILES = 100
+
 /** A file on its way, or a folder that is made for others. */
 export interface TransferRow<Action = unknown> extends ReviewedRow<Action> {
   id: string
