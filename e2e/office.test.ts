@@ -58,6 +58,13 @@ const held = (path: string) => {
   const node = files.find(path)
   return node && files.contentOf(node)?.toString()
 }
+/** Another program does not ask. */
+function rewrite(path: string, text: string): void {
+  const { files } = mail.account(ann.login)
+  const node = files.find(path)!
+  files.setContent(node, { source: Buffer.from(text) })
+  files.change(node, {})
+}
 const open = async (name: string, action?: 'view' | 'edit') =>
   launch(owner, accountId, await listed(owner, accountId, name), action)
 
@@ -88,8 +95,11 @@ test('two people work on one document, and whoever has another editor waits', as
   await other.signIn(ben.login, ben.password)
   const folder = (await listed(owner, accountId, 'Shared')).id
   const plan = () => listed(other, accountId, 'Plan.odt', folder)
-  const [first, second] = [await launch(owner, accountId, await plan()), await launch(other, accountId, await plan())]
+  const seen = await plan()
+  const first = await launch(owner, accountId, seen)
   await first.lock('LOCK', 'L')
+  await first.put('by Ann alone', 'L')
+  const second = await launch(other, accountId, seen)
   const refused = await second.lock('LOCK', 'another')
   expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
   expect((await second.put('by Ben', 'another')).status).toBe(409)
@@ -179,19 +189,24 @@ test('who signs in again after the end of the day goes on in the open document',
   expect(held('Letter.odt')).toBe('in the evening')
 })
 
-test('what the mail server refuses for now arrives later, also after a restart', async () => {
+test.each([
+  ['arrives later', undefined, 'Letter.odt'],
+  ['is saved beside what somebody has changed since', 'of another program', 'Letter (2).odt'],
+])('what the mail server refuses for now %s, also after a restart', async (_, changed, path) => {
   const editor = await open('Letter.odt')
   await editor.lock('LOCK', 'L')
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   expect((await editor.put('over the quota', 'L')).status).toBe(429)
   await editor.lock('UNLOCK', 'L')
   expect(held('Letter.odt')).toBe('first text')
+  if (changed) rewrite('Letter.odt', changed)
   const { port } = new URL(tavro.url)
   await tavro.close()
   tavro = await start(Number(port))
   owner = new Client(tavro.url)
   await owner.signIn(ann.login, ann.password)
-  await expect.poll(() => held('Letter.odt'), { timeout: 5000 }).toBe('over the quota')
+  await expect.poll(() => held(path), { timeout: 5000 }).toBe('over the quota')
+  if (changed) expect(held('Letter.odt')).toBe(changed)
 })
 
 test('another person who opens the document gets what was still on its way', async () => {
@@ -218,8 +233,7 @@ test('a document keeps its contents for its editor, and its place for everybody'
   expect((await editor.put('after the new name', 'L')).status).toBe(200)
   expect(held('Renamed.odt')).toBe('after the new name')
   files.change(node, { name: 'Letter.odt' })
-  files.setContent(node, { source: Buffer.from('of another program') })
-  files.change(node, {})
+  rewrite('Letter.odt', 'of another program')
   const refused = await editor.put('over it', 'L')
   expect([refused.status, refused.headers.get('x-wopi-lock')]).toEqual([409, 'L'])
   expect(held('Letter.odt')).toBe('of another program')
@@ -260,8 +274,7 @@ describe('Save As', () => {
     files.remove(files.find('Copy.odt')!)
     expect((await editor.saveAs('a copy', exact('Copy.odt'))).status).toBe(200)
     expect(held('Copy.odt')).toBe('a copy')
-    files.setContent(files.find('Copy.odt')!, { source: Buffer.from('edited') })
-    files.change(files.find('Copy.odt')!, {})
+    rewrite('Copy.odt', 'edited')
     expect((await editor.saveAs('a copy', exact('Copy.odt'))).status).toBe(409)
     const over = exact('Copy.odt', { 'x-wopi-overwriterelativetarget': 'true' })
     expect((await editor.saveAs('a copy', over)).status).toBe(200)
@@ -276,9 +289,7 @@ describe('Save As', () => {
   test('saves the work of somebody whom another change has overtaken, but not over what others have open', async () => {
     const editor = await open('Letter.odt')
     await editor.lock('LOCK', 'L')
-    const { files } = mail.account(ann.login)
-    files.setContent(files.find('Letter.odt')!, { source: Buffer.from('theirs') })
-    files.change(files.find('Letter.odt')!, {})
+    rewrite('Letter.odt', 'theirs')
     expect((await editor.put('mine', 'L')).status).toBe(409)
     expect((await editor.saveAs('mine', wish('.odt'))).status).toBe(200)
     expect([held('Letter.odt'), held('Letter (2).odt')]).toEqual(['theirs', 'mine'])
@@ -308,10 +319,7 @@ test('a token opens its document alone, and only as it was meant', async () => {
 })
 
 test('who takes a document slowly keeps nobody from saving or moving', async () => {
-  const { files } = mail.account(ann.login)
-  const plan = files.find('Shared/Plan.odt')!
-  files.setContent(plan, { source: Buffer.alloc(20_000_000, 'x') })
-  files.change(plan, {})
+  rewrite('Shared/Plan.odt', 'x'.repeat(20_000_000))
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
   const folder = await listed(owner, accountId, 'Shared')

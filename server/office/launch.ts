@@ -89,10 +89,14 @@ export class Launcher {
     }
   }
 
-  /** The document, when it is still the one that the page shows. */
+  /**
+   * The document, when it is still the one that the page shows. While others work on it, it changes with each of their
+   * saves, and whoever joins them sees what they see.
+   */
   async #reviewed(files: FilesJmap, { id, revision, action }: LaunchRequest): Promise<OfficeDocument> {
     const document = await readDocument(files, id)
-    if (fileRevision(document.node) !== revision) throw fileChanged()
+    const isBeingEdited = this.#place.grants.turns.locks.find({ ...files.address, nodeId: id }) !== undefined
+    if (fileRevision(document.node) !== revision && !isBeingEdited) throw fileChanged()
     if (action === 'edit' && !document.item.replaceable)
       throw new Failure(403, 'OFFICE_READ_ONLY', 'This file no longer permits editing.')
     return document

@@ -21,7 +21,7 @@ export async function planOfficeRelative(
   files: FilesJmap,
   { item: { parentId } }: OfficeDocument,
   request: OfficeRelativeRequest,
-  lockOf: (nodeId: string) => OfficeLock | undefined,
+  lockOf: (nodeId: string) => OfficeLock | undefined = () => undefined,
 ): Promise<OfficeRelativePlan> {
   files.checkWritable()
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {

@@ -1,4 +1,5 @@
 import type { UploadStage } from '../../../shared/file-uploads.ts'
+import type { FilesJmap } from '../../files/files-jmap.ts'
 import type { FileStaging } from '../../files/staging/file-staging.ts'
 import { FileStagingService } from '../../files/staging/file-staging-service.ts'
 import { type FileAddress, keyOf, OfficeConflict } from '../../files/turns/document-locks.ts'
@@ -6,7 +7,8 @@ import type { JmapDiscovery } from '../../jmap/discovery.ts'
 import { Failure } from '../../jmap/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
 import type { Scope } from '../../vault/scope-files.ts'
-import type { OfficeDocuments } from '../documents.ts'
+import { type OfficeDocuments, readDocument } from '../documents.ts'
+import { planOfficeRelative } from '../save-as/relative-plan.ts'
 
 const FIRST_PAUSE = 60_000
 /** Each try may count against what the mail server takes in an hour. */
@@ -95,7 +97,7 @@ export class LateSaves {
 
   async #try(late: LateSave): Promise<void> {
     const { grants } = this.#documents
-    const { address, stageId } = late
+    const { address } = late
     const session = grants.successor(late.session)
     // It waits on the disk for the next sign-in.
     if (!session) return this.#forget(late)
@@ -104,9 +106,7 @@ export class LateSaves {
         if (this.#waiting.get(keyOf(address)) !== late) return
         // Whoever has the document open saves it anew.
         if (grants.turns.locks.find(address)) return this.#schedule(late)
-        await this.#documents.askAs(session, address.accountId, (files) =>
-          new FileStagingService(files, this.#staging).publish(stageId),
-        )
+        await this.#documents.askAs(session, address.accountId, (files) => this.#save(files, late))
         await this.drop(address)
       })
     } catch (error) {
@@ -114,6 +114,20 @@ export class LateSaves {
       const { status, retryAfter = 0 } = error as Failure
       if (status === 401) this.#forget(late)
       else this.#schedule(late, retryAfter * 1000)
+    }
+  }
+
+  /** Where somebody else has changed the document since, both texts stay: this one beside it. */
+  async #save(files: FilesJmap, { address, stageId }: LateSave): Promise<void> {
+    const stages = new FileStagingService(files, this.#staging)
+    try {
+      await stages.publish(stageId)
+    } catch (error) {
+      if (!(error instanceof Failure) || error.code !== 'FILES_CHANGED') throw error
+      const document = await readDocument(files, address.nodeId)
+      const wish = { mode: 'suggested', name: document.item.name, overwrite: false } as const
+      await stages.rename(stageId, (await planOfficeRelative(files, document, wish)).name)
+      await stages.publish(stageId)
     }
   }
 

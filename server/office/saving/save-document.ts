@@ -119,9 +119,9 @@ export class DocumentSaves {
     }
     const id = crypto.randomUUID()
     await stages.create(id, {
-      // It keeps the name and place that it has.
+      // The file keeps the name that it has, which need not be one that could be given.
       name: 'Document',
-      parentId: null,
+      parentId: now.item.parentId,
       mediaType: documentType(now),
       size: body.size,
       lastModified: 0,
