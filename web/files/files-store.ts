@@ -243,11 +243,13 @@ export class Files extends Store<FilesState> {
 
   /** Closes the dialog after several items were moved or deleted: those are no longer picked, nor to be pasted. */
   settled(ids: string[]): void {
-    const { selection, clipboard } = this.state
+    const { selection, selecting, clipboard } = this.state
     const left = (items: FileItem[]) => items.filter(({ id }) => !ids.includes(id))
-    const waiting = clipboard?.mode === 'cut' ? left(clipboard.items) : clipboard?.items
+    const picked = left(selection)
+    const cut = clipboard?.mode === 'cut' ? left(clipboard.items) : undefined
     this.together(() => {
-      this.set({ selection: left(selection), clipboard: waiting?.length ? { ...clipboard!, items: waiting } : null })
+      this.set({ selection: picked, selecting: selecting && picked.length > 0 })
+      if (cut) this.set({ clipboard: cut.length > 0 ? { mode: 'cut', items: cut } : null })
       this.changed('')
     })
   }

@@ -25,13 +25,12 @@ export function CopyItemsDialog({ items, parentId, duplicate, accountId }: CopyO
   const { rows, busy, begun, open, chosen } = run
 
   const review = () =>
-    run.review(async ({ stop, tell, show }) => {
-      tell('Checking folder contents, names and permissions...')
-      const found = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, stop)
-      stop.throwIfAborted()
+    run.review(async (telling) => {
+      const found = await reviewCopy(account, items, folder?.folder?.id ?? null, duplicate, telling)
+      telling.stop.throwIfAborted()
       setDestination(found.destination)
-      show(found.rows)
-      tell('')
+      telling.show(found.rows)
+      telling.tell('')
     }, 'The copy could not be reviewed.')
   const apply = () =>
     run.write((telling) => applyCopy(account, { rows, destination }, telling), 'The copy could not be confirmed.')

@@ -70,7 +70,8 @@ export function ReviewDialog(props: ReviewDialogProps) {
               className={step.danger ? 'danger' : 'primary'}
               aria-busy={busy}
               disabled={busy || !step.allowed}
-              onClick={step.run}
+              // The second click of two was meant for the button that stood here before.
+              onClick={({ detail }) => detail < 2 && step.run()}
             >
               {step.label}
             </button>

@@ -32,7 +32,7 @@ export function ReviewedList({ title, items, done, children }: ReviewedListProps
         {count('done')} completed · {remaining} remaining · {count('blocked')} unavailable
       </p>
       <ul>
-        {items.map(({ id, label, node, status, selected, error }) => (
+        {items.toSorted(byNeed).map(({ id, label, node, status, selected, error }) => (
           <Entry
             key={id}
             label={label}
@@ -46,6 +46,12 @@ export function ReviewedList({ title, items, done, children }: ReviewedListProps
       {children}
     </section>
   )
+}
+
+/** Among hundreds that went well, nobody would find the one that did not. */
+function byNeed(one: ReviewedItem, other: ReviewedItem): number {
+  const isFine = ({ status }: ReviewedItem) => Number(status === 'ready' || status === 'done')
+  return isFine(one) - isFine(other)
 }
 
 const STATES = { ready: 'Ready', blocked: 'Skipped', open: 'Needs confirmation' }

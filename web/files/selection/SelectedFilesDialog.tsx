@@ -29,13 +29,13 @@ export function SelectedFilesDialog({ items, accountId, page }: FilePlace & { it
 
   const review = () => {
     setConfirmed(false)
-    return run.review(async ({ stop, tell, show }) => {
-      tell('Checking current items and permissions...')
-      const found = await reviewMoveOrDelete(account, items, isMove ? (folder?.folder?.id ?? null) : undefined, stop)
-      stop.throwIfAborted()
+    return run.review(async (telling) => {
+      const folderId = isMove ? (folder?.folder?.id ?? null) : undefined
+      const found = await reviewMoveOrDelete(account, items, folderId, telling)
+      telling.stop.throwIfAborted()
       setDestination(found.destination)
-      show(found.rows)
-      tell('')
+      telling.show(found.rows)
+      telling.tell('')
     }, 'These files could not be reviewed.')
   }
   const apply = () =>

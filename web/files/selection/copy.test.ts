@@ -1,14 +1,13 @@
 import { afterEach, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import { applyCopy, type CopyReview, reviewCopy } from './copy.ts'
-import { rowsAfter, TestFiles } from './testing.ts'
+import { rowsAfter, TestFiles, untold } from './testing.ts'
 
 let files: TestFiles
 afterEach(() => files.server.close())
 
-const { signal } = new AbortController()
 const review = (paths: string[], to: string | null, duplicate = false) =>
-  reviewCopy(files.account, files.select(...paths), to && files.id(to), duplicate, signal)
+  reviewCopy(files.account, files.select(...paths), to && files.id(to), duplicate, untold)
 const apply = async (reviewed: CopyReview) => ({
   ...reviewed,
   rows: await rowsAfter(reviewed.rows, (telling) => applyCopy(files.account, reviewed, telling)),

@@ -1,5 +1,6 @@
 import type { FileAction, FileItem } from '../../../shared/files.ts'
 import { byteLength } from '../../../shared/plain-text.ts'
+import type { Limited } from '../../api/after-limit.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'
 import { isChosen, type ReviewedRow, type RunTelling } from '../../api/write-in-turn.ts'
 import { writeTogether } from '../../api/write-together.ts'
@@ -11,6 +12,7 @@ import {
   checkSelection,
   type FileAccount,
   fileSteps,
+  patiently,
   placeOf,
   type ReviewedPlace,
   readPlaces,
@@ -48,14 +50,16 @@ const MOST_OVERTAKEN = 5
  * Lists all that would be copied, and finds free names. `duplicate` names each copy as one, also where its name is free.
  */
 export async function reviewCopy(
-  account: FileAccount,
+  given: FileAccount,
   selection: FileItem[],
   destinationId: string | null,
   duplicate: boolean,
-  signal: AbortSignal,
+  limited: Limited,
 ): Promise<CopyReview> {
-  const { source, accountId } = account
   checkSelection(selection)
+  const signal = limited.stop
+  const account = patiently(given, 'Checking folder contents, names and permissions...', limited)
+  const { source, accountId } = account
   const ids = selection.map(({ id }) => id)
   const { items, writable } = await source.collection(accountId, ids, signal)
   if (!writable) throw new Error('File copies are unavailable for this account.')

@@ -1,14 +1,13 @@
 import { afterEach, expect, test } from 'vitest'
 import type { SeedFile } from '../../../mailserver/seed.ts'
 import { applyMoveOrDelete, type MoveDeleteReview, reviewMoveOrDelete } from './move-or-delete.ts'
-import { rowsAfter, TestFiles } from './testing.ts'
+import { rowsAfter, TestFiles, untold } from './testing.ts'
 
 let files: TestFiles
 afterEach(() => files.server.close())
 
-const { signal } = new AbortController()
 const review = (paths: string[], to?: string | null) =>
-  reviewMoveOrDelete(files.account, files.select(...paths), to ? files.id(to) : to, signal)
+  reviewMoveOrDelete(files.account, files.select(...paths), to ? files.id(to) : to, untold)
 const apply = async (reviewed: MoveDeleteReview) => ({
   ...reviewed,
   rows: await rowsAfter(reviewed.rows, (telling) => applyMoveOrDelete(files.account, reviewed, telling)),

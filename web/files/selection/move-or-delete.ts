@@ -1,4 +1,5 @@
 import type { CollectedFile, FileAction, FileItem, FilePage } from '../../../shared/files.ts'
+import type { Limited } from '../../api/after-limit.ts'
 import { isSignInOver } from '../../api/request.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'
 import { isChosen, type ReviewedRow, type RunTelling } from '../../api/write-in-turn.ts'
@@ -10,6 +11,7 @@ import {
   checkSelection,
   type FileAccount,
   fileSteps,
+  patiently,
   placeOf,
   type ReviewedPlace,
   readPlaces,
@@ -32,13 +34,15 @@ export interface MoveDeleteReview {
 
 /** Looks at each item as it is now, and says whether it can be moved there, or deleted when there is no destination. */
 export async function reviewMoveOrDelete(
-  account: FileAccount,
+  given: FileAccount,
   selection: FileItem[],
   destinationId: string | null | undefined,
-  signal: AbortSignal,
+  limited: Limited,
 ): Promise<MoveDeleteReview> {
-  const { source, accountId } = account
   checkSelection(selection)
+  const signal = limited.stop
+  const account = patiently(given, 'Checking current items and permissions...', limited)
+  const { source, accountId } = account
   const ids = selection.map(({ id }) => id)
   const isMove = destinationId !== undefined
   const [{ items, writable }, page] = await Promise.all([

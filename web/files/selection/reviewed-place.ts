@@ -6,6 +6,7 @@ import type {
   FilePage,
   FolderName,
 } from '../../../shared/files.ts'
+import { afterLimit, type Limited } from '../../api/after-limit.ts'
 import type { FilesSource } from '../../api/files-source.ts'
 import { ApiError } from '../../api/request.ts'
 import type { ReviewedRow } from '../../api/write-in-turn.ts'
@@ -33,6 +34,19 @@ export function checkSelection(selection: FileItem[]): void {
   const { size } = new Set(selection.map(({ id }) => id))
   if (size === 0 || size > MOST_SELECTED || size < selection.length)
     throw new Error('Select between 1 and 200 different items.')
+}
+
+/** Many folders can take more requests than a mail server answers in a minute: a review then waits, and says so. */
+export function patiently({ source, accountId }: FileAccount, status: string, limited: Limited): FileAccount {
+  limited.tell(status)
+  return {
+    accountId,
+    source: {
+      ...source,
+      collection: (...wanted) => afterLimit(limited, status, () => source.collection(...wanted)),
+      list: (...wanted) => afterLimit(limited, status, () => source.list(...wanted)),
+    },
+  }
 }
 
 export function placeOf({ folder, breadcrumbs }: FilePage): ReviewedPlace {

@@ -7,7 +7,7 @@ import { FileActions } from '../../../server/files/writing/file-actions.ts'
 import { Failure } from '../../../server/jmap/failure.ts'
 import type { FileItem } from '../../../shared/files.ts'
 import { ApiError } from '../../api/request.ts'
-import type { ReviewedRow } from '../../api/write-in-turn.ts'
+import type { ReviewedRow, RunTelling } from '../../api/write-in-turn.ts'
 import { TestClock } from '../../lib/test-clock.ts'
 import type { FileAccount } from './reviewed-place.ts'
 
@@ -73,15 +73,18 @@ async function asInPage<T>(answer: Promise<T>): Promise<T> {
   })
 }
 
+/** Nobody stops it, and nobody hears of it. */
+export const untold = { stop: new AbortController().signal, clock: new TestClock(), tell: () => {} }
+
 /** Runs what writes, and gives the rows as the user sees them in the end. */
 export async function rowsAfter<Row extends ReviewedRow>(
   rows: Row[],
-  apply: (telling: { stop: AbortSignal; clock: TestClock; tell(): void; show(rows: Row[]): void }) => Promise<unknown>,
+  apply: (telling: RunTelling<Row>) => Promise<unknown>,
 ): Promise<Row[]> {
   let last = rows
   const show = (now: Row[]) => {
     last = now
   }
-  await apply({ stop: new AbortController().signal, clock: new TestClock(), tell: () => {}, show })
+  await apply({ ...untold, show })
   return last
 }
