@@ -235,7 +235,8 @@ function readDateId({ entry, converted }: Reading, row: Row): boolean {
   const zone = zoneOf(row)
   if (range) converted.recurrenceId = { parameters: { range: 'TRUE' } }
   entry.recurrenceIdTimeZone = zone ?? tzid
-  return put(entry, 'recurrenceId', inEntryZone(entry, zone, clock(value)))
+  const isDay = entry.showWithoutTime === true
+  return put(entry, 'recurrenceId', isDay ? clock(value) : inEntryZone(entry, zone, clock(value)))
 }
 
 const ruleNames: Record<string, string> = {
