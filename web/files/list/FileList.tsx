@@ -81,8 +81,12 @@ function walkRows(event: KeyboardEvent<HTMLElement>): void {
   const rows = [...list.querySelectorAll<HTMLElement>('.file-row:enabled')]
   const current = rows.indexOf(document.activeElement as HTMLElement)
   if (current < 0) return
-  const top = ({ offsetParent }: HTMLElement) => (offsetParent as HTMLElement).offsetTop
-  const columns = Math.max(1, rows.filter((row) => top(row) === top(rows[0]!)).length)
+  // Measured are the entries: to measure what is in them would draw those that nobody sees.
+  const top = (row: HTMLElement) => row.parentElement!.offsetTop
+  const columns = Math.max(
+    1,
+    rows.findIndex((row) => top(row) !== top(rows[0]!)),
+  )
   const steps: Record<string, number> = { ArrowDown: columns, ArrowUp: -columns, ArrowRight: 1, ArrowLeft: -1 }
   const next = rows[current + (steps[key] ?? Number.NaN)]
   if (!next) return
