@@ -7,7 +7,7 @@ export interface Step {
   children: Step[]
 }
 
-export interface WopiCase {
+interface WopiCase {
   name: string
   group: string
   requests: Step[]

@@ -4,7 +4,7 @@ import type { FilesJmap } from '../files/files-jmap.ts'
 import { openBlob } from '../jmap/blobs.ts'
 import { Failure } from '../jmap/failure.ts'
 import { isId } from '../jmap/ids.ts'
-import type { OfficeDocuments } from './documents.ts'
+import { checkWritable, type OfficeDocuments } from './documents.ts'
 import { addressOf } from './grants/office-grants.ts'
 import { declaredLength } from './saving/office-body.ts'
 
@@ -30,7 +30,7 @@ interface CheckFileInfo {
   CloseUrl: string
 }
 
-export interface OfficeDownload {
+interface OfficeDownload {
   size: number
   version: string
   stream: Readable
@@ -113,9 +113,10 @@ export class OfficeFiles {
       throw new Failure(400, 'OFFICE_REQUEST_INVALID', 'The document editor sent an invalid lock operation.')
     const { grants } = this.#documents
     const { locks } = grants.turns
-    // Whoever lets a document go needs no right to it any more, and no answer of the mail server.
+    // Whoever lets a document go that was once open for changes needs no sign-in for that, and no mail server.
     if (operation === 'UNLOCK') {
       const grant = grants.find(token, fileId)
+      checkWritable(grant)
       const address = addressOf(grant)
       return grants.turns.withNodes(address, [address.nodeId], async () => {
         locks.unlock(address, value)

@@ -1,6 +1,6 @@
 import { Failure } from '../../jmap/failure.ts'
 
-export const OFFICE_LOCK_TTL = 30 * 60_000
+const OFFICE_LOCK_TTL = 30 * 60_000
 /** Of one person. */
 const MOST_LOCKS = 1000
 export const LOCK_MISMATCH = 'OFFICE_LOCK_MISMATCH'

@@ -7,7 +7,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { revisionOf } from '../../jmap/revision.ts'
 import type { SignInSession } from '../../session-types.ts'
 
-export const GRANT_TTL = 8 * 60 * 60_000
+const GRANT_TTL = 8 * 60 * 60_000
 /** Editors save when the last person has closed the document, some ten seconds later. */
 const LAST_SAVE = 60_000
 /** Of one person. */
@@ -36,7 +36,7 @@ export interface OfficeGrant {
   saves: number
 }
 
-export interface SentContent {
+interface SentContent {
   size: number
   sha256: string
 }

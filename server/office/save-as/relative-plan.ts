@@ -9,7 +9,7 @@ import { type OfficeRelativeRequest, splitName } from './relative-request.ts'
 const MOST_ATTEMPTS = 32
 
 /** Where a further document goes. */
-export interface OfficeRelativePlan {
+interface OfficeRelativePlan {
   name: string
   parentId: string | null
   /** The document whose contents it takes the place of. */

@@ -18,7 +18,7 @@ import { type OfficeRelativeRequest, officeRelativeRequest, splitName } from './
 
 const MOST_ROUNDS = 32
 
-export interface CopiedDocument {
+interface CopiedDocument {
   name: string
   version: string
   access: OfficeAccess

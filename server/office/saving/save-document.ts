@@ -17,7 +17,7 @@ import { addressOf, type OfficeGrant } from '../grants/office-grants.ts'
 import { isPassing, type LateSaves } from './late-saves.ts'
 import type { OfficeBody } from './office-body.ts'
 
-export interface SavedDocument {
+interface SavedDocument {
   version: string
   /** It was there already. */
   unchanged?: true
