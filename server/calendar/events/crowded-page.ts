@@ -7,7 +7,7 @@ import { type CalendarsJmap, stateOf } from '../calendars/calendars.ts'
 import { crowdingSeries, type Stretch } from './crowding-series.ts'
 
 const COMPLAINT = 'The event list could not load.'
-const SHORTEST = 3_600_000
+const SHORTEST = 60_000
 const KEPT = 5 * 60_000
 const MOST_KEPT = 8
 
@@ -58,20 +58,30 @@ export async function readCrowdedPage(calendars: CalendarsJmap, question: Questi
   return { ids, queryState: state, state, total: crowd.ids.length, events, leftOut: crowd.leftOut }
 }
 
-async function crowdWithin(calendars: CalendarsJmap, filter: Question['filter'], timeZone: string): Promise<Crowd> {
-  const leftOut = await crowdingSeries(calendars, filter, timeZone)
-  const ids = await datesWithin(calendars, filter, timeZone)
-  const unwanted = await Promise.all(
-    leftOut.map(({ uid }) => datesWithin(calendars, { ...filter, uid: String(uid) }, timeZone)),
-  )
-  return { ids: [...ids.difference(new Set(unwanted.flatMap((dates) => [...dates])))], leftOut }
+async function crowdWithin(calendars: CalendarsJmap, stretch: Stretch & JsonObject, timeZone: string): Promise<Crowd> {
+  const leftOut = await crowdingSeries(calendars, stretch, timeZone)
+  const wanted = (filter: JsonObject) => datesWithin(calendars, { stretch, timeZone, filter })
+  if (leftOut.length === 0) return { ids: [...(await wanted({}))], leftOut }
+  try {
+    const without = { operator: 'NOT', conditions: leftOut.map(({ uid }) => ({ uid })) }
+    return { ids: [...(await wanted(without))], leftOut }
+  } catch (error) {
+    if (!(error instanceof Failure) || error.status === 401) throw error
+    // Some mail servers take no such filter.
+    const [all, ...unwanted] = await Promise.all([wanted({}), ...leftOut.map(({ uid }) => wanted({ uid }))])
+    return { ids: [...all.difference(new Set(unwanted.flatMap((dates) => [...dates])))], leftOut }
+  }
 }
 
-async function datesWithin(
-  calendars: CalendarsJmap,
-  filter: Question['filter'],
-  timeZone: string,
-): Promise<Set<string>> {
+interface Dates {
+  stretch: Stretch & JsonObject
+  timeZone: string
+  /** What else the events have to be. */
+  filter: JsonObject
+}
+
+async function datesWithin(calendars: CalendarsJmap, { stretch, timeZone, filter: more }: Dates): Promise<Set<string>> {
+  const filter = 'operator' in more ? { operator: 'AND', conditions: [stretch, more] } : { ...stretch, ...more }
   try {
     const sort = [{ property: 'start', isAscending: true }]
     const args = { filter, timeZone, expandRecurrences: true, calculateTotal: true, sort }
@@ -81,12 +91,13 @@ async function datesWithin(
   } catch (error) {
     if (!isCrowded(error)) throw error
   }
-  const { after, before } = filter
+  const { after, before } = stretch
   const length = Date.parse(`${before}Z`) - Date.parse(`${after}Z`)
   if (length <= SHORTEST)
-    throw new Failure(422, 'CALENDAR_CROWDED', 'This calendar has more events in one hour than can be listed.')
+    throw new Failure(422, 'CALENDAR_CROWDED', 'This calendar has more events in one minute than can be listed.')
   const middle = new Date(Date.parse(`${after}Z`) + length / 2).toISOString().slice(0, 19)
   // One after the other: a stretch can have many parts.
-  const first = await datesWithin(calendars, { ...filter, before: middle }, timeZone)
-  return first.union(await datesWithin(calendars, { ...filter, after: middle }, timeZone))
+  const half = (part: Partial<Stretch>) =>
+    datesWithin(calendars, { stretch: { ...stretch, ...part }, timeZone, filter: more })
+  return (await half({ before: middle })).union(await half({ after: middle }))
 }
