@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { type Browser, expect, type Page } from '@playwright/test'
 import { loseAnswer, signIn, test } from './page.ts'
 import type { Tavro } from './tavro.ts'
@@ -219,4 +220,35 @@ test('several files are picked and moved once each, though the answer is lost', 
   await expect(row(page, 'two.txt')).toBeVisible()
   await expect(page.getByText('1 item ready to move')).toBeVisible()
   expect([...files.childrenOf(folder.id)].map(({ name }) => name)).toEqual(['start-list.csv'])
+})
+
+test('a folder is duplicated with all that is in it, and comes as an archive', async ({ page, tavro, mail }) => {
+  const { files } = mail.account('mira@tavro.test')
+  await openFiles(page, tavro)
+  await row(page, 'Home').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click()
+  const copying = page.getByRole('dialog', { name: 'Duplicate items' })
+  await copying.getByRole('button', { name: 'Review copy' }).click()
+  await loseAnswer(page, 'file-actions')
+  await copying.getByRole('button', { name: /^Copy \d+ items/ }).click()
+  await expect(copying.getByRole('alert')).toContainText('Its contents stay paused.')
+  await copying.getByRole('button', { name: 'Check and continue' }).click()
+  await expect(copying.getByText('0 remaining · 0 unavailable')).toBeVisible()
+  await copying.getByRole('button', { name: 'Done' }).click()
+  const inside = (path: string) =>
+    files
+      .below(files.find(path)!)
+      .map(({ name, size }) => `${name} ${size}`)
+      .sort()
+  expect(inside('Home (copy)')).toEqual(inside('Home'))
+
+  await button(page, 'Select files').click()
+  await row(page, 'Home (copy)').click()
+  await button(page, 'Download ZIP').click()
+  const archive = page.getByRole('dialog', { name: 'Download selected files' })
+  await archive.getByRole('button', { name: 'Review ZIP' }).click()
+  const download = page.waitForEvent('download')
+  await archive.getByRole('button', { name: 'Download ZIP' }).click()
+  const { size } = await stat(await (await download).path())
+  expect(size).toBeGreaterThan(files.below(files.find('Home')!).reduce((sum, file) => sum + (file.size ?? 0), 0))
 })

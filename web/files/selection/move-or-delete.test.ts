@@ -73,6 +73,14 @@ test('nothing goes to a folder that was moved somewhere else since', async () =>
   expect(files.sent).toEqual([])
 })
 
+test('a mail server that takes no more for now is waited for', async () => {
+  files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
+  const reviewed = await review(['a', 'b'], 'To')
+  files.server.faults.add({ at: 'FileNode/set', effect: 'status', status: 429 })
+  expect((await apply(reviewed)).rows.map(({ status }) => status)).toEqual(['done', 'done'])
+  expect(files.sent).toEqual([2, 2])
+})
+
 test('files and empty folders are deleted, full ones are not', async () => {
   files = await TestFiles.start([...['a', 'Full/b'].map(file), { path: 'Empty' }, { path: 'Filled' }])
   const reviewed = await review(['a', 'Full', 'Empty', 'Filled'])

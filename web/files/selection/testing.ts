@@ -8,7 +8,7 @@ import { Failure } from '../../../server/jmap/failure.ts'
 import type { FileItem } from '../../../shared/files.ts'
 import { ApiError } from '../../api/request.ts'
 import type { ReviewedRow, RunTelling } from '../../api/write-in-turn.ts'
-import { TestClock } from '../../lib/test-clock.ts'
+import type { Clock } from '../../lib/clock.ts'
 import type { FileAccount } from './reviewed-place.ts'
 
 /** Ann's files as the page reaches them, at a mail server of their own. */
@@ -73,8 +73,14 @@ async function asInPage<T>(answer: Promise<T>): Promise<T> {
   })
 }
 
-/** Nobody stops it, and nobody hears of it. */
-export const untold = { stop: new AbortController().signal, clock: new TestClock(), tell: () => {} }
+/** Nobody stops it, nobody hears of it, and no wait is long. */
+const clock: Clock = {
+  after: (_, run) => {
+    const timer = setTimeout(run)
+    return () => clearTimeout(timer)
+  },
+}
+export const untold = { stop: new AbortController().signal, clock, tell: () => {} }
 
 /** Runs what writes, and gives the rows as the user sees them in the end. */
 export async function rowsAfter<Row extends ReviewedRow>(
