@@ -1,10 +1,10 @@
 import type { UploadReceipt } from '../../../shared/files.ts'
 import type { FolderPlan, FolderPlanEntry, FolderUploadView } from '../../../shared/folder-uploads.ts'
-import { isOriginal } from '../../api/staged-uploads.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { splitFolderPath } from '../file-names.ts'
 import { fileSizeText } from '../file-texts.ts'
 import type { FolderTreeEntry } from '../folders/chosen-folder.ts'
+import { isOriginal } from './resume-staged-upload.ts'
 import { isSkipped, type TransferRow } from './transfer-row.ts'
 import type { SaveFile } from './upload-run.ts'
 

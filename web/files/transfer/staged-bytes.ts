@@ -1,6 +1,7 @@
 import type { StagedFile, UploadStage } from '../../../shared/file-uploads.ts'
 import { ApiError } from '../../api/request.ts'
-import { resumeStagedUpload, type StagedUploads } from '../../api/staged-uploads.ts'
+import type { StagedUploads } from '../../api/staged-uploads.ts'
+import { resumeStagedUpload } from './resume-staged-upload.ts'
 import type { BringBytes, UploadRow, UploadRun } from './upload-run.ts'
 
 /** Sends files in chunks that the server keeps: what breaks off goes on, also in another page. */
