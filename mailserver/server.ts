@@ -1,4 +1,5 @@
-import { createServer } from 'node:http'
+import { createServer, type RequestListener } from 'node:http'
+import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { Faults, usual } from './faults.ts'
 import type { SeedAccount } from './seed.ts'
@@ -14,6 +15,8 @@ interface MailServerOptions {
   /** Any free port unless given. */
   port?: number
   accounts: readonly SeedAccount[]
+  /** Speaks https then, as "localhost", with this key and its certificate. */
+  tls?: { key: string; cert: string }
   /** Offers the metadata extension, which the real server lacks. */
   metadata?: boolean
   /** Counts requests a minute, and uploads and mail an hour, as the real server does; false for tests that do much. */
@@ -45,13 +48,16 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   const faults = new Faults()
   const store = new Store(clock, faults.switches, options.accounts, options.rateLimits)
   const service = new Service(store, faults, options)
-  const server = createServer((request, response) => void service.serve(request, response))
+  const { tls } = options
+  const answer: RequestListener = (request, response) => void service.serve(request, response)
+  const server = tls ? createTlsServer(tls, answer) : createServer(answer)
   // A busy client would use a connection again at the moment in which it is closed.
   server.keepAliveTimeout = 60_000
   await new Promise<void>((listening, failed) => {
     server.once('error', failed).listen(options.port ?? 0, '127.0.0.1', listening)
   })
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { port } = server.address() as AddressInfo
+  const url = tls ? `https://localhost:${port}` : `http://127.0.0.1:${port}`
   service.listensAt(url)
   const receive = (login: string, source: string | Buffer) => deliver(store, store.user(login), Buffer.from(source))
   const delivery = setInterval(() => store.outbox.settle(), 250).unref()

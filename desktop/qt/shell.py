@@ -8,6 +8,7 @@ import json
 import os
 import sys
 
+import shiboken6
 from PySide6.QtCore import QEventLoop, QSocketNotifier, QUrl, Qt
 from PySide6.QtGui import QAction, QDesktopServices, QIcon, QKeySequence
 from PySide6.QtPrintSupport import QPrintDialog, QPrinter
@@ -387,5 +388,10 @@ tray.activated.connect(
 )
 shell.line.tell(event="ready")
 status = app.exec()
-# Chromium's own end can take long, and there is nothing left to save.
+# The browser writes its last cookies when it goes in good order: the page, its profile, and then all of it.
+tray.hide()
+if shell.window:
+    for part in (shell.window.view, shell.window.page, shell.window.profile):
+        shiboken6.delete(part)
+shiboken6.delete(app)
 os._exit(status)

@@ -81,6 +81,8 @@ export async function startDesktop(options: DesktopRuntimeOptions): Promise<Desk
     const [, name] = /^\/desktop\/([a-z]+)(?:\?|$)/.exec(request.url ?? '') ?? []
     if (name && name !== 'setup') return void routes.answer(request, response, name)
     if (name) request.url = '/desktop/setup.html'
+    // What the first screen shows beside itself lies beside the page.
+    else request.url = request.url?.replace(/^\/desktop\//, '/')
     return application.handler(request, response)
   })
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve))
