@@ -1,9 +1,13 @@
-import type { Client } from '../e2e/tavro.ts'
+import { Client, startTavro, testServer } from '../e2e/tavro.ts'
+import { MAIL } from '../server/jmap/capabilities.ts'
 import type { Mailbox, MessagePage } from '../shared/mail.ts'
 import type { PublicSession } from '../shared/session.ts'
 import { addedTime } from './added-time.ts'
-import { startGreatMailServer } from './mail-server.ts'
+import { askDirectly, startGreatMailServer, user } from './mail-server.ts'
+import { ratio } from './ratio.ts'
 import type { Measurement } from './run.ts'
+
+const FRESH_PAGES = 41
 
 /** What the local API adds to a page of a great folder. */
 export async function folderPage(): Promise<Measurement[]> {
@@ -25,5 +29,50 @@ export async function folderPage(): Promise<Measurement[]> {
       ratio: added!.time,
       most: 1.25,
     },
+    await freshPage(10_000),
+    await freshPage(100_000),
   ]
+}
+
+/** A page as the Inbox shows it, while its messages change, beside the same rows read from the mail server directly. */
+async function freshPage(messages: number): Promise<Measurement> {
+  const mail = await startGreatMailServer({ messages })
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  const client = new Client(tavro.url, { keepAlive: true, packed: false })
+  const { primaryAccountId: accountId } = await client.signIn(user.login, user.password)
+  const { items: folders } = (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body
+  const folder = (wanted: string) => folders.find(({ role }) => role === wanted)!.id
+  const mailboxId = folder('inbox')
+  const query = { accountId, mailboxId, excludeMailboxId: folder('trash'), collapse: 'true' }
+  const page = async () => (await client.get<MessagePage>('api/messages', query)).body.items
+
+  const sort = [{ property: 'receivedAt', isAscending: false }]
+  const list = {
+    accountId,
+    filter: { inMailbox: mailboxId },
+    sort,
+    limit: 50,
+    calculateTotal: true,
+    collapseThreads: true,
+  }
+  const ids = { resultOf: 'q', name: 'Email/query', path: '/ids' }
+  const properties = ['id', 'threadId', 'mailboxIds', 'keywords', 'from', 'to', 'subject', 'receivedAt', 'preview']
+  const directly = () =>
+    askDirectly(mail, MAIL, ['Email/query', list, 'q'], ['Email/get', { accountId, '#ids': ids, properties }, 'g'])
+
+  const [{ id } = { id: '' }] = await page()
+  let starred = false
+  const change = () => {
+    starred = !starred
+    return askDirectly(mail, MAIL, [
+      'Email/set',
+      { accountId, update: { [id]: { 'keywords/$flagged': starred || null } } },
+      's',
+    ])
+  }
+  const time = await ratio(FRESH_PAGES, page, directly, change)
+  await tavro.close()
+  await mail.close()
+  const name = `a page of an Inbox of ${messages.toLocaleString('en')} that changes, over the mail server's own time`
+  return { name, ratio: time, most: 1.5 }
 }

@@ -1,14 +1,17 @@
 import type { Browser, Page } from 'playwright-core'
 import { composeLetter } from '../mailserver/samples/letter.ts'
 import { newsletters } from '../mailserver/samples/newsletters.ts'
+import { MAIL } from '../server/jmap/capabilities.ts'
 import { buildPage } from '../tools/build.ts'
-import { startGreatMailServer } from './mail-server.ts'
+import { askDirectly, type GreatMailServer, ownAccount, startGreatMailServer } from './mail-server.ts'
 import { mainTasks } from './main-tasks.ts'
 import { openFolder, openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
 const ROWS = 5000
+/** Of a list like this all rows are in the document. */
+const FEW_ROWS = 600
 const RUNS = 5
 const MOST_BYTES = 700_000
 const MOST_AGAIN = 30_000
@@ -24,11 +27,13 @@ export async function inbox(): Promise<Measurement[]> {
   const { browser, page, close } = await openInbox(mail)
   const bytes = await loadedBytes(page)
   const again = await sentAgain(page)
+  const moved = await movement(page, mail)
   const opening = await longestTask(browser, page, (run) => openMessage(page, run + 1))
   const starring = await longestTask(browser, page, async (run) => () => star(page, run))
   const walking = await longestTask(browser, page, async () => () => walk(page))
   const leaving = await longestTask(browser, page, async () => () => visitFolder(page))
   const scrolling = await longestTask(browser, page, async () => () => scroll(page))
+  const dragging = await longestTask(browser, page, async () => () => dragBar(page))
   const polling = await longestTask(browser, page, (run) => receiveMessage(page, mail.deliver, `Fresh bread ${run}`))
   const typing = await longestTask(browser, page, () => typeLetter(page))
 
@@ -41,6 +46,8 @@ export async function inbox(): Promise<Measurement[]> {
     { name: `the next message beside ${ROWS} rows: longest task, over 50 ms`, ratio: walking, most: 1 },
     { name: `from ${ROWS} rows to another folder and back: longest task, over 50 ms`, ratio: leaving, most: 1 },
     { name: `scrolling through ${ROWS} rows: longest task, over 50 ms`, ratio: scrolling, most: 1 },
+    { name: `the same with the bar: longest task, over 50 ms`, ratio: dragging, most: 1 },
+    { name: `pixels that rows move when mail comes or goes above them`, ratio: moved, most: 0 },
     { name: `a new message above ${ROWS} rows: longest task, over 50 ms`, ratio: polling, most: 1 },
     { name: `a letter typed in the search above ${ROWS} rows: longest task, over 50 ms`, ratio: typing, most: 1 },
   ]
@@ -98,7 +105,7 @@ async function longestTask(browser: Browser, page: Page, step: Step): Promise<nu
 }
 
 /** Scrolls to the end until enough rows are there, then back to the top. */
-async function loadRows(page: Page): Promise<void> {
+async function loadRows(page: Page, rows = ROWS): Promise<void> {
   await page.waitForFunction(
     (enough) => {
       const list = document.querySelector('.mail-list')!
@@ -107,7 +114,7 @@ async function loadRows(page: Page): Promise<void> {
       list.scrollTop = done ? 0 : list.scrollHeight
       return done
     },
-    ROWS,
+    rows,
     { timeout: 120_000 },
   )
   await page.waitForTimeout(500)
@@ -149,6 +156,63 @@ async function scroll(page: Page) {
   const list = page.locator('.mail-list')
   await list.hover()
   for (let turn = 0; turn < 20; turn++) await page.mouse.wheel(0, 3000)
+}
+
+/** As somebody does who looks for a month: far at once, and then slowly. */
+async function dragBar(page: Page) {
+  await page.locator('.mail-list').evaluate(async (list) => {
+    const frame = () => new Promise(requestAnimationFrame)
+    for (let step = 0; step < 60; step++) {
+      list.scrollTop += step % 10 ? 400 : list.scrollHeight / 10
+      await frame()
+    }
+  })
+}
+
+/** How far the rows in view move, in pixels, when messages come and go out of sight. */
+async function movement(page: Page, mail: GreatMailServer): Promise<number> {
+  const accountId = await ownAccount(mail, MAIL)
+  const total = () => page.locator('.list-footer').textContent()
+  let most = 0
+  for (const depth of [0.02, 0.5]) {
+    await loadRows(page, FEW_ROWS)
+    const list = page.locator('.mail-list')
+    await list.hover()
+    const height = await list.evaluate((element) => element.scrollHeight)
+    await page.mouse.wheel(0, height * depth)
+    await page.waitForTimeout(1000)
+    await page.evaluate(() => {
+      const list = document.querySelector('.mail-list')!
+      const { left, top, height } = list.getBoundingClientRect()
+      const row = document.elementFromPoint(left + 100, top + height / 2)!.closest('.message-row')!
+      const began = row.getBoundingClientRect().top
+      const watch = { most: 0 }
+      Object.assign(window, { watch })
+      const look = () => {
+        watch.most = Math.max(watch.most, Math.abs(row.getBoundingClientRect().top - began))
+        requestAnimationFrame(look)
+      }
+      look()
+    })
+    const steps = [
+      () => mail.deliver(Buffer.from('From: bread@example.com\r\nSubject: Fresh bread\r\n\r\nWarm until noon.\r\n')),
+      async () => {
+        const sort = [{ property: 'receivedAt', isAscending: false }]
+        const found = await askDirectly(mail, MAIL, ['Email/query', { accountId, sort, limit: 1 }, 'q'])
+        await askDirectly(mail, MAIL, ['Email/set', { accountId, destroy: (found as { ids: string[] }).ids }, 's'])
+      },
+    ]
+    for (const step of steps) {
+      const before = await total()
+      await step()
+      await page.waitForTimeout(300)
+      await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+      await page.waitForFunction((text) => document.querySelector('.list-footer')?.textContent !== text, before)
+      await page.waitForTimeout(500)
+    }
+    most = Math.max(most, await page.evaluate(() => (window as unknown as { watch: { most: number } }).watch.most))
+  }
+  return most
 }
 
 async function receiveMessage(page: Page, deliver: (source: Buffer) => void, subject: string) {

@@ -26,6 +26,9 @@ interface Size {
   files?: number
 }
 
+/** Most people have many days with a few messages each. */
+const MINUTES_BETWEEN = 100
+
 export const greatFile = { path: 'film', size: 50_000_000 }
 
 /** A Monday in whose week many of the events lie. */
@@ -52,9 +55,9 @@ export async function ownAccount(mail: GreatMailServer, capability: string): Pro
   return primaryAccounts[capability]!
 }
 
-/** Asks the mail server itself, as another program of the same user would. */
-export async function askDirectly(mail: GreatMailServer, capability: string, call: unknown): Promise<unknown> {
-  const body = JSON.stringify({ using: ['urn:ietf:params:jmap:core', capability], methodCalls: [call] })
+/** Asks the mail server itself, as another program of the same user would. The result is that of the first call. */
+export async function askDirectly(mail: GreatMailServer, capability: string, ...calls: unknown[]): Promise<unknown> {
+  const body = JSON.stringify({ using: ['urn:ietf:params:jmap:core', capability], methodCalls: calls })
   const response = await fetch(`${mail.url}/jmap/`, { method: 'POST', headers, body })
   const { methodResponses } = (await response.json()) as { methodResponses: [string, unknown][] }
   return methodResponses[0]![1]
@@ -63,7 +66,7 @@ export async function askDirectly(mail: GreatMailServer, capability: string, cal
 if (!isMainThread) {
   const { messages: count = 0, contacts = 0, events = 0, weekly = 0, files: fileCount = 0 }: Size = workerData
   const now = new Date()
-  const messages = bulkMessages({ count, until: now })
+  const messages = bulkMessages({ count, until: now, every: MINUTES_BETWEEN })
   const addressBooks = [{ cards: manyPeople(contacts, now) }]
   const calendars = [{ events: [...bulkEvents({ count: events, week: busyWeek }), ...weeklyEvents(weekly, now)] }]
   const server = await startMailServer({

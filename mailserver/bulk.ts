@@ -13,14 +13,16 @@ interface BulkOptions {
   /** When the newest message came. */
   until: Date
   mailbox?: string
+  /** Minutes from one to the next. */
+  every?: number
 }
 
 /** Mail for a great mailbox, oldest first, always the same. A message's text is made only when it is read. */
-export function* bulkMessages({ count, until, mailbox = 'Inbox' }: BulkOptions): Generator<SeedMessage> {
-  const start = until.getTime() - (count - 1) * 7 * minute
+export function* bulkMessages({ count, until, mailbox = 'Inbox', every = 7 }: BulkOptions): Generator<SeedMessage> {
+  const start = until.getTime() - (count - 1) * every * minute
   const mailboxes = [mailbox]
   for (let index = 0; index < count; index++) {
-    yield new BulkMessage(index, new Date(start + index * 7 * minute), mailboxes)
+    yield new BulkMessage(index, new Date(start + index * every * minute), mailboxes)
   }
 }
 

@@ -6,11 +6,12 @@ import { useTagsFor } from '../tags/use-tags.ts'
 import { useMail, useMailReader } from '../use-mail.ts'
 import { searchTermPattern } from './HighlightedText.tsx'
 import { MessageRow } from './MessageRow.tsx'
+import { type RowBlock, rowBlocks } from './row-blocks.ts'
 import { recipientsReader } from './row-people.ts'
 
 /** Up to so many rows all lie in the document, where the browser's own search finds them. */
 const MOST_DRAWN = 1500
-/** So far from the visible part a day is drawn, in pixels. */
+/** So far from the visible part rows are drawn, in pixels. */
 const NEAR = 2000
 
 interface MessageRowsProps {
@@ -55,51 +56,68 @@ export const MessageRows = memo(function MessageRows(props: MessageRowsProps) {
       onOrganize={onOrganize}
     />
   )
+  const [cut, setCut] = useState<{ rows: MailMessage[]; blocks: RowBlock<MailMessage>[] }>({ rows: [], blocks: [] })
+  const blocks = cut.rows === rows ? cut.blocks : rowBlocks(rows, cut.blocks)
+  if (cut.rows !== rows) setCut({ rows, blocks })
   const all = rows.length <= MOST_DRAWN
   return (
     <div>
-      {[...Map.groupBy(rows, ({ day }) => day)].map(([day, ofDay]) => (
-        <Day key={day} name={day} rows={ofDay} draw={draw} whole={all || ofDay.some(({ id }) => id === selected)} />
+      {blocks.map(({ key, rows }, index) => (
+        <Block
+          key={key}
+          rows={rows}
+          dayBefore={blocks[index - 1]?.rows.at(-1)?.day}
+          draw={draw}
+          whole={all || rows.some(({ id }) => id === selected)}
+        />
       ))}
     </div>
   )
 })
 
-interface DayProps {
-  name: string
+interface BlockProps {
   rows: MailMessage[]
+  /** That of the row above. */
+  dayBefore: string | undefined
   draw(row: MailMessage): ReactNode
   /** Also while it is far away. */
   whole: boolean
 }
 
-/** The rows of a day. In a great list they are drawn while they are near the visible part; else their height stays. */
-function Day({ name, rows, draw, whole }: DayProps) {
+/** Some rows. In a great list they are drawn while they are near the visible part; else their height stays. */
+function Block({ rows, dayBefore, draw, whole }: BlockProps) {
   const element = useRef<HTMLDivElement>(null)
   const [height, setHeight] = useState<number>()
+  const days = [...Map.groupBy(rows, ({ day }) => day)]
+  // What comes or goes out of sight must not move the rows that somebody is about to click.
+  const [guess] = useState(() => {
+    const labels = days.filter(([day]) => day !== dayBefore)
+    return { '--rows': rows.length, '--labels': labels.length }
+  })
   useEffect(() => {
-    const day = element.current
-    if (whole || !day) return
+    const block = element.current
+    if (whole || !block) return
     const near = (moments: IntersectionObserverEntry[]) => {
       const { isIntersecting, boundingClientRect } = moments.at(-1)!
-      const drawn = isIntersecting || day.contains(document.activeElement)
-      // Many days may come near at once; they are drawn row by row, between frames.
+      const drawn = isIntersecting || block.contains(document.activeElement)
+      // Several may come near at once; they are drawn row by row, between frames.
       startTransition(() => setHeight((held) => (drawn ? undefined : (held ?? boundingClientRect.height))))
     }
-    const root = day.closest(`.${CLASS.mailList}`)
+    const root = block.closest(`.${CLASS.mailList}`)
     const observer = new IntersectionObserver(near, { root, rootMargin: `${NEAR}px 0px` })
-    observer.observe(day)
+    observer.observe(block)
     return () => observer.disconnect()
   }, [whole])
   const far = !whole && height !== undefined
   return (
-    <div
-      ref={element}
-      className="message-day"
-      style={{ '--rows': rows.length, height: far ? height : undefined } as object}
-    >
-      {!far && <div className={CLASS.dayLabel}>{name}</div>}
-      {!far && rows.map(draw)}
+    <div ref={element} className="message-block" style={{ ...guess, height: far ? height : undefined } as object}>
+      {!far &&
+        days.map(([day, ofDay]) => (
+          <div key={day} className="message-day">
+            {day !== dayBefore && <div className={CLASS.dayLabel}>{day}</div>}
+            {ofDay.map(draw)}
+          </div>
+        ))}
     </div>
   )
 }
