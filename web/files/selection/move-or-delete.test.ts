@@ -73,6 +73,17 @@ test('nothing goes to a folder that was moved somewhere else since', async () =>
   expect(files.sent).toEqual([])
 })
 
+test.each(['To', undefined])('what was done before a new sign-in is found done: %s', async (to) => {
+  files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
+  files.lost = 1
+  const paused = await apply(await review(['a', 'b'], to))
+  await files.signInAnew()
+  expect(outcomes(await apply(paused))).toEqual([
+    ['a', 'done', undefined],
+    ['b', 'done', undefined],
+  ])
+})
+
 test('a mail server that takes no more for now is waited for', async () => {
   files = await TestFiles.start([...['a', 'b'].map(file), { path: 'To' }])
   const reviewed = await review(['a', 'b'], 'To')

@@ -1,6 +1,6 @@
-import type { CollectedFile, FileAction, FileItem, FilePage } from '../../../shared/files.ts'
+import type { CollectedFile, FileAction, FileActionResult, FileItem, FilePage } from '../../../shared/files.ts'
 import type { Limited } from '../../api/after-limit.ts'
-import { isSignInOver } from '../../api/request.ts'
+import { ApiError, isSignInOver } from '../../api/request.ts'
 import { runWithConcurrency } from '../../api/run-with-concurrency.ts'
 import { isChosen, type ReviewedRow, type RunTelling } from '../../api/write-in-turn.ts'
 import { writeTogether } from '../../api/write-together.ts'
@@ -75,10 +75,12 @@ export async function applyMoveOrDelete(
       ? { kind: 'update', ...reviewed, name, parentId: destination.id }
       : { kind: 'delete', ...reviewed }
   }
+  const steps = fileSteps(account)
   const after = await writeTogether(
     rows,
     {
-      ...fileSteps(account),
+      ...steps,
+      send: async (actions) => foundDone(account, actions, await steps.send(actions)),
       status: 'Applying reviewed changes...',
       otherwise: 'The file could not be checked.',
       async prepare(due) {
@@ -96,6 +98,33 @@ export async function applyMoveOrDelete(
         ? 'Stopped after the current item. Confirmed changes are kept.'
         : 'Finished checking this batch. Confirmed items will not run again.',
   )
+}
+
+/**
+ * What was refused because the item has changed may be done all the same: by somebody else, or by an earlier try of which
+ * a new sign-in knows nothing.
+ */
+async function foundDone(
+  { source, accountId }: FileAccount,
+  actions: FileAction[],
+  answers: (FileActionResult | Error)[],
+): Promise<(FileActionResult | Error)[]> {
+  const changed = actions.flatMap((action, index) => {
+    const answer = answers[index]
+    return 'id' in action && answer instanceof ApiError && answer.code === 'FILES_CHANGED' ? action.id : []
+  })
+  if (changed.length === 0) return answers
+  const { items, unavailable } = await source.collection(accountId, changed)
+  const isDone = (action: FileAction) => {
+    if (action.kind === 'delete') return unavailable.includes(action.id)
+    return (
+      action.kind === 'update' && items.some(({ id, parentId }) => id === action.id && parentId === action.parentId)
+    )
+  }
+  return answers.map((answer, index) => {
+    const action = actions[index]!
+    return 'id' in action && answer instanceof Error && isDone(action) ? { id: action.id } : answer
+  })
 }
 
 const FORBIDDEN = 'Current permissions do not allow this action.'

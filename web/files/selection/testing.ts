@@ -2,6 +2,7 @@ import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import { chosenFiles } from '../../../server/files/browsing/chosen-files.ts'
 import { filePage } from '../../../server/files/browsing/file-page.ts'
+import type { FilesJmap } from '../../../server/files/files-jmap.ts'
 import { ANN, fileServer, filesOf } from '../../../server/files/testing.ts'
 import { FileActions } from '../../../server/files/writing/file-actions.ts'
 import { Failure } from '../../../server/jmap/failure.ts'
@@ -14,6 +15,7 @@ import type { FileAccount } from './reviewed-place.ts'
 /** Ann's files as the page reaches them, at a mail server of their own. */
 export class TestFiles {
   readonly server: MailServer
+  #files: FilesJmap
   readonly account: FileAccount
   /** How many actions came with each request. */
   readonly sent: number[] = []
@@ -27,22 +29,27 @@ export class TestFiles {
     return new TestFiles(server, await filesOf(server))
   }
 
-  private constructor(server: MailServer, files: Awaited<ReturnType<typeof filesOf>>) {
+  private constructor(server: MailServer, files: FilesJmap) {
     this.server = server
+    this.#files = files
     this.account = {
       accountId: files.account.id,
       source: {
-        collection: (_, ids) => asInPage(chosenFiles(files, ids)),
-        list: (_, options) => asInPage(filePage(files, options)),
+        collection: (_, ids) => asInPage(chosenFiles(this.#files, ids)),
+        list: (_, options) => asInPage(filePage(this.#files, options)),
         saveAll: async (_, actions) => {
           this.sent.push(actions.length)
           this.before()
-          const outcomes = await asInPage(new FileActions(files).saveAll(actions))
+          const outcomes = await asInPage(new FileActions(this.#files).saveAll(actions))
           if (this.lost-- > 0) throw new ApiError(503, 'CONNECTION_FAILED', 'Lost')
           return outcomes
         },
       },
     }
+  }
+
+  async signInAnew(): Promise<void> {
+    this.#files = await filesOf(this.server)
   }
 
   get stored() {
