@@ -56,9 +56,9 @@ export function useReviewedRun<Row extends ReviewedRow>(
       if (!worked) tell((now) => (now === cancelled ? now : ''))
       return worked
     },
-    write(write, otherwise) {
+    async write(write, otherwise) {
       setBegun(true)
-      return work(async (telling) => {
+      const worked = await work(async (telling) => {
         const [rows, status] = [latestOf(telling.show, clock), latestOf(telling.tell, clock)]
         const progress = latestOf((now: Progress) => telling.advance?.(now), clock)
         try {
@@ -67,6 +67,9 @@ export function useReviewedRun<Row extends ReviewedRow>(
           for (const each of [rows, status, progress]) each.flush()
         }
       }, otherwise)
+      // Nothing is under way any more.
+      if (!worked) tell('')
+      return worked
     },
     stop() {
       if (begun) return pause()
