@@ -42,7 +42,9 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const { source, account, event, isPlain = false, version, onBusy, onUpdated } = props
   const { id, uid, recurrenceId } = event
   const isOccurrence = event.recurring && recurrenceId !== null
-  const [scope, setScope] = useState<EventScope>(isOccurrence ? 'occurrence' : 'series')
+  // The main peer takes an answer for the whole series alone: nobody should have to find that out first.
+  const answersDates = isOccurrence && !source.legacyCalendarAlerts
+  const [scope, setScope] = useState<EventScope>(answersDates ? 'occurrence' : 'series')
   const [chosenId, setChosenId] = useState('')
   const [notice, setNotice] = useState<{ status: string; words: string }>()
   const reading = useLatestRequest<InvitationView>('Invitation responses could not load.')
