@@ -177,6 +177,42 @@ test('a file comes into a new address book and goes out again; the book can only
   await expect(books.getByRole('alert')).toContainText('This address book contains contacts.')
 })
 
+test('a long import goes on while its dialog is put aside, and is shown again before the mailbox is left', async ({
+  page,
+}) => {
+  const rest = Promise.withResolvers<void>()
+  await page.route('**/api/contact-import-entry?*', async (call) => {
+    if (call.request().postData()?.includes('Crew 3')) await rest.promise
+    await call.continue()
+  })
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Import / export' }).click()
+  const transfer = page.getByRole('dialog', { name: 'Import / export contacts' })
+  const crew = Array.from({ length: 5 }, (_, index) => `BEGIN:VCARD\nVERSION:4.0\nFN:Crew ${index + 1}\nEND:VCARD\n`)
+  const file = { name: 'crew.vcf', mimeType: 'text/vcard', buffer: Buffer.from(crew.join('')) }
+  await transfer.getByLabel('Contact file').setInputFiles(file)
+  await transfer.getByRole('button', { name: 'Import 5 selected' }).click()
+  await page.keyboard.press('Escape')
+  await expect(transfer).toBeHidden()
+
+  const bar = page.getByRole('region', { name: 'Contacts imported' })
+  await expect(bar).toContainText('Importing 3 of 5: Crew 3')
+  await page.getByRole('button', { name: 'Mail', exact: true }).click()
+  await page.locator('.message-row').first().click()
+  await page.getByRole('button', { name: /^Manage account/ }).click()
+  await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+  await expect(transfer).toBeVisible()
+
+  await transfer.getByRole('button', { name: 'Continue in background' }).click()
+  await page.keyboard.press('Escape')
+
+  rest.resolve()
+  await expect(bar).toContainText('5 imported.')
+  await bar.getByRole('button', { name: 'Show import' }).click()
+  await transfer.getByRole('button', { name: 'Done' }).click()
+  await expect(bar).toBeHidden()
+})
+
 test('an address book is shared with somebody, renamed, and taken back', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'Manage address books' }).click()

@@ -99,15 +99,19 @@ test('an account goes out as a backup and comes into an empty one as it was', as
   await importing
     .getByRole('button', { name: `Import all ${COUNT.toLocaleString('en-US')}` })
     .click({ timeout: 60_000 })
-  // A stray key does not end it.
+  // A stray key does not end it, and the mailbox can be used meanwhile.
   await other.keyboard.press('Escape')
-  await importing.getByRole('button', { name: 'Go on importing' }).click()
+  await other.getByRole('button', { name: 'Drafts', exact: true }).click()
+  await other.getByRole('region', { name: 'Mail import' }).getByRole('button', { name: 'Show import' }).click()
   await expect(importing.getByText(`${COUNT.toLocaleString('en-US')} imported.`)).toBeVisible({ timeout: PATIENCE })
   clearInterval(disturb)
-  expect(held('new@tavro.test')).toEqual(held('old@tavro.test'))
+  // The last passing letter goes a moment later.
+  await expect(() => expect(held('new@tavro.test')).toEqual(held('old@tavro.test'))).toPass({ timeout: 2000 })
 
   // Once more: all of it is there, and nothing doubles.
   await importing.getByRole('button', { name: 'Done' }).click()
+  await other.getByRole('button', { name: 'Settings', exact: true }).click()
+  await other.getByRole('button', { name: 'Import & export' }).click()
   await other.getByRole('button', { name: 'Import mail' }).click()
   await importing.getByRole('button', { name: 'Clear completed' }).click()
   await expect(importing.getByText('Import history', { exact: true })).toBeHidden({ timeout: 60_000 })

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { finishFirst } from '../lib/held-work.ts'
 import { sendNow, undoSend } from './sending.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
+import '../ui/floating-bar.css'
 
 /** A message that is about to leave, and the way to take it back. The page can be used meanwhile. */
 export function SendingBar() {
@@ -10,7 +11,7 @@ export function SendingBar() {
   const status = useComposerState((state) => state.status)
   useEffect(() => finishFirst(() => sendNow(composer)), [composer])
   return (
-    <section className="sending-bar" aria-label="Message being sent">
+    <section className="floating-bar sending-bar" aria-label="Message being sent">
       <p role="status">{countdown === null ? status : `Sending in ${countdown} s. Undo keeps it as a draft.`}</p>
       {countdown !== null && (
         // The second half of a double click on "Send" is not meant for this.

@@ -1,5 +1,6 @@
 import { useStore } from '../lib/use-store.ts'
 import { lazyPart } from '../ui/LazyPart.tsx'
+import type { ContactDialog } from './contacts-store.ts'
 import { useContacts } from './use-contacts.ts'
 
 const ContactEditorDialog = lazyPart(
@@ -54,9 +55,16 @@ const MergeDialog = lazyPart(() => import('./merge/MergeDialog.tsx').then((part)
 /** What was opened about contacts, in whatever section. */
 export function ContactDialogs() {
   const contacts = useContacts()
-  const dialog = useStore(contacts, (state) => state.dialog)
-  const close = () => contacts.set({ dialog: null })
-  if (!dialog) return null
+  const { dialog, transfer } = useStore(contacts, (state) => state)
+  return (
+    <>
+      {transfer && <TransferDialog selection={transfer.selection} onClose={() => contacts.set({ transfer: null })} />}
+      {dialog && <OpenedDialog dialog={dialog} onClose={() => contacts.set({ dialog: null })} />}
+    </>
+  )
+}
+
+function OpenedDialog({ dialog, onClose: close }: { dialog: ContactDialog; onClose(): void }) {
   switch (dialog.name) {
     case 'options':
       return <ListOptionsDialog onClose={close} />
@@ -64,8 +72,6 @@ export function ContactDialogs() {
       return <ContactEditorDialog {...dialog} onClose={close} />
     case 'books':
       return <AddressBooksDialog onClose={close} />
-    case 'transfer':
-      return <TransferDialog selection={dialog.selection} onClose={close} />
     case 'bulk':
       return <BulkDialog selection={dialog.selection} onClose={close} />
     case 'duplicates':

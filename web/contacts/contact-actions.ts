@@ -63,7 +63,7 @@ export function contactActions(
       icon: 'download',
       group: 'share',
       allowed: true,
-      run: () => contacts.set({ dialog: { name: 'transfer', selection: [contact] } }),
+      run: () => contacts.set({ transfer: { selection: [contact] } }),
     },
   }
 }
@@ -86,7 +86,7 @@ export function selectionActions(contacts: Contacts, selection: ContactSummary[]
       icon: 'download',
       group: 'share',
       allowed: some,
-      run: () => contacts.set({ dialog: { name: 'transfer', selection } }),
+      run: () => contacts.set({ transfer: { selection } }),
     },
     {
       id: 'merge',
@@ -131,7 +131,7 @@ export function contactTools(contacts: Contacts): Action[] {
       icon: 'download',
       group: 'other',
       allowed: true,
-      run: () => contacts.set({ dialog: { name: 'transfer' } }),
+      run: () => contacts.set({ transfer: {} }),
     },
     {
       id: 'duplicates',

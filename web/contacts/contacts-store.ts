@@ -31,14 +31,15 @@ interface ContactsState {
   /** The server still reads the contacts of a sorted or searched list. */
   preparing: Pick<ContactPage, 'scanned' | 'sourceTotal'> | null
   dialog: ContactDialog | null
+  /** Contacts are brought in from a file, or taken out as one; an import can be put aside and go on. */
+  transfer: { selection?: ContactSummary[]; isAside?: boolean } | null
   /** Rises when contacts have changed, so that what is shown of them is asked for again. */
   revision: number
 }
 
-type ContactDialog =
+export type ContactDialog =
   | { name: 'options' }
   | { name: 'books' }
-  | { name: 'transfer'; selection?: ContactSummary[] }
   | { name: 'share'; contact: ContactSummary }
   | { name: 'bulk'; selection: ContactSummary[] }
   | { name: 'duplicates' }
@@ -86,6 +87,7 @@ export class Contacts extends Store<ContactsState> {
         openingError: '',
         preparing: null,
         dialog: null,
+        transfer: null,
         revision: 0,
       },
       workspace.account,
@@ -101,7 +103,7 @@ export class Contacts extends Store<ContactsState> {
       visited ||= workspace.navigation.state.section === 'contacts'
       return visited
     }
-    const isWanted = () => isVisited() || this.state.dialog !== null
+    const isWanted = () => isVisited() || this.state.dialog !== null || this.state.transfer !== null
 
     this.effect(
       () => [this.source],

@@ -7,7 +7,7 @@ export function holdWork(): () => void {
   const work = new AbortController()
   held.add(work)
   tellFollowers()
-  window.addEventListener('beforeunload', (event) => event.preventDefault(), { signal: work.signal })
+  askBeforeUnload(work.signal)
   return () => {
     held.delete(work)
     work.abort()
@@ -36,6 +36,27 @@ export function finishFirst(finish: () => Promise<boolean>): () => void {
 export async function finishWork(): Promise<boolean> {
   const finished = await Promise.all([...finishing].map((finish) => finish()))
   return finished.every(Boolean)
+}
+
+/**
+ * Work goes on beside whatever else the user does in this mailbox: the browser asks before the page is left, and who wants
+ * to leave the mailbox is shown it instead. The result ends it.
+ */
+export function holdMailbox(show: () => void): () => void {
+  const work = new AbortController()
+  askBeforeUnload(work.signal)
+  const release = finishFirst(async () => {
+    show()
+    return false
+  })
+  return () => {
+    work.abort()
+    release()
+  }
+}
+
+function askBeforeUnload(signal: AbortSignal): void {
+  window.addEventListener('beforeunload', (event) => event.preventDefault(), { signal })
 }
 
 function tellFollowers(): void {

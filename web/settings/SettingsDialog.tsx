@@ -3,7 +3,7 @@ import { SenderSettingsDialog } from '../compose/sender-settings/SenderSettingsD
 import { useUndoSend } from '../compose/settings/use-undo-send.ts'
 import { WritingSettings } from '../compose/settings/WritingSettings.tsx'
 import { AccountTemplates } from '../compose/templates/AccountTemplates.tsx'
-import { AutomaticReplyDialog, MailBackupDialog, MailImportDialog, MailRulesDialog } from '../mail/dialogs.ts'
+import { AutomaticReplyDialog, MailBackupDialog, MailRulesDialog } from '../mail/dialogs.ts'
 import { FolderDialog } from '../mail/folders/FolderDialog.tsx'
 import { FolderSettings } from '../mail/settings/FolderSettings.tsx'
 import { PrivacySettings } from '../mail/settings/PrivacySettings.tsx'
@@ -42,12 +42,14 @@ interface SettingsDialogProps {
   onStyle(style: WorkspaceStyle): void
   account?: AccountSettings
   onSignIn?(): void
+  /** Brings mail in from files, which can go on when the settings are closed. */
+  onImport(): void
   onClose(): void
 }
 
 /** A dialog that a panel opened above this one. */
 interface SubDialog {
-  kind: 'sender' | 'add-sender' | 'templates' | 'folder' | 'replies' | 'rules' | 'import' | 'export'
+  kind: 'sender' | 'add-sender' | 'templates' | 'folder' | 'replies' | 'rules' | 'export'
   folderId?: string
   senderId?: string
 }
@@ -110,7 +112,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     notifications: account?.notifications ?? <NotificationsSignedOut />,
     rules: <RulesSettings onOpen={(kind) => setOpened({ kind })} />,
     folders: <FolderSettings onFolder={(folderId) => setOpened({ kind: 'folder', folderId })} />,
-    transfer: <TransferSettings onOpen={(kind) => setOpened({ kind })} />,
+    transfer: <TransferSettings onImport={props.onImport} onExport={() => setOpened({ kind: 'export' })} />,
     desktop: desktop && <DesktopAppSettings info={desktop} onChange={setDesktop} />,
   }
   return (
@@ -166,7 +168,6 @@ function OpenedDialog({ kind, folderId, senderId, onClose }: SubDialog & { onClo
         <AutomaticReplyDialog source={automaticReplies} accountName={accountName} onClose={lookAgain} />
       )
     )
-  if (kind === 'import') return <MailImportDialog onClose={onClose} />
   if (kind === 'export') return <MailBackupDialog onClose={onClose} />
   if (kind === 'templates') return <AccountTemplates onClose={onClose} />
   return <SenderSettingsDialog senderId={senderId} startAdding={kind === 'add-sender'} onClose={onClose} />

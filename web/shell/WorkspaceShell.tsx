@@ -5,7 +5,7 @@ import { ComposeWorkspace } from '../compose/ComposeWorkspace.tsx'
 import { ContactsSection } from '../contacts/ContactsSection.tsx'
 import { FilesSection } from '../files/FilesSection.tsx'
 import { useStore } from '../lib/use-store.ts'
-import { MailSearchDialog } from '../mail/dialogs.ts'
+import { MailImportDialog, MailSearchDialog } from '../mail/dialogs.ts'
 import { MailProvider } from '../mail/MailProvider.tsx'
 import { MailWorkspace } from '../mail/MailWorkspace.tsx'
 import { MailSidebar } from '../mail/sidebar/MailSidebar.tsx'
@@ -21,6 +21,7 @@ import { useSharedWorkspace } from './use-shared-workspace.ts'
 import { useWorkspaceStyle } from './use-workspace-style.ts'
 import { type ShowWhenFree, WaitingNotice } from './WaitingNotice.tsx'
 import { WorkbenchShell } from './WorkbenchShell.tsx'
+import '../ui/floating-bar.css'
 import './workspace-shell.css'
 
 const ClassicFrame = lazyPart(() => import('./ClassicFrame.tsx').then((part) => part.ClassicFrame), 'Loading...', {
@@ -48,12 +49,17 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
   const [style, setStyle] = useWorkspaceStyle()
   const [settings, setSettings] = useState<SettingsTarget | null>(null)
   const [searching, setSearching] = useState(false)
+  const [importing, setImporting] = useState<'shown' | 'aside' | null>(null)
   const openSearch = () => setSearching(true)
   const openSettings = useCallback<OpenSettings>((section, options) => setSettings({ section, ...options }), [])
   const leaveDialogs = () => {
     closeDialogs()
     // On a phone they would only go one step back.
     setSettings(null)
+  }
+  const putImportAside = (isAside: boolean) => {
+    setImporting(isAside ? 'aside' : 'shown')
+    if (isAside) setSettings(null)
   }
   const manageAccount = accountSettings ? () => openSettings('account') : onAccount
   return (
@@ -95,7 +101,15 @@ export function WorkspaceShell({ source, onAccount, onAllInboxes, accountSetting
               onStyle={setStyle}
               account={accountSettings}
               onSignIn={onAccount}
+              onImport={() => setImporting('shown')}
               onClose={() => setSettings(null)}
+            />
+          )}
+          {importing && (
+            <MailImportDialog
+              isAside={importing === 'aside'}
+              onAside={putImportAside}
+              onClose={() => setImporting(null)}
             />
           )}
           <StandingNotice />
@@ -124,7 +138,10 @@ function StandingNotice() {
     if (!failure) waiting?.refuse?.()
   }
   return (
-    <div role={failure ? 'alert' : 'status'} className={failure ? 'standing-notice failed' : 'standing-notice'}>
+    <div
+      role={failure ? 'alert' : 'status'}
+      className={failure ? 'floating-bar standing-notice failed' : 'floating-bar standing-notice'}
+    >
       <span>{shown.text}</span>
       <button type="button" disabled={busy} onClick={act}>
         {shown.label}

@@ -14,6 +14,8 @@ interface DialogProps {
   busy?: boolean
   /** Something would be lost: the browser asks before the page is left. */
   holdsWork?: boolean
+  /** Its work goes on without it: see `AsideBar`. */
+  isAside?: boolean
   className?: string
   /** The part that scrolls. */
   bodyRef?: Ref<HTMLDivElement>
@@ -31,16 +33,23 @@ export function Dialog(props: DialogProps) {
     onClose,
     busy = false,
     holdsWork = false,
+    isAside = false,
     className = '',
     bodyRef,
     footer,
     children,
   } = props
   const titleId = useId()
-  useHeldWork(holdsWork)
+  useHeldWork(holdsWork && !isAside)
 
   return (
-    <Modal className={`dialog ${className}`.trimEnd()} labelledBy={titleId} busy={busy} onClose={onClose}>
+    <Modal
+      className={`dialog ${className}`.trimEnd()}
+      labelledBy={titleId}
+      busy={busy}
+      isAside={isAside}
+      onClose={onClose}
+    >
       <div className="dialog-head">
         <h2 id={titleId}>
           {area && <small className="dialog-area">{area}</small>}

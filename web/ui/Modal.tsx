@@ -12,6 +12,8 @@ interface ModalProps {
   /** Asked for by Escape, a click beside it and the Back of a phone; never while `busy`. Without it there is nothing to go back to. */
   onClose?(): void
   busy?: boolean
+  /** The page around it can be used, and it stays what it is. */
+  isAside?: boolean
   role?: 'alertdialog'
   className: string
   children: ReactNode
@@ -21,16 +23,16 @@ interface ModalProps {
  * The modal element behind every dialog. What is marked `data-autofocus` inside takes the focus, else the element itself
  * does; the focus returns to where it was.
  */
-export function Modal({ labelledBy, onClose, busy = false, role, className, children }: ModalProps) {
+export function Modal({ labelledBy, onClose, busy = false, isAside = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
-  const isShown = useModal(element)
+  const isShown = useModal(element, isAside)
   useFocusBeside(element)
   useKeptFocus(element, busy, () => () => element.current && firstIn(element.current))
 
   const close = () => {
     if (!busy) onClose?.()
   }
-  useBackClosesLayer(onClose !== undefined, close)
+  useBackClosesLayer(onClose !== undefined && !isAside, close)
   const cancel = (event: SyntheticEvent) => {
     // A file field inside sends a "cancel" of its own when nothing was chosen.
     if (event.target !== event.currentTarget) return
@@ -74,11 +76,15 @@ export function Modal({ labelledBy, onClose, busy = false, role, className, chil
 /** While one dialog gives way to another. */
 let givingWay = false
 
-/** Tells whether the dialog is to be open: hidden with the page around it, it closes and stays what it is. */
-function useModal(element: { current: HTMLDialogElement | null }): { current: boolean } {
+/** Tells whether the dialog is to be open: put aside, or hidden with the page around it, it closes and stays what it is. */
+function useModal(element: { current: HTMLDialogElement | null }, isAside: boolean): { current: boolean } {
   const isShown = useRef(false)
   const back = useRef<() => HTMLElement | null>(undefined)
   useLayoutEffect(() => {
+    if (isAside) {
+      back.current = undefined
+      return
+    }
     isShown.current = true
     const dialog = element.current!
     if (back.current) showAgain(dialog)
@@ -96,7 +102,7 @@ function useModal(element: { current: HTMLDialogElement | null }): { current: bo
       })
       back.current?.()?.focus({ preventScroll: true })
     }
-  }, [element])
+  }, [element, isAside])
   return isShown
 }
 

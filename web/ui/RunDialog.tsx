@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import type { ReviewedRow } from '../api/write-in-turn.ts'
 import { Alert } from './Alert.tsx'
+import { AsideBar } from './AsideBar.tsx'
 import { Confirmation } from './Confirmation.tsx'
 import { Dialog } from './Dialog.tsx'
 import { ProgressLine } from './ProgressLine.tsx'
@@ -26,6 +27,8 @@ interface RunDialogProps {
   loss?: { label: string; question: string; keep: string; leave: string }
   /** The browser asks before the page is left; it always does while rows are written, or something would be lost. */
   holdsWork?: boolean
+  /** Given where writing can take hours: the dialog can be put aside then. */
+  besides?: { isAside: boolean; show: string; set(isAside: boolean): void }
   onClose(): void
   /** The buttons that go on: the main one last. */
   actions: ReactNode
@@ -34,52 +37,72 @@ interface RunDialogProps {
 
 /** The frame of a dialog in which a list is reviewed and then written row by row. */
 export function RunDialog(props: RunDialogProps) {
-  const { className = '', run, stop, stopping, close = 'Done', progressLabel, loss, holdsWork = false } = props
+  const { className = '', run, stop, stopping, close = 'Done', progressLabel, loss, besides } = props
   const { busy, begun, pausing, progress, error, status } = run
   const [asking, setAsking] = useState(false)
-  const leave = () => (loss ? setAsking(true) : props.onClose())
+  const setAside = busy && begun ? besides?.set : undefined
+  const leave = () => {
+    if (setAside) setAside(true)
+    else if (loss) setAsking(true)
+    else props.onClose()
+  }
+  const holdsWork = props.holdsWork || (busy && begun) || loss !== undefined
+  const line = { status: pausing ? stopping : status, progress: busy ? progress : undefined, label: progressLabel }
   return (
-    <Dialog
-      area={props.area}
-      title={props.title}
-      closeLabel={props.closeLabel}
-      className={`run-dialog ${className}`}
-      busy={busy}
-      holdsWork={holdsWork || (busy && begun) || loss !== undefined}
-      onClose={leave}
-      footer={
-        asking && loss ? (
-          <Confirmation label={loss.label} question={loss.question}>
-            <button type="button" onClick={() => setAsking(false)}>
-              {loss.keep}
-            </button>
-            <button type="button" className="danger" onClick={props.onClose}>
-              {loss.leave}
-            </button>
-          </Confirmation>
-        ) : (
-          <>
-            <ProgressLine
-              status={pausing ? stopping : status}
-              progress={busy ? progress : undefined}
-              label={progressLabel}
-            />
-            {busy ? (
-              <button type="button" disabled={pausing} onClick={run.stop}>
-                {stop}
+    <>
+      <Dialog
+        area={props.area}
+        title={props.title}
+        closeLabel={props.closeLabel}
+        className={`run-dialog ${className}`}
+        busy={busy && !setAside}
+        holdsWork={holdsWork}
+        isAside={besides?.isAside}
+        onClose={leave}
+        footer={
+          asking && loss ? (
+            <Confirmation label={loss.label} question={loss.question}>
+              <button type="button" onClick={() => setAsking(false)}>
+                {loss.keep}
               </button>
-            ) : (
-              <button type="button" onClick={leave}>
-                {close}
+              <button type="button" className="danger" onClick={props.onClose}>
+                {loss.leave}
               </button>
-            )}
-            {props.actions}
-          </>
-        )
-      }
-    >
-      {props.children}
-      {error && <Alert>{error}</Alert>}
-    </Dialog>
+            </Confirmation>
+          ) : (
+            <>
+              <ProgressLine {...line} />
+              {setAside && (
+                <button type="button" onClick={() => setAside(true)}>
+                  Continue in background
+                </button>
+              )}
+              {busy ? (
+                <button type="button" disabled={pausing} onClick={run.stop}>
+                  {stop}
+                </button>
+              ) : (
+                <button type="button" onClick={leave}>
+                  {close}
+                </button>
+              )}
+              {props.actions}
+            </>
+          )
+        }
+      >
+        {props.children}
+        {error && <Alert>{error}</Alert>}
+      </Dialog>
+      {besides?.isAside && (
+        <AsideBar
+          {...line}
+          status={error || line.status}
+          holdsWork={holdsWork}
+          show={besides.show}
+          onShow={() => besides.set(false)}
+        />
+      )}
+    </>
   )
 }

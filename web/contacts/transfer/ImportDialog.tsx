@@ -8,7 +8,7 @@ import { LoadMore } from '../../ui/LoadMore.tsx'
 import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { useReviewedRun } from '../../ui/use-reviewed-run.ts'
-import { AccountLine } from '../AccountLine.tsx'
+import { AccountName } from '../AccountLine.tsx'
 import { newContact } from '../editor/contact-form.ts'
 import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { ContactFileReader, type ImportRow, withSelected } from './contact-file-reader.ts'
@@ -26,9 +26,12 @@ interface ImportDialogProps {
 
 export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const contacts = useContacts()
-  const { source, accountId } = useContactAccount()
   const { clock } = contacts.workspace.surroundings
-  const { books, view } = useStore(contacts, (state) => state)
+  const isAside = useStore(contacts, ({ transfer }) => transfer?.isAside === true)
+  // While it is put aside, another account can be looked at.
+  const [account] = useState(useContactAccount())
+  const [{ books, view }] = useState(contacts.state)
+  const { source, accountId } = account
   const [bookId, setBookId] = useState(() => newContact(books, view.bookId, 'individual').addressBookIds[0] ?? '')
   const [chosenFile, setChosenFile] = useState<File>()
   const [file, setFile] = useState<ContactFileReader>()
@@ -68,8 +71,10 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
       run={run}
       stop={begun ? 'Stop after current contact' : 'Cancel'}
       stopping="Stopping after the current contact is confirmed..."
+      progressLabel="Contacts imported"
       loss={run.open ? LOSS : undefined}
       holdsWork={busy}
+      besides={{ isAside, show: 'Show import', set: (isAside) => contacts.set({ transfer: { isAside } }) }}
       onClose={onClose}
       actions={
         rows.length > 0 && (
@@ -85,7 +90,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         )
       }
     >
-      <AccountLine />
+      <AccountName {...account} />
       {direction(busy || begun)}
       {rows.length === 0 && (
         <p>Preview a UTF-8 vCard or JSContact JSON file, as phones and other programs export it.</p>

@@ -4,25 +4,26 @@ import { accountSources } from '../../workspace/account.ts'
 import { useBusy, useSource } from '../../workspace/use-workspace.ts'
 
 interface TransferSettingsProps {
-  onOpen(dialog: 'import' | 'export'): void
+  onImport(): void
+  onExport(): void
 }
 
 /** Ways into and out of the mailbox for files. */
-export function TransferSettings({ onOpen }: TransferSettingsProps) {
+export function TransferSettings({ onImport, onExport }: TransferSettingsProps) {
   const sources = accountSources(useSource())
   const busy = useBusy()
   return (
     <SettingsBlock title="Import & export">
       {sources.some(({ mailImport }) => mailImport) && (
         <SettingsRow label="Import mail" note="From .eml or .mbox files, or a Tavro backup">
-          <button type="button" disabled={busy} onClick={() => onOpen('import')}>
+          <button type="button" disabled={busy} onClick={onImport}>
             Import mail
           </button>
         </SettingsRow>
       )}
       {sources.some(({ exportScope }) => exportScope) && (
         <SettingsRow label="Export mail" note="Save a folder or the whole account as a backup file">
-          <button type="button" disabled={busy} onClick={() => onOpen('export')}>
+          <button type="button" disabled={busy} onClick={onExport}>
             Export mail
           </button>
         </SettingsRow>

@@ -2,8 +2,10 @@ import { useEffect, useState } from 'react'
 import type { ImportReceipt } from '../../../shared/mail-transfer.ts'
 import type { LiveSource, MailImportMembers } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
+import type { TaskState } from '../../lib/task.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
+import { AsideBar } from '../../ui/AsideBar.tsx'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
@@ -26,8 +28,15 @@ import './transfer.css'
 
 type ImportSource = LiveSource & { mailImport: MailImportMembers }
 
+interface MailImportDialogProps {
+  /** The import goes on beside whatever else the user does. */
+  isAside: boolean
+  onAside(isAside: boolean): void
+  onClose(): void
+}
+
 /** Brings messages from files and backups into an account. */
-export function MailImportDialog({ onClose }: { onClose(): void }) {
+export function MailImportDialog(props: MailImportDialogProps) {
   const retry = useMail((mail) => mail.retry)
   const sources = accountSources(useSource()).filter(
     (source): source is ImportSource => source.mailImport !== undefined,
@@ -38,19 +47,16 @@ export function MailImportDialog({ onClose }: { onClose(): void }) {
     const source = sources.find(({ draftScope }) => draftScope === scope)
     if (source) setStore(new ImportStore(source, retry, pageClock))
   }
-  return (
-    <ImportScreen key={store.source.draftScope} store={store} sources={sources} onSource={choose} onClose={onClose} />
-  )
+  return <ImportScreen key={store.source.draftScope} store={store} sources={sources} onSource={choose} {...props} />
 }
 
-interface ImportScreenProps {
+interface ImportScreenProps extends MailImportDialogProps {
   store: ImportStore
   sources: ImportSource[]
   onSource(scope: string): void
-  onClose(): void
 }
 
-function ImportScreen({ store, sources, onSource, onClose }: ImportScreenProps) {
+function ImportScreen({ store, sources, onSource, isAside, onAside, onClose }: ImportScreenProps) {
   const state = useStore(store, (now) => now)
   const task = useStore(store.task, (now) => now)
   const [recovering, setRecovering] = useState<ImportReceipt>()
@@ -60,134 +66,160 @@ function ImportScreen({ store, sources, onSource, onClose }: ImportScreenProps) 
   const isUnderWay = (busy && task.target !== 'options') || resumesAt !== undefined
   const isUnfinished = isUnderWay || waiting.length > 0 || store.reviewed().length > 0
   if (leaving && !isUnfinished) setLeaving(false)
-  const close = () => (isUnfinished ? setLeaving(true) : onClose())
+  const close = () => {
+    if (isUnderWay) onAside(true)
+    else if (isUnfinished) setLeaving(true)
+    else onClose()
+  }
   const holdsFiles = rows.length > 0 || waiting.length > 0 || unread !== undefined
   const isReviewed = rows.some(({ receipt }) => receipt)
 
   return (
-    <Dialog
-      title="Import mail"
-      closeLabel="Close import"
-      className="transfer-dialog"
-      holdsWork={isUnfinished}
-      onClose={close}
-      footer={
-        <>
-          {leaving && (
-            <Confirmation label="Unfinished import" question={leavingQuestion(isUnderWay)}>
-              <button type="button" onClick={() => setLeaving(false)}>
-                {isUnderWay ? 'Go on importing' : 'Keep the files'}
-              </button>
-              <button type="button" className="danger" onClick={onClose}>
-                Stop and close
-              </button>
-            </Confirmation>
-          )}
-          <ImportFooter store={store} state={state} onClose={close} />
-        </>
-      }
-    >
-      <p>Bring your original messages and attachments into Tavro.</p>
-      <Field label="Mailbox">
-        <select
-          aria-label="Import mailbox"
-          value={store.source.draftScope}
-          disabled={busy || preparing || holdsFiles || backups.length > 0 || sources.length < 2}
-          onChange={(event) => onSource(event.target.value)}
-        >
-          {sources.map((source) => (
-            <option key={source.draftScope} value={source.draftScope}>
-              {accountText(source)}
-            </option>
-          ))}
-        </select>
-      </Field>
-      {!options && !error && <StatusLine busy>Loading import history...</StatusLine>}
-      {options && !options.enabled && (
-        <p className="note">Importing is disabled for this connection. You can still check previous import results.</p>
-      )}
-      {options?.enabled && (
-        <ImportChoices store={store} state={state} disabled={busy || preparing || holdsFiles || backups.length > 0} />
-      )}
-      {options?.enabled && !unread && <FilePicker store={store} state={state} disabled={busy || preparing} />}
-      {unread && <MboxSettings store={store} files={unread} format={state.format} disabled={busy} />}
-      {options?.enabled && (
-        <p className="note">
-          Review first, then import. Identical emails already in this mailbox are skipped without changing their folders
-          or read status.
-        </p>
-      )}
-      {backups.length > 0 && (
-        <section className="transfer-part" aria-label="Backup organization">
-          <h3>Folder and label information found</h3>
-          <Field label="Restore mode">
-            <select
-              aria-label="Backup restore mode"
-              value={restoring ? 'restore' : 'messages'}
-              disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
-              onChange={(event) => store.set({ restoring: event.target.value === 'restore', destinations: undefined })}
-            >
-              <option value="restore">Restore saved organization</option>
-              <option value="messages">Import messages only, using the choices above</option>
-            </select>
-          </Field>
-          {restoring ? (
-            <BackupFolderMapping
-              backups={backups}
-              owner={store.source}
-              locked={busy || isReviewed}
-              onReady={(destinations) => store.set({ destinations })}
-              onWorking={(working) => store.set({ preparing: working })}
-              onChanged={() => {
-                store.changed()
-                void store.reload()
-              }}
-            />
-          ) : (
-            <p className="note">
-              Saved folders, flags and received dates will not be applied. Messages use the destination and choices
-              above.
-            </p>
-          )}
-        </section>
-      )}
-      <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
-      {waiting.length > 0 && !state.importsAll && (
-        <p className="note">
-          {waiting.length.toLocaleString()} more {waiting.length === 1 ? 'message waits' : 'messages wait'}. Review the
-          first ones, then import all: each of the others is reviewed just before it comes in.
-        </p>
-      )}
-      {resumesAt !== undefined && (
-        <p role="status" className="transfer-wait">
-          The mail server takes no more for now. Tavro goes on by itself at {timeOf(resumesAt)}, as long as this window
-          stays open.{!state.importsAll && ' Import what is ready meanwhile.'}
-        </p>
-      )}
-      {error && <Alert>{error}</Alert>}
-      <StatusLine>{notice}</StatusLine>
-      {options && (
-        <ImportHistory store={store} items={options.items} rows={rows} busy={busy} onReview={setRecovering} />
-      )}
-      {recovering && (
-        <ImportRecoveryDialog
-          api={store.source.mailImport!}
-          receipt={recovering}
-          onResolved={(receipt) => {
-            store.take(receipt)
-            setRecovering(undefined)
-            store.changed()
-            store.set({
-              notice:
-                receipt.phase === 'present'
-                  ? 'The selected message matches the original file. The import is resolved; no email was changed.'
-                  : 'Import status was already updated.',
-            })
-          }}
-          onClose={() => setRecovering(undefined)}
+    <>
+      <Dialog
+        title="Import mail"
+        closeLabel="Close import"
+        className="transfer-dialog"
+        holdsWork={isUnfinished}
+        isAside={isAside}
+        onClose={close}
+        footer={
+          <>
+            {leaving && (
+              <Confirmation
+                label="Unfinished import"
+                question="Some of the chosen messages are not imported yet. Close all the same?"
+              >
+                <button type="button" onClick={() => setLeaving(false)}>
+                  Keep the files
+                </button>
+                <button type="button" className="danger" onClick={onClose}>
+                  Close import
+                </button>
+              </Confirmation>
+            )}
+            <ImportFooter store={store} state={state} onClose={close} />
+          </>
+        }
+      >
+        <p>Bring your original messages and attachments into Tavro.</p>
+        <Field label="Mailbox">
+          <select
+            aria-label="Import mailbox"
+            value={store.source.draftScope}
+            disabled={busy || preparing || holdsFiles || backups.length > 0 || sources.length < 2}
+            onChange={(event) => onSource(event.target.value)}
+          >
+            {sources.map((source) => (
+              <option key={source.draftScope} value={source.draftScope}>
+                {accountText(source)}
+              </option>
+            ))}
+          </select>
+        </Field>
+        {!options && !error && <StatusLine busy>Loading import history...</StatusLine>}
+        {options && !options.enabled && (
+          <p className="note">
+            Importing is disabled for this connection. You can still check previous import results.
+          </p>
+        )}
+        {options?.enabled && (
+          <ImportChoices store={store} state={state} disabled={busy || preparing || holdsFiles || backups.length > 0} />
+        )}
+        {options?.enabled && !unread && <FilePicker store={store} state={state} disabled={busy || preparing} />}
+        {unread && <MboxSettings store={store} files={unread} format={state.format} disabled={busy} />}
+        {options?.enabled && (
+          <p className="note">
+            Review first, then import. Identical emails already in this mailbox are skipped without changing their
+            folders or read status.
+          </p>
+        )}
+        {backups.length > 0 && (
+          <section className="transfer-part" aria-label="Backup organization">
+            <h3>Folder and label information found</h3>
+            <Field label="Restore mode">
+              <select
+                aria-label="Backup restore mode"
+                value={restoring ? 'restore' : 'messages'}
+                disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
+                onChange={(event) =>
+                  store.set({ restoring: event.target.value === 'restore', destinations: undefined })
+                }
+              >
+                <option value="restore">Restore saved organization</option>
+                <option value="messages">Import messages only, using the choices above</option>
+              </select>
+            </Field>
+            {restoring ? (
+              <BackupFolderMapping
+                backups={backups}
+                owner={store.source}
+                locked={busy || isReviewed}
+                onReady={(destinations) => store.set({ destinations })}
+                onWorking={(working) => store.set({ preparing: working })}
+                onChanged={() => {
+                  store.changed()
+                  void store.reload()
+                }}
+              />
+            ) : (
+              <p className="note">
+                Saved folders, flags and received dates will not be applied. Messages use the destination and choices
+                above.
+              </p>
+            )}
+          </section>
+        )}
+        <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
+        {waiting.length > 0 && !state.importsAll && (
+          <p className="note">
+            {waiting.length.toLocaleString()} more {waiting.length === 1 ? 'message waits' : 'messages wait'}. Review
+            the first ones, then import all: each of the others is reviewed just before it comes in.
+          </p>
+        )}
+        {resumesAt !== undefined && (
+          <p role="status" className="transfer-wait">
+            The mail server takes no more for now. Tavro goes on by itself at {timeOf(resumesAt)}, as long as this
+            window stays open.{!state.importsAll && ' Import what is ready meanwhile.'}
+          </p>
+        )}
+        {error && <Alert>{error}</Alert>}
+        <StatusLine>{notice}</StatusLine>
+        {options && (
+          <ImportHistory store={store} items={options.items} rows={rows} busy={busy} onReview={setRecovering} />
+        )}
+        {recovering && (
+          <ImportRecoveryDialog
+            api={store.source.mailImport!}
+            receipt={recovering}
+            onResolved={(receipt) => {
+              store.take(receipt)
+              setRecovering(undefined)
+              store.changed()
+              store.set({
+                notice:
+                  receipt.phase === 'present'
+                    ? 'The selected message matches the original file. The import is resolved; no email was changed.'
+                    : 'Import status was already updated.',
+              })
+            }}
+            onClose={() => setRecovering(undefined)}
+          />
+        )}
+      </Dialog>
+      {isAside && (
+        <AsideBar
+          holdsWork={isUnfinished}
+          label="Mail import"
+          status={
+            busy ? importStatus(task) : resumesAt ? `The import goes on at ${timeOf(resumesAt)}.` : error || notice
+          }
+          progress={task.progress}
+          show="Show import"
+          onShow={() => onAside(false)}
         />
       )}
-    </Dialog>
+    </>
   )
 }
 
@@ -297,16 +329,16 @@ function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
 }
 
 function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }) {
-  const { busy, target, pausing, progress } = useStore(store.task, (now) => now)
+  const task = useStore(store.task, (now) => now)
+  const { busy, target, pausing, progress } = task
   const { options, rows, waiting, unread, backups, restoring, destinations, preparing } = state
   if (busy && target !== 'options')
     return (
       <>
-        <ProgressLine
-          status={pausing ? pauseStatus(target) : jobStatus(target, progress)}
-          progress={progress}
-          label="Import progress"
-        />
+        <ProgressLine status={importStatus(task)} progress={progress} label="Import progress" />
+        <button type="button" onClick={onClose}>
+          Continue in background
+        </button>
         <button type="button" disabled={pausing} onClick={store.task.pause}>
           Pause
         </button>
@@ -372,10 +404,8 @@ function ImportFooter({ store, state, onClose }: PartProps & { onClose(): void }
   )
 }
 
-function leavingQuestion(isUnderWay: boolean): string {
-  return isUnderWay
-    ? 'The import is not finished and goes on only while this window is open. Close it all the same?'
-    : 'Some of the chosen messages are not imported yet. Close all the same?'
+function importStatus({ target, pausing, progress }: TaskState): string {
+  return pausing ? pauseStatus(target) : jobStatus(target, progress)
 }
 
 function jobStatus(job: string, progress?: { done: number; total: number }): string {
