@@ -67,14 +67,16 @@ export async function reviewCopy(
     throw new Error('A selected item was removed or is no longer readable. Select the available items again.')
   const roots = items.filter(({ ancestorIds }) => !ancestorIds.some((id) => ids.includes(id)))
 
-  const { page, items: present } = await readWholeFolder(source, accountId, destinationId, signal, (count) => {
-    if (count > MOST_NAMES)
-      throw new Error('This destination has too many items to check names. Choose a smaller folder.')
-  })
+  const [{ page, items: present }, contents] = await Promise.all([
+    readWholeFolder(source, accountId, destinationId, signal, (count) => {
+      if (count > MOST_NAMES)
+        throw new Error('This destination has too many items to check names. Choose a smaller folder.')
+    }),
+    readContents(account, roots, signal),
+  ])
   if (!page.mayCreate) throw new Error('This destination does not allow adding items.')
   if (page.breadcrumbs.some(({ id }) => roots.some((root) => root.id === id)))
     throw new Error('A folder cannot be copied inside itself or its children.')
-  const contents = await readContents(account, roots, signal)
   const taken = new Set(present.map(({ name }) => nameKey(name)))
   const copies = roots.map((node) => {
     const name = nextCopyName(node.name.normalize(), taken, { force: duplicate, whole: node.kind === 'folder' })
@@ -142,7 +144,7 @@ async function readContents(
     const folders = level.filter(({ kind }) => kind === 'folder')
     await runWithConcurrency(folders, async ({ id }) => {
       const { items } = await readWholeFolder(source, accountId, id, signal, (read) => {
-        if (count + read > MOST_ROWS || depth === MOST_LEVELS) throw tooMuch()
+        if (count + read > MOST_ROWS || (read > 0 && depth === MOST_LEVELS)) throw tooMuch()
       })
       count += items.length
       contents.set(id, items)

@@ -71,6 +71,10 @@ test('nothing goes to a folder that was moved somewhere else since', async () =>
   files.stored.change(files.stored.find('To')!, { parentId: files.id('Shared') })
   await expect(apply(reviewed)).rejects.toThrow('The destination or its permissions changed.')
   expect(files.sent).toEqual([])
+  files.stored.remove(files.stored.find('Shared/To')!)
+  expect((await apply(reviewed)).rows).toMatchObject([
+    { status: 'blocked', error: expect.stringContaining('no longer') },
+  ])
 })
 
 test.each(['To', undefined])('what was done before a new sign-in is found done: %s', async (to) => {

@@ -54,8 +54,8 @@ export function placeOf({ folder, breadcrumbs }: FilePage): ReviewedPlace {
 }
 
 /**
- * Looks whether folders still lie where they were reviewed, at or below a place, and take more items. Somebody may have
- * moved them to where others can read them. Gives other items as they are now, too.
+ * Gives items as they are now, once it is sure that the folders that they go to still lie where that was reviewed.
+ * Somebody may have moved those to where others can read them; when one is gone, the server says so for what goes there.
  */
 export async function readPlaces(
   { source, accountId }: FileAccount,
@@ -67,13 +67,11 @@ export async function readPlaces(
   const ids = [...new Set([...places, ...items])]
   const found = new Map<string, CollectedFile>()
   if (ids.length > 0) for (const item of (await source.collection(accountId, ids)).items) found.set(item.id, item)
-  const isThere = (id: string) => {
-    const folder = found.get(id)
-    const way = [...(folder?.ancestorIds ?? []), id]
-    return folder?.rights.mayAddChildren === true && path.every((step, depth) => step.id === way[depth])
+  const isElsewhere = (id: string) => {
+    const way = [...(found.get(id)?.ancestorIds ?? []), id]
+    return found.has(id) && path.some((step, depth) => step.id !== way[depth])
   }
-  if (!places.every(isThere))
-    throw new Error('The destination or its permissions changed. Close this review and start anew.')
+  if (places.some(isElsewhere)) throw new Error('The destination or its permissions changed. Review it again.')
   return found
 }
 
