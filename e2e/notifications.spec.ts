@@ -231,5 +231,13 @@ test('who works in Tavro is told of an appointment in the window in use, also wh
   await expect(editor.getByLabel('Event title')).toHaveValue('Half a thought')
   const [event] = mail.account(anna).calendars.events.all()
   expect(Object.values(event!.content.alerts as object)).toHaveLength(2)
+
+  await saveEvent('Call', 10 * 60_000 + 1000)
+  const call = page.getByRole('article').filter({ hasText: 'Call' })
+  await expect(call).toBeVisible()
+  const { events } = mail.account(anna).calendars
+  events.remove(events.all().find(({ content }) => content.title === 'Call')!.id)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(call).toBeHidden()
   await context.close()
 })

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { calendarSource } from '../../api/calendar-source.ts'
 import { type DueReminder, reminderKey, tellWindows } from '../../api/reminder-notices.ts'
@@ -9,6 +9,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useTopModal } from '../../ui/use-top-modal.ts'
 import type { ConnectionAlerts } from './connection-alerts.ts'
+import { reminderDetail } from './watch-calendar-reminders.ts'
 import './due-reminders.css'
 
 interface Card extends DueReminder {
@@ -39,6 +40,17 @@ function DueReminderCard({ notice, about, alerts }: Card) {
     close()
     alerts.openNotice(notice)
   }
+  const look = useEffectEvent(async (signal: AbortSignal) => {
+    const { item } = await reminderDetail(notice, { connection: session, signal })
+    if (!item) close()
+  })
+  useEffect(() => {
+    const end = new AbortController()
+    const { signal } = end
+    // It may have been dismissed on another device meanwhile.
+    window.addEventListener('focus', () => void look(signal).catch(() => {}), { signal })
+    return () => end.abort()
+  }, [])
   return (
     <article className="due-reminder">
       <header>

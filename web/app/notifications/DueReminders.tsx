@@ -8,6 +8,9 @@ const DueReminderCards = lazyPart(
   'A reminder is due...',
 )
 
+/** Somebody else may have sent the series that reminds. */
+const MOST = 20
+
 /** Tells of reminders in the page itself: who works in it would miss them, or has no notifications. */
 export function DueReminders({ all }: { all: ConnectionAlerts[] }) {
   const [due, setDue] = useState<DueReminder[]>([])
@@ -16,7 +19,7 @@ export function DueReminders({ all }: { all: ConnectionAlerts[] }) {
       followDueReminders((news) => {
         const told = 'due' in news ? news.due.notice : news.over
         const isOther = ({ notice }: DueReminder) => reminderKey(notice) !== reminderKey(told)
-        setDue((now) => [...('due' in news ? [news.due] : []), ...now.filter(isOther)])
+        setDue((now) => [...('due' in news ? [news.due] : []), ...now.filter(isOther)].slice(0, MOST))
       }),
     [],
   )

@@ -183,7 +183,10 @@ async function refresh(
 type Asking = Pick<Watch, 'connection' | 'signal'>
 
 /** No item when there is nothing to remind of any more, or nobody may see it. */
-async function reminderDetail(notice: CalendarReminderNotice, { connection, signal }: Asking): Promise<AlertDetail> {
+export async function reminderDetail(
+  notice: CalendarReminderNotice,
+  { connection, signal }: Asking,
+): Promise<AlertDetail> {
   const { connectionId, connectionVersion } = connection
   try {
     return await fetchCalendarAlertDetail(notice, 'notify', signal, connectionId, connectionVersion)
