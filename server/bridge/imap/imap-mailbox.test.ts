@@ -55,6 +55,21 @@ test('ranges are read in their order, unless they name more messages than there 
   await expect(hostile.mailbox.search('INBOX', all)).rejects.toMatchObject({ kind: 'limit' })
 })
 
+test('a message is read whole, although others and its own flags change meanwhile', async () => {
+  const { mailbox } = await mailboxAt({
+    'UID FETCH': [
+      '* 1 FETCH (UID 1 FLAGS (\\Flagged))',
+      '* 2 FETCH (UID 2 FLAGS (tavro-send-pending))',
+      '* 2 FETCH (UID 2 BODY[] "Hello")',
+      '* 2 FETCH (UID 2 FLAGS (\\Seen))',
+    ],
+  })
+  const flags = new Set(['\\Seen'])
+  expect(await mailbox.fetch('INBOX', [2], { source: true })).toMatchObject([
+    { uid: 2, source: Buffer.from('Hello'), flags },
+  ])
+})
+
 test('Gmail is asked for its conversations and in its own words', async () => {
   const script = { 'UID FETCH': ['* 1 FETCH (UID 1 X-GM-MSGID 5 X-GM-THRID 1278455344230334865)'] }
   const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 X-GM-EXT-1')

@@ -1,4 +1,4 @@
-import type { ImapAttribute, ImapFlow, ImapResponse, ListResponse, StatusObject } from 'imapflow'
+import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse, ListResponse, StatusObject } from 'imapflow'
 import { countRange, encodePath, expandRange, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
 import { BridgeError } from '../bridge-error.ts'
 import type {
@@ -227,20 +227,15 @@ export class ImapSession {
     const isGmail = this.#client.capabilities.has('X-GM-EXT-1')
     const query = { ...items, uid: true, bodyParts: parts, ...(isGmail && { threadId }) }
     const messages = await this.#client.fetchAll(range, query, { uid: true })
-    return messages.map(
-      ({ uid, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts }) => ({
-        uid,
-        modseq: modseq?.toString(),
-        flags,
-        internalDate: internalDate === undefined ? undefined : new Date(internalDate),
-        size,
-        headers,
-        bodyStructure,
-        source,
-        threadId,
-        parts: bodyParts,
-      }),
-    )
+    const isAsked = among(uids)
+    const rows = new Map<number, FetchedMessage>()
+    for (const message of messages) {
+      if (!isAsked(message.uid)) continue
+      const known = rows.get(message.uid)
+      const row = fetchedMessage(message)
+      rows.set(row.uid, known ? joined(known, row) : row)
+    }
+    return [...rows.values()]
   }
 
   /**
@@ -352,6 +347,38 @@ function statusOf(status: StatusObject | undefined): FolderStatus | undefined {
     uidValidity: uidValidity === undefined ? undefined : Number(uidValidity),
     highestModseq: highestModseq?.toString(),
   }
+}
+
+/** Servers also tell of others whose flags have changed meanwhile. */
+function among(uids: Uids): (uid: number) => boolean {
+  if (typeof uids !== 'string') {
+    const asked = new Set(uids)
+    return (uid) => asked.has(uid)
+  }
+  const [first, last] = uids.split(':')
+  return (uid) => uid >= Number(first) && (last === '*' || uid <= Number(last))
+}
+
+function fetchedMessage(message: FetchMessageObject): FetchedMessage {
+  const { uid, modseq, flags, internalDate, size, headers, bodyStructure, source, threadId, bodyParts } = message
+  return {
+    uid,
+    modseq: modseq?.toString(),
+    flags,
+    internalDate: internalDate === undefined ? undefined : new Date(internalDate),
+    size,
+    headers,
+    bodyStructure,
+    source,
+    threadId,
+    parts: bodyParts,
+  }
+}
+
+/** What a server tells of one message in several answers: its changed flags in one, and what was asked for in another. */
+function joined(known: FetchedMessage, more: FetchedMessage): FetchedMessage {
+  const told = Object.entries(more).filter(([, value]) => value !== undefined)
+  return { ...known, ...Object.fromEntries(told) }
 }
 
 function atom(value: string): ImapAttribute {

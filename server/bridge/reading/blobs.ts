@@ -93,7 +93,10 @@ async function* pieces({ mailbox }: Call, { path, uid }: Place, section?: string
     const request: FetchRequest = section === undefined ? { source: piece } : { parts: [{ key: section, ...piece }] }
     const [message] = await mailbox.fetch(path, [uid], request)
     if (!message) throw new BridgeError('missing')
-    return (section === undefined ? message.source : message.parts?.get(section)) ?? Buffer.alloc(0)
+    const bytes = section === undefined ? message.source : message.parts?.get(section)
+    // Files can be empty, messages cannot.
+    if (!bytes?.length && start === 0 && section === undefined) throw new BridgeError('unavailable')
+    return bytes ?? Buffer.alloc(0)
   }
   let next = read(0)
   for (let start = PIECE; ; start += PIECE) {
