@@ -215,9 +215,9 @@ export class Files extends Store<FilesState> {
     this.set({ selection: [...selection, ...others].slice(0, MOST_SELECTED) })
   }
 
-  /** Keeps items to be pasted elsewhere. */
+  /** Keeps items to be pasted elsewhere. On a phone their details would hide that, and the way there. */
   keep(mode: FileClipboard['mode'], items: FileItem[]): void {
-    this.set({ clipboard: { mode, items }, selecting: false })
+    this.set({ clipboard: { mode, items }, selecting: false, open: null, openingId: null })
   }
 
   paste = (): void => {
