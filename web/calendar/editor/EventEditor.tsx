@@ -10,7 +10,7 @@ import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import type { EventMoveDraft } from '../event-move.ts'
 import { EventFormDialog } from './EventFormDialog.tsx'
 import type { EditingPlace } from './editing-place.ts'
-import { formOf, newEvent, offersDefaults } from './event-form.ts'
+import { formOf, hasOwnReminders, newEvent } from './event-form.ts'
 import { MovingBox } from './MovingBox.tsx'
 import { openMovedEvent } from './open-event.ts'
 
@@ -52,7 +52,7 @@ function NewEvent(props: EventEditorProps) {
       title: initialTitle,
       zone,
       calendarId: calendarForNew(calendars, initialCalendar),
-      hasDefaults: offersDefaults(source, account),
+      hasDefaults: hasOwnReminders(source, account),
     }),
   )
   return <EventFormDialog {...props} initial={initial} />

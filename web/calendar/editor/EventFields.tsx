@@ -6,7 +6,7 @@ import { CalendarChoice } from '../entry/CalendarChoice.tsx'
 import { RepeatFields, type RepeatWords } from '../entry/RepeatFields.tsx'
 import { AvailabilityPanel } from './AvailabilityPanel.tsx'
 import type { EditingPlace } from './editing-place.ts'
-import { type EventForm, offersDefaults } from './event-form.ts'
+import { type EventForm, hasOwnReminders } from './event-form.ts'
 import { Guests } from './Guests.tsx'
 import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
@@ -116,14 +116,16 @@ interface PartProps {
 function Reminder({ form, view, source, account }: PartProps & Pick<EventFieldsProps, 'view' | 'source' | 'account'>) {
   const current = view?.fields.reminderSummary
   const isBound = view?.scope === 'occurrence' && current?.mode === 'default'
+  const isOwn = hasOwnReminders(source, account)
   return (
-    <fieldset className="form" disabled={isBound}>
+    <fieldset className="form" disabled={isBound || !isOwn}>
       {isBound && <p className="note">Change the series reminders before customizing this occurrence.</p>}
+      {!isOwn && <p className="note">This calendar does not allow changing your reminders.</p>}
       <ReminderPicker
         {...{ source, account }}
         value={form.values.reminder}
         current={current}
-        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : offersDefaults(source, account)}
+        defaultsAvailable={view ? view.fields.reminderDefaultsAvailable : isOwn}
         onChange={(reminder) => form.change({ reminder })}
       />
     </fieldset>

@@ -32,8 +32,8 @@ export interface EventForm extends CalendarSlot {
 
 const LONGEST_TITLE = 1000
 
-/** Whether a new event can take over the reminders of its calendar. Of a calendar that is shared, the main peer does not. */
-export function offersDefaults({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
+/** Whether the user's reminders are the user's own: the main peer has one set for all who share a calendar. */
+export function hasOwnReminders({ legacyCalendarAlerts, primaryAccountId }: CalendarSource, account: string): boolean {
   return !legacyCalendarAlerts || account === primaryAccountId
 }
 
