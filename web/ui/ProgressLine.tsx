@@ -23,6 +23,7 @@ export function ProgressLine({ status, progress, label, valueText, detail, child
       {children}
       {progress && (
         <progress
+          className="progress-bar"
           aria-label={label}
           aria-valuetext={valueText}
           // Nothing of nothing is all of it.

@@ -82,7 +82,7 @@ export class FileStagingService {
     const size = chunkSize(file, offset)
     if (offset > receivedBytes(upload) || offset % FILE_CHUNK_SIZE > 0 || size <= 0)
       throw new Failure(409, 'FILE_STAGE_CHANGED', 'Refresh this upload before continuing.')
-    if (!this.#checked.get(this.#keyOf(file))) await this.#check(file)
+    await this.#checkNowAndThen(file)
     return this.#staging.append(this.scope, id, offset, await receive(size))
   }
 
@@ -129,6 +129,10 @@ export class FileStagingService {
     this.#checked.set(this.#keyOf(file), true)
   }
 
+  async #checkNowAndThen(file: StagedFile): Promise<void> {
+    if (!this.#checked.get(this.#keyOf(file))) await this.#check(file)
+  }
+
   get #checked(): ShortMemory<true> {
     return checkedOf(this.#files.connection.session)
   }
@@ -164,7 +168,7 @@ export class FileStagingService {
 
   async #save(upload: StagedUpload, { begin, beforeWrite, confirmed }: PublishOptions): Promise<FileActionResult> {
     const { id, file } = upload
-    await this.#check(file)
+    await this.#checkNowAndThen(file)
     const content = await this.#sent(upload, begin)
     const notePending = (write: PreparedFileWrite) => this.#note(id, { saving: { phase: 'pending', write } })
     const writer = new FileWriter(this.#files, {

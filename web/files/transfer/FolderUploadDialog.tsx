@@ -89,7 +89,7 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
         remaining > 0 && (
           <button
             type="button"
-            className="primary"
+            className={isMissingFiles && needsOriginal ? 'button' : 'primary'}
             aria-busy={busy}
             disabled={busy || reading || !name.trim()}
             onClick={start}

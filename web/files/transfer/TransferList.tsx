@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { isSkipped, type TransferNames, type TransferRow, transferSize, transferState } from './transfer-row.ts'
+import '../../ui/progress-line.css'
 import './transfer-list.css'
 
 interface TransferListProps<Row extends TransferRow> {
@@ -75,7 +76,9 @@ const TransferFile = memo(function TransferFile({ row, number, names, busy, fixe
       )}
       <small>{facts.filter(Boolean).join(' · ')}</small>
       {note && <small>{note}</small>}
-      {moves && <progress aria-label={`Upload progress for ${name}`} max={size || 1} value={sent} />}
+      {moves && (
+        <progress className="progress-bar" aria-label={`Upload progress for ${name}`} max={size || 1} value={sent} />
+      )}
       {error && (
         <small role="alert" className="error">
           {error}
