@@ -7,6 +7,7 @@ import { folderPage } from './folder-page.ts'
 import { imapPage } from './imap-page.ts'
 import { inbox } from './inbox.ts'
 import { mailRequests } from './mail-requests.ts'
+import { newsletter } from './newsletter.ts'
 import { shownAtOnce } from './shown-at-once.ts'
 
 export interface Measurement {
@@ -25,6 +26,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   calendarWeek,
   busyGrid,
   inbox,
+  newsletter,
   shownAtOnce,
 ]
 

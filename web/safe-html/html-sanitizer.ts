@@ -15,8 +15,21 @@ const PIECE = 64
 const FORMATTING = /<(b|big|code|em|font|i|nobr|s|small|strike|strong|tt|u)[\s/][^>]*/gi
 const MOST_FORMATTING = 500
 
-/** Parses without a window, so that nothing runs or loads. A text made to stop the page is read for a second. */
+/** A message is looked through for its text, its pictures and what is shown of it, one after the other. */
+let last: { html: string; body: HTMLElement } | undefined
+
+/**
+ * Parses without a window, so that nothing runs or loads. A text made to stop the page is read for a second. Whoever
+ * changes the result works on a copy.
+ */
 export function parseHtml(html: string): HTMLElement {
+  if (last?.html === html) return last.body
+  const { body, whole } = parse(html)
+  if (whole) last = { html, body }
+  return body
+}
+
+function parse(html: string): { body: HTMLElement; whole: boolean } {
   const source = (html.match(FORMATTING)?.length ?? 0) > MOST_FORMATTING ? html.replace(FORMATTING, '<$1') : html
   const parsed = document.implementation.createHTMLDocument()
   // An image named "write" or "body" would stand in for these.
@@ -33,8 +46,9 @@ export function parseHtml(html: string): HTMLElement {
     at += piece.length
   }
   close()
-  if (at < source.length) body.append(shortenedNote(parsed))
-  return body
+  const whole = at >= source.length
+  if (!whole) body.append(shortenedNote(parsed))
+  return { body, whole }
 }
 
 /** A busy machine can run out of time too: nobody should take the beginning of a message for all of it. */
