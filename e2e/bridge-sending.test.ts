@@ -42,7 +42,7 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
   const folder = (name: string) => provider.messagesIn(account.login, name)
 
   test('a letter arrives as it was written, and its only copy is among the sent ones', async () => {
-    const [writer] = writers as [Writer]
+    const [writer, elsewhere] = writers as [Writer, Writer]
     const other = await ImapClient.connect(provider.imapPort, account.login, 'any')
     await other.append('Drafts', [{ source: Buffer.from('Subject: Thrown away\r\n\r\n'), flags: ['\\Deleted'] }])
     const film = Buffer.from(Array.from({ length: 3_000_000 }, (_, index) => (index * index) % 251))
@@ -55,8 +55,9 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
     const query = { accountId: writer.accountId, id: saved.id }
     expect((await writer.client.get<DraftRecord>('api/draft', query)).body).toMatchObject({ ...text, body })
     expect(await folder('Drafts')).toHaveLength(2)
-    expect(await writer.send(saved)).toBe('accepted')
-    expect(await writer.send(saved)).toBe('accepted')
+    // It goes out from another server than the one that has just written it.
+    expect(await elsewhere.send(saved)).toBe('accepted')
+    expect(await elsewhere.send(saved)).toBe('accepted')
 
     expect(smtp.received).toMatchObject([{ from: account.login, to: [ben, 'cleo@pond.example'] }])
     const arrived = await PostalMime.parse(smtp.received[0]!.source)
