@@ -97,6 +97,8 @@ describe.each(imapServers)('writing at $name', ({ start, isThere }) => {
       const told = await Promise.all([one.send(draft), two.send(draft)])
       expect(told).toContain('accepted')
       expect(smtp.received.length - before).toBe(1)
+      // Whoever has lost hears of it, too.
+      expect([await one.send(draft), await two.send(draft)]).toEqual(['accepted', 'accepted'])
     }
     expect(await folder('Sent Items')).toHaveLength(21)
   }, 120_000)

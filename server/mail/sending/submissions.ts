@@ -15,6 +15,7 @@ import { SEND_UNCERTAIN, sendUncertain, submittedStatus, type Undeliverable, uns
 
 const DRAFT_ID = /^[0-9a-f-]{36}$/i
 const SENDING_DISABLED = [403, 'SENDING_DISABLED', 'Sending is not enabled for this connection.'] as const
+const STATE_PROPERTIES = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
 const STATUS_PROPERTIES = ['id', 'emailId', 'undoStatus', 'deliveryStatus', 'sendAt', 'envelope']
 
 const area: ReadArea = {
@@ -48,8 +49,7 @@ export class Submissions {
   /** The message of a draft, wherever it is kept by now. */
   async owned(id: unknown, draftId: unknown): Promise<JsonObject> {
     checkDraft(id, draftId)
-    const properties = ['id', 'keywords', 'mailboxIds', 'from', draftIdHeader, deliveryHeader, receiptHeader]
-    const email = await this.#mail.email(id, { properties })
+    const email = await this.#mail.email(id, { properties: STATE_PROPERTIES })
     if (!email || email[draftIdHeader] !== draftId)
       throw draftChanged('The saved message is no longer available. Refresh before continuing.')
     return email
@@ -63,7 +63,8 @@ export class Submissions {
       ids: fromAnswer(query, '/ids'),
       properties: STATUS_PROPERTIES,
     })
-    const email = await message
+    const email = await message.catch((error: Failure) => error)
+    if (email instanceof Error) return this.#sentElsewhere(draftId, email)
     const { ids } = await query
     if (!Array.isArray(ids)) throw sendUncertain()
     if (ids.length === 0) return (await this.#filedAsSent(email)) ?? unsubmittedStatus(email)
@@ -87,6 +88,25 @@ export class Submissions {
     if (!Array.isArray(list)) throw sendUncertain()
     const waiting = list.filter(object).filter(({ sendAt }) => Date.parse(String(sendAt)) > now)
     return emailIds.filter((id) => waiting.some(({ emailId }) => emailId === id))
+  }
+
+  /**
+   * A message that is gone may have been sent by another computer, or before this server was started again: at IMAP
+   * providers it has another id in another folder. When it is not among the sent ones either, the error stands.
+   */
+  async #sentElsewhere(draftId: unknown, error: Failure): Promise<SendStatus> {
+    const { items } = await this.#mail.mailboxes()
+    const inMailbox = items.find(({ role }) => role === 'sent')?.id
+    if (error.code !== 'DRAFT_CHANGED' || !inMailbox) throw error
+    const [, name] = draftIdHeader.split(':')
+    const query = this.#mail.call('Email/query', { filter: { inMailbox, header: [name, draftId] }, limit: 1 })
+    const found = this.#mail.call('Email/get', { ids: fromAnswer(query, '/ids'), properties: STATE_PROPERTIES })
+    // Not every server finds messages by our headers.
+    const { list } = await found.catch((): JsonObject => ({}))
+    const [email] = Array.isArray(list) ? list.filter(object) : []
+    const isSent = email?.[draftIdHeader] === draftId && !trueKeys(email?.keywords).includes('$draft')
+    if (!isSent) throw error
+    return { status: 'accepted' }
   }
 
   /**
