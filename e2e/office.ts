@@ -37,7 +37,7 @@ export class WopiClient {
     this.#address = new URL(address)
   }
 
-  static of(tavroUrl: string, { url, accessToken }: OfficeLaunch): WopiClient {
+  static of(tavroUrl: string, { url, accessToken }: Pick<OfficeLaunch, 'url' | 'accessToken'>): WopiClient {
     const address = new URL(new URL(url).searchParams.get('WOPISrc')!)
     address.searchParams.set('access_token', accessToken)
     return new WopiClient(tavroUrl, address.href)

@@ -3,6 +3,7 @@ import { object, text } from '../../shared/json.ts'
 import type { PublicSession } from '../../shared/session.ts'
 import type { ShareAction } from '../../shared/sharing.ts'
 import { transferTimeout } from '../../shared/transfer-time.ts'
+import { documentEditor } from './document-editor.ts'
 import { folderUploads } from './folder-uploads.ts'
 import { REQUEST_TIMEOUT, withParameters } from './request.ts'
 import { sessionCalls } from './session-calls.ts'
@@ -88,6 +89,8 @@ export function filesSource(session: PublicSession) {
     /** For uploads that outlast the page: absent where the server stores nothing. */
     stages: session.fileStagesAvailable ? stagedUploads(session) : undefined,
     folders: session.fileFoldersAvailable && session.fileStagesAvailable ? folderUploads(session) : undefined,
+    /** Absent where documents have no editor. */
+    office: session.officeEditorOrigins?.length ? documentEditor(session, session.officeEditorOrigins) : undefined,
 
     sharing: (accountId: string) => ({
       load: (id: string, signal?: AbortSignal) => get('file-sharing', { accountId, id }, signal),

@@ -9,6 +9,11 @@ const FileSharingDialog = lazyPart(
   'Opening...',
   { seldom: true },
 )
+const OfficeEditorFrame = lazyPart(
+  () => import('./office/OfficeEditorFrame.tsx').then((part) => part.OfficeEditorFrame),
+  'Opening...',
+  { seldom: true },
+)
 const SelectedFilesDialog = lazyPart(
   () => import('./selection/SelectedFilesDialog.tsx').then((part) => part.SelectedFilesDialog),
   'Opening...',
@@ -50,6 +55,8 @@ export function FileDialogs() {
   switch (dialog.kind) {
     case 'preview':
       return <FileSourcePreview {...dialog} onClose={onClose} />
+    case 'document':
+      return <OfficeEditorFrame {...dialog} />
     case 'share':
       return <FileSharingDialog {...dialog} onClose={onClose} />
     case 'upload':

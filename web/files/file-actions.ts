@@ -7,6 +7,7 @@ import type { Files } from './files-store.ts'
 type FileActionId =
   | 'open'
   | 'preview'
+  | 'document'
   | 'favorite'
   | 'download'
   | 'share'
@@ -40,6 +41,14 @@ export function fileActions(files: Files, item: FileItem): Record<FileActionId, 
       group: 'view',
       allowed: previewOf(item) === 'fits',
       run: open({ kind: 'preview', item }),
+    },
+    document: {
+      id: 'document',
+      label: 'Open in document editor',
+      icon: 'file-pen-line',
+      group: 'view',
+      allowed: item.downloadable && files.source?.office !== undefined,
+      run: open({ kind: 'document', item }),
     },
     download: {
       id: 'download',

@@ -7,6 +7,7 @@ export type FileDialog =
   | { kind: 'replace'; item: FileItem }
   | { kind: 'share'; item: FileItem }
   | { kind: 'preview'; item: FileItem }
+  | { kind: 'document'; item: FileItem }
   | { kind: 'selection'; items: FileItem[] }
   | { kind: 'zip'; items: FileItem[] }
   | CopyOfItems

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileItem, FileSort } from '../../shared/files.ts'
-import { compareFiles, nameKey, nextCopyName } from './file-names.ts'
+import { compareFiles, isUsualName, nameKey, nextCopyName } from './file-names.ts'
 
 test.each([
   ['report.txt', ['report.txt', 'REPORT (copy).txt'], {}, 'report (copy 2).txt'],
@@ -26,4 +26,16 @@ test.each<[FileSort, boolean, string]>([
 ])('by %s, descending %s, it is %s', (sort, descending, names) => {
   const sorted = items.toSorted((one, other) => compareFiles(one, other, sort, descending))
   expect(sorted.map(({ name }) => name).join(' ')).toBe(names)
+})
+
+test.each([
+  ['a'.repeat(255), true],
+  ['é'.repeat(128), false],
+  ['..', false],
+  ['a/b', false],
+  ['a\\b', false],
+  ['a\x7f', false],
+  ['...', true],
+])('whether %j can be a name is %s', (name, usual) => {
+  expect(isUsualName(name)).toBe(usual)
 })

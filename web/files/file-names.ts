@@ -1,5 +1,5 @@
 import type { FileItem, FileSort } from '../../shared/files.ts'
-import { hasControls } from '../../shared/plain-text.ts'
+import { byteLength, hasControls } from '../../shared/plain-text.ts'
 
 const DEEPEST = 32
 const LONGEST = 255
@@ -7,6 +7,17 @@ const LONGEST = 255
 /** Names with the same key would be hard to tell apart in one folder. */
 export function nameKey(name: string): string {
   return name.normalize().toLowerCase()
+}
+
+/** The ending begins with its dot. A name that begins with a dot has none. */
+export function splitEnding(name: string): [stem: string, ending: string] {
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
+}
+
+/** Whether every mail server and computer takes the name. */
+export function isUsualName(name: string): boolean {
+  return isOneName(name) && byteLength(name) <= LONGEST
 }
 
 interface CopyOptions {
@@ -18,8 +29,7 @@ interface CopyOptions {
 
 /** A free name for a copy. It joins the keys of those that are taken. */
 export function nextCopyName(name: string, taken: Set<string>, { force = false, whole = false }: CopyOptions = {}) {
-  const dot = whole ? -1 : name.lastIndexOf('.')
-  const [stem, ending] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
+  const [stem, ending] = whole ? [name, ''] : splitEnding(name)
   let chosen = name
   for (let copy = 1; (force && copy === 1) || taken.has(nameKey(chosen)); copy++)
     chosen = `${stem} (copy${copy > 1 ? ` ${copy}` : ''})${ending}`
@@ -30,11 +40,13 @@ export function nextCopyName(name: string, taken: Set<string>, { force = false, 
 /** The names on the way from a chosen folder down to what lies in it. */
 export function splitFolderPath(path: string): string[] {
   const parts = path.split('/')
-  const isName = (part: string) =>
-    part !== '' && part !== '.' && part !== '..' && part.length <= LONGEST && !part.includes('\\') && !hasControls(part)
-  if (parts.length > DEEPEST || !parts.every(isName))
+  if (parts.length > DEEPEST || !parts.every((part) => isOneName(part) && part.length <= LONGEST))
     throw new Error('This folder contains an unsupported name or is more than 32 levels deep.')
   return parts
+}
+
+function isOneName(name: string): boolean {
+  return !['', '.', '..'].includes(name) && !/[\\/]/.test(name) && !hasControls(name)
 }
 
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })

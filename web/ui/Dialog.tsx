@@ -7,6 +7,8 @@ interface DialogProps {
   /** The part of the page that it belongs to, above the title. */
   area?: string
   title: ReactNode
+  /** Its name for who does not see it, where the title does not say what is open. */
+  label?: string
   /** Names the close button: "Close export". */
   closeLabel: string
   /** Asked for by the close button, Escape and a click beside the dialog; never while `busy`. */
@@ -29,6 +31,7 @@ export function Dialog(props: DialogProps) {
   const {
     area,
     title,
+    label,
     closeLabel,
     onClose,
     busy = false,
@@ -51,7 +54,7 @@ export function Dialog(props: DialogProps) {
       onClose={onClose}
     >
       <div className="dialog-head">
-        <h2 id={titleId}>
+        <h2 id={titleId} aria-label={label}>
           {area && <small className="dialog-area">{area}</small>}
           {title}
         </h2>

@@ -35,7 +35,7 @@ function OpenFile({ item }: { item: FileItem }) {
   })
   useEffect(() => heading.current?.focus({ preventScroll: true }), [])
   const actions = fileActions(files, item)
-  const { open, preview, favorite, download, ...changes } = actions
+  const { open, preview, document, favorite, download, ...changes } = actions
   return (
     <aside
       ref={(element) => (element ? offerActions(element, () => menuOf(actions)) : undefined)}
@@ -66,6 +66,7 @@ function OpenFile({ item }: { item: FileItem }) {
         )}
         {preview.allowed && actionButton(preview)}
         <PreviewNote item={item} />
+        {document.allowed && actionButton(document)}
         <dl>
           <dt>Type</dt>
           <dd>{fileKindLabel(item)}</dd>

@@ -10,6 +10,7 @@ import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useTask } from '../../ui/use-task.ts'
 import type { FilePlace, ItemChange } from '../file-dialog.ts'
+import { splitEnding } from '../file-names.ts'
 import { fileKindLabel, pathText, shownName } from '../file-texts.ts'
 import { DestinationPicker } from '../folders/DestinationPicker.tsx'
 import { isRefused } from '../refusals.ts'
@@ -170,6 +171,5 @@ const EMPTY_FOLDER =
 
 /** What somebody who renames a file types over: all but its ending. */
 function stemLength(name: string, item?: FileItem): number {
-  const dot = name.lastIndexOf('.')
-  return item?.kind === 'file' && dot > 0 ? dot : name.length
+  return item?.kind === 'file' ? splitEnding(name)[0].length : name.length
 }

@@ -1,0 +1,208 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, type Frame, type Page } from '@playwright/test'
+import type { PublicSession } from '../shared/session.ts'
+import { pushScope } from '../web/app/notifications/preferences.ts'
+import { officeSettings, WopiClient, withEditor } from './office.ts'
+import { test as base, signIn } from './page.ts'
+import { startTavro, type Tavro } from './tavro.ts'
+
+const MINUTE = 60_000
+/** After so long people have to sign in again. */
+const REMEMBERED = 30 * 24 * 60 * MINUTE
+
+/** With an editor for documents. Its own page, from another origin, has one text field and what it heard. */
+const test = base.extend<{ clock: { passed: number }; opened: WopiClient[] }>({
+  clock: async ({ page: _ }, use) => use({ passed: 0 }),
+  tavro: async ({ samples, clock }, use) => {
+    const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
+    const now = () => Date.now() + clock.passed
+    const settings = { office: officeSettings }
+    const tavro = await startTavro([samples.entry], { sessionDirectory, settings, fetcher: withEditor(), now })
+    await use(tavro)
+    await tavro.close()
+    rmSync(sessionDirectory, { recursive: true })
+  },
+  opened: async ({ page, tavro }, use) => {
+    const opened: WopiClient[] = []
+    await page.context().route('https://office.test/**', async (route) => {
+      const request = route.request()
+      const accessToken = new URLSearchParams(request.postData() ?? '').get('access_token')!
+      opened.push(WopiClient.of(tavro.url, { url: request.url(), accessToken }))
+      await route.fulfill({ contentType: 'text/html', body: EDITOR_PAGE })
+    })
+    await use(opened)
+  },
+})
+
+const EDITOR_PAGE = `<!doctype html><textarea aria-label="Document" style="width: 90%; height: 80vh"></textarea><script>
+  window.heard = []
+  onmessage = ({ data, origin }) => heard.push({ ...JSON.parse(data), origin })
+</script>`
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const editor = (page: Page) => page.getByRole('dialog', { name: 'Document editor: Letter.odt' })
+const text = (page: Page) => editor(page).frameLocator('iframe').getByLabel('Document')
+
+async function open(page: Page, verb = 'Edit document'): Promise<Frame> {
+  await button(page, 'Files').click()
+  await page.locator('.file-row', { hasText: 'Letter.odt' }).click()
+  await button(page, 'Open in document editor').click()
+  await button(page, verb).click()
+  await expect(text(page)).toBeVisible()
+  return page.frame({ url: /^https:\/\/office\.test/ })!
+}
+
+test.beforeEach(({ mail }) => {
+  const { files } = mail.account('mira@tavro.test')
+  const known = files.find('Letter.odt')
+  if (known) files.remove(known)
+  files.add({
+    ...files.find('Books to read.txt')!,
+    name: 'Letter.odt',
+    type: 'application/vnd.oasis.opendocument.text',
+  })
+})
+
+/** What the editor's page tells the one around it. */
+const say = (frame: Frame, MessageId: string, Values: object = {}) =>
+  frame.evaluate((message) => parent.postMessage(message, '*'), JSON.stringify({ MessageId, Values }))
+
+async function heard(frame: Frame, id: string) {
+  const all = await frame.evaluate(() => (window as unknown as { heard: { MessageId: string }[] }).heard)
+  return all.filter(({ MessageId }) => MessageId === id)
+}
+
+async function clickNotice(page: Page, tavro: Tavro, messageId: string): Promise<void> {
+  const session: PublicSession = await (await page.request.get(`${tavro.url}api/session`)).json()
+  const scope = await pushScope(session.serverId, session.username)
+  const data = { type: 'tavro-open-mail', scope, accountId: session.primaryAccountId, id: messageId }
+  await page.evaluate((notice) => {
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: notice }))
+  }, data)
+}
+
+test('a document keeps its text while the list changes, the sign-in runs out and a notice is clicked', async ({
+  page,
+  tavro,
+  mail,
+  clock,
+  opened,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  const listed = page.locator('.file-row', { hasText: 'Added.txt' })
+  const look = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const message = page.locator('.message-row').nth(2)
+  const messageId = await message.getAttribute('data-scroll-id')
+  clock.passed = REMEMBERED - 10 * MINUTE
+  await open(page)
+  const [document] = opened
+  expect((await document!.lock('LOCK', 'L')).status).toBe(200)
+  // Whoever begins to type means the document.
+  await text(page).press('End')
+  await page.keyboard.type('Dear Jonas')
+
+  const added = files.add({ ...files.find('Books to read.txt')!, name: 'Added.txt' })
+  await look()
+  await expect(listed).toBeAttached()
+  files.remove(added)
+  await look()
+  await expect(listed).not.toBeAttached()
+  await page.keyboard.type(', see you')
+  await expect(text(page)).toHaveValue('Dear Jonas, see you')
+
+  clock.passed = REMEMBERED
+  await look()
+  await signIn(page, 'mira@tavro.test')
+  await expect(text(page)).toHaveValue('Dear Jonas, see you')
+  await text(page).press('End')
+  await page.keyboard.type(' soon')
+  await expect(text(page)).toHaveValue('Dear Jonas, see you soon')
+  expect((await document!.put(await text(page).inputValue(), 'L')).status).toBe(200)
+  expect(files.contentOf(files.find('Letter.odt')!)?.toString()).toBe('Dear Jonas, see you soon')
+
+  // A notice is followed as soon as the document is left.
+  await clickNotice(page, tavro, messageId!)
+  await page.keyboard.type('.')
+  await expect(text(page)).toHaveValue('Dear Jonas, see you soon.')
+  await expect(message).toBeHidden()
+  await editor(page).getByRole('button', { name: 'Close document editor' }).click()
+  await button(page, 'Close document').click()
+  await expect(message).toBeVisible()
+})
+
+test('whoever types for long is asked before the device signs out, and types on', async ({ page, tavro, opened }) => {
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await page.evaluate(() => localStorage.setItem('tavro:idle-signout-minutes', '15'))
+  await signIn(page, 'mira@tavro.test')
+  await open(page)
+  expect(opened).toHaveLength(1)
+  await text(page).press('End')
+  await page.keyboard.type('Dear Jonas,')
+  const warning = page.getByRole('alertdialog', { name: 'Still there?' })
+  for (const word of [' one', ' two']) {
+    await page.clock.runFor('14:05')
+    await expect(warning).toBeVisible()
+    await page.keyboard.press('Enter')
+    await expect(warning).toBeHidden()
+    await text(page).press('End')
+    await page.keyboard.type(word)
+  }
+  await expect(text(page)).toHaveValue('Dear Jonas, one two')
+})
+
+test('an editor that is silent, talks nonsense or wants to close takes nothing away', async ({
+  page,
+  tavro,
+  opened,
+}) => {
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const frame = await open(page)
+  expect(opened).toHaveLength(1)
+  await text(page).fill('Dear Jonas')
+  await expect(editor(page).getByText('Waiting for the editor')).toBeVisible()
+  await page.clock.runFor(30_000)
+  await expect(editor(page).getByText('The editor has not reported ready.')).toBeVisible()
+  await frame.evaluate(() => {
+    for (const nonsense of ['{', '[]', 'null', '{"MessageId":"Close"}', 7, {}, null]) parent.postMessage(nonsense, '*')
+  })
+  await say(frame, 'App_LoadingStatus', { Status: 'Frame_Ready' })
+  await expect.poll(() => heard(frame, 'Host_PostmessageReady')).toHaveLength(2)
+  await say(frame, 'App_LoadingStatus', { Status: 'Document_Loaded' })
+  await expect(editor(page).getByText('Document loaded.')).toBeVisible()
+
+  await say(frame, 'UI_Close')
+  await button(page, 'Keep editing').click()
+  await expect(editor(page).getByRole('group')).toBeHidden()
+  const leaving = page.waitForEvent('dialog')
+  page.reload().catch(() => {})
+  await (await leaving).dismiss()
+
+  await say(frame, 'UI_SaveAs')
+  const name = page.getByRole('dialog', { name: 'Save a copy' }).getByLabel('File name')
+  await expect(name).toHaveValue('Letter copy.odt')
+  await name.press('Escape')
+  await expect(name).toBeHidden()
+  await say(frame, 'UI_SaveAs')
+  await name.fill('a/b')
+  await expect(button(page, 'Save copy')).toBeDisabled()
+  await name.fill(' Second.odt ')
+  await name.press('Enter')
+  await expect
+    .poll(() => heard(frame, 'Action_SaveAs'))
+    .toMatchObject([{ origin: new URL(tavro.url).origin, Values: { Filename: 'Second.odt', Notify: true } }])
+  await page.clock.runFor(45_000)
+  await expect(editor(page).getByText('The copy has not been confirmed.')).toBeVisible()
+  await say(frame, 'UI_SaveAs')
+  await say(frame, 'Action_Save_Resp', { success: true, fileName: 'Second.odt' })
+  await expect(editor(page).getByText('The editor reports that the copy was saved.')).toBeVisible()
+  await expect(editor(page).getByText('Second.odt')).toBeVisible()
+  await expect(name).toBeHidden()
+  await expect(text(page)).toHaveValue('Dear Jonas')
+})

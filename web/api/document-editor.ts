@@ -1,0 +1,19 @@
+import type { FileItem } from '../../shared/files.ts'
+import type { OfficeLaunch } from '../../shared/office.ts'
+import type { PublicSession } from '../../shared/session.ts'
+import { sessionCalls } from './session-calls.ts'
+
+type Document = Pick<FileItem, 'id' | 'revision'>
+
+/** Opens documents in the editor that the operator runs beside the server. */
+export function documentEditor(session: PublicSession, origins: string[]) {
+  const { get, post } = sessionCalls(session)
+  return {
+    /** Where the editor may come from. */
+    origins,
+    options: (accountId: string, { id, revision }: Document, signal?: AbortSignal) =>
+      get('office-options', { accountId, id, revision }, signal),
+    launch: (accountId: string, { id, revision }: Document, action: OfficeLaunch['action'], signal?: AbortSignal) =>
+      post('office-launch', { accountId, id, revision, action, language: navigator.language }, signal),
+  }
+}

@@ -1,0 +1,93 @@
+import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { FileItem } from '../../../shared/files.ts'
+import type { OfficeLaunch, OfficeOptions } from '../../../shared/office.ts'
+import { Alert } from '../../ui/Alert.tsx'
+import { Dialog } from '../../ui/Dialog.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useLatestRequest } from '../../ui/use-latest-request.ts'
+import { useTask } from '../../ui/use-task.ts'
+import type { FilePlace } from '../file-dialog.ts'
+import { shownName } from '../file-texts.ts'
+import { useFiles, useFilesSource } from '../use-files.ts'
+import { OpenDocument } from './OpenDocument.tsx'
+import { checkedLaunch, sendLaunch } from './office-launch.ts'
+
+interface OfficeEditorFrameProps extends Pick<FilePlace, 'accountId'> {
+  item: FileItem
+}
+
+/** Asks what the editor can do with a document, and opens it there. */
+export function OfficeEditorFrame({ item, accountId }: OfficeEditorFrameProps) {
+  const files = useFiles()
+  const { office } = useFilesSource()
+  const options = useLatestRequest<OfficeOptions>('Editor availability could not load.')
+  const opening = useTask()
+  const [launch, setLaunch] = useState<OfficeLaunch>()
+  const frameName = `office-${useId().replace(/[^a-z\d]/gi, '')}`
+  const name = shownName(item)
+  const label = `Document editor: ${name}`
+  const busy = options.busy || opening.busy
+  const error = options.error || opening.error
+  const close = () => files.changed('')
+
+  const ask = useEffectEvent(() => {
+    if (office && !options.answer) options.run((signal) => office.options(accountId, item, signal))
+  })
+  useEffect(() => ask(), [])
+
+  const open = (action: OfficeLaunch['action']) =>
+    opening.run(async (signal) => {
+      if (!office) return
+      const accepted = checkedLaunch(await office.launch(accountId, item, action, signal), action, office.origins)
+      signal.throwIfAborted()
+      // Without its frame the form would open a window.
+      flushSync(() => setLaunch(accepted))
+      try {
+        sendLaunch(accepted, frameName)
+      } catch {
+        setLaunch(undefined)
+        throw new Error('The browser could not open the editor. Try opening the document again.')
+      }
+    }, 'The editor could not open.')
+
+  if (launch) return <OpenDocument launch={launch} name={name} label={label} frameName={frameName} onClose={close} />
+  const { view = false, edit = false } = options.answer ?? {}
+  return (
+    <Dialog
+      area="DOCUMENT WORKSPACE"
+      title={name}
+      label={label}
+      closeLabel="Close document editor"
+      onClose={close}
+      footer={
+        (view || edit) && (
+          <>
+            {view && (
+              <button type="button" disabled={busy} onClick={() => open('view')}>
+                View document
+              </button>
+            )}
+            {edit && (
+              <button type="button" className="primary" disabled={busy} onClick={() => open('edit')}>
+                Edit document
+              </button>
+            )}
+          </>
+        )
+      }
+    >
+      <h3>Open your document</h3>
+      <p>Your configured editor opens here. Saving updates the file in your connected storage.</p>
+      {options.answer && !view && !edit && (
+        <p>This file format is not supported by your configured editor. You can still download it from Files.</p>
+      )}
+      <StatusLine busy={busy}>{busy && 'Connecting to editor…'}</StatusLine>
+      {error && (
+        <Alert onRetry={options.answer ? undefined : options.retry} retryLabel="Retry availability">
+          {error}
+        </Alert>
+      )}
+    </Dialog>
+  )
+}
