@@ -57,7 +57,8 @@ async function openSettings(page: Page) {
 /** New mail and reminders, with what they are about. */
 async function turnOn(dialog: Locator, mailbox: string) {
   await dialog.getByRole('button', { name: 'Turn notifications on' }).click()
-  await dialog.getByRole('group', { name: 'Calendar reminders' }).getByRole('checkbox', { name: mailbox }).check()
+  const calendars = dialog.getByRole('group', { name: 'Calendar reminders' })
+  await expect(calendars.getByRole('checkbox', { name: mailbox })).toBeChecked()
   await dialog.getByRole('checkbox', { name: 'Show notification details' }).check()
   await expect(dialog.getByText('Watching for new inbox mail while Tavro is open.')).toBeVisible()
 }

@@ -135,11 +135,13 @@ export class ConnectionAlerts extends Store<AlertsState> {
       if (permission !== 'granted')
         throw new Error(permission === 'denied' ? DENIED : 'Permission was not granted. Notifications remain off.')
       await ensureNotificationWorker()
-      const { accounts, calendars = [] } = this.state.prefs
+      const { accounts, calendars: chosen = [] } = this.state.prefs
+      const calendars = chosen.length > 0 ? chosen : this.#accounts('calendar')
       this.change({
         enabled: true,
         accounts: accounts.length > 0 ? accounts : this.#accounts('mail'),
-        calendars: calendars.length > 0 ? calendars : this.#accounts('calendar'),
+        // Those that come later are not refused yet.
+        ...(calendars.length > 0 && { calendars }),
       })
     }, 'Notifications could not start.')
 
