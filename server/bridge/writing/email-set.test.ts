@@ -116,7 +116,7 @@ test('a draft is stored as it was written, and read back without asking for its 
   }
   const broken = { ...draft, attachments: [{ blobId: 'gone' }] }
   const { created, notCreated } = await run('Email/set', { create: { draft, broken } })
-  expect(notCreated).toMatchObject({ broken: { description: 'An attachment is unavailable' } })
+  expect(notCreated).toMatchObject({ broken: { type: 'blobNotFound', notFound: ['gone'] } })
   const { id } = (created as { draft: { id: string } }).draft
   const { list } = await run('Email/get', { ids: [id], fetchTextBodyValues: true })
   const [email] = list as [JsonObject]

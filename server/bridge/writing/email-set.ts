@@ -79,7 +79,12 @@ function overtaken({ account }: Call): MethodError {
 
 async function createEmail(email: unknown, call: Call, listing: Listing): Promise<JsonObject> {
   if (!object(email)) throw new SetError('invalidProperties', 'This is no message.')
-  const read = (blobId: string) => readBlob(call, blobId, ATTACHMENT_LIMIT)
+  const read = async (blobId: string) => {
+    const bytes = await readBlob(call, blobId, ATTACHMENT_LIMIT)
+    // The one refusal after which people are asked to attach a file again.
+    if (!bytes) throw new SetError('blobNotFound', 'An attachment is unavailable', { notFound: [blobId] })
+    return bytes
+  }
   return storeMessage(call, listing, await buildMessage(email, read, call.account.now()), email)
 }
 
