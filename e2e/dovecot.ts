@@ -68,7 +68,8 @@ protocol imap {
 }
 `
 
-function makeCertificate(folder: string): string {
+/** Puts a key and a certificate for "localhost" into a folder. */
+export function makeCertificate(folder: string): string {
   const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-keyout', `${folder}/key.pem`]
   const name = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost']
   execFileSync('openssl', ['req', '-x509', ...key, ...name, '-out', `${folder}/certificate.pem`], { stdio: 'ignore' })
