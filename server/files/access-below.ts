@@ -36,29 +36,37 @@ export function openedFor(people: Access): AccessChange {
 }
 
 /**
- * Changes who may use all that lies below a folder. Older servers open nothing of a shared folder but its direct items,
+ * Changes who may use all that lies below some folders. Older servers open nothing of a shared folder but its direct items,
  * and leave everything open that was made there when the share ends. Tells whether there was anything to change.
  */
-export async function changeAccessBelow(files: FilesJmap, folderId: string, change: AccessChange): Promise<boolean> {
+export async function changeAccessBelow(files: FilesJmap, changes: Map<string, AccessChange>): Promise<boolean> {
   let hasWritten = false
   for (let round = 0; round < MOST_ROUNDS; round++) {
-    const { state, nodes } = await allNodes(files, {
-      filter: { ancestorId: folderId },
-      properties: ['nodeType', 'shareWith', 'modified'],
-    })
-    const patches = nodes.flatMap((node): [string, JsonObject][] => {
-      const access = accessOf(node)
-      if (node.id === folderId || !access) return []
-      const shareWith = change(access, fileKind(node) === 'folder')
-      // Without its date, the node would become one of today.
-      const patch = { shareWith, modified: node.modified }
-      return canonicalJson(shareWith) === canonicalJson(access) ? [] : [[String(node.id), patch]]
-    })
-    if (patches.length === 0) return hasWritten
+    const below = await Promise.all(Array.from(changes, (folder) => patchesBelow(files, ...folder)))
+    const [state, ...others] = new Set(below.map((folder) => folder.state))
+    if (others.length > 0) continue
+    const patches = below.flatMap((folder) => folder.patches)
+    if (state === undefined || patches.length === 0) return hasWritten
     hasWritten = true
     if (await wroteAll(files, patches, state)) return true
   }
   throw uncertain()
+}
+
+async function patchesBelow(files: FilesJmap, folderId: string, change: AccessChange) {
+  const { state, nodes } = await allNodes(files, {
+    filter: { ancestorId: folderId },
+    properties: ['nodeType', 'shareWith', 'modified'],
+  })
+  const patches = nodes.flatMap((node): [string, JsonObject][] => {
+    const access = accessOf(node)
+    if (node.id === folderId || !access) return []
+    const shareWith = change(access, fileKind(node) === 'folder')
+    // Without its date, the node would become one of today.
+    const patch = { shareWith, modified: node.modified }
+    return canonicalJson(shareWith) === canonicalJson(access) ? [] : [[String(node.id), patch]]
+  })
+  return { state, patches }
 }
 
 /** False when somebody else's change came in between, so that it has to be looked again. */

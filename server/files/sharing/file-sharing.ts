@@ -158,7 +158,9 @@ export class FileSharing {
 
   /** On newer servers a folder's share holds for all that lies in it. */
   async #below({ node }: SharedFile, change: AccessChange): Promise<boolean> {
-    return isOlderForm(node) && fileKind(node) === 'folder' && changeAccessBelow(this.#files, node.id, change)
+    return (
+      isOlderForm(node) && fileKind(node) === 'folder' && changeAccessBelow(this.#files, new Map([[node.id, change]]))
+    )
   }
 
   async #write({ node, access }: SharedFile, principalId: string, wanted?: ShareRights): Promise<void> {

@@ -3,7 +3,7 @@ import type { SeedFile } from '../../../mailserver/seed.ts'
 import type { MailServer } from '../../../mailserver/server.ts'
 import type { ShareRights } from '../../../shared/sharing.ts'
 import { filePage } from '../browsing/file-page.ts'
-import { ANN, BOB, blobStatus, fileServer, filesOf, READ } from '../testing.ts'
+import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
 import { FileSharing } from './file-sharing.ts'
 
 const DATE = new Date('2020-01-01T00:00:00Z')
@@ -114,12 +114,9 @@ test('sharing goes on while somebody else saves, and stops when the access has c
     { path: 'F/a/a.txt', content: 'x' },
     { path: 'busy.txt', content: 'x' },
   ])
-  const saving = setInterval(() => stored().change(held('busy.txt'), {}), 5)
-  try {
-    await share('F', READ)
-  } finally {
-    clearInterval(saving)
-  }
+  sharing = new FileSharing(await busyFilesOf(server, 'busy.txt'))
+  await share('F', READ)
+  expect(writes()).toBeGreaterThan(2)
   expect(await opens('F/a/a.txt')).toEqual([true])
   const action = await shareAction('F', WRITE)
   held('F').shareWith.set(server.account('cleo@example.org').id, READ)

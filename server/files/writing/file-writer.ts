@@ -6,7 +6,7 @@ import { Failure } from '../../jmap/failure.ts'
 import { isId } from '../../jmap/ids.ts'
 import { guardedWrite } from '../../jmap/method-call.ts'
 import { canonicalJson } from '../../jmap/revision.ts'
-import { changeAccessBelow, openedFor, without } from '../access-below.ts'
+import { type AccessChange, changeAccessBelow, openedFor, without } from '../access-below.ts'
 import { createdSince } from '../created-since.ts'
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
@@ -61,13 +61,12 @@ export class FileWriter {
   }
 
   async #saveAll(changes: FileChange[], refusal: Refusal): Promise<(FileActionResult | Failure)[]> {
+    const hashes = new Map<string, string>()
     for (let round = 0; round < MOST_ROUNDS; round++) {
-      const prepared = await prepareWrites(this.files, changes)
+      const prepared = await prepareWrites(this.files, changes, hashes)
       const writes = prepared.map((write, index) => refusal(changes[index]!) ?? write)
       const ready = writes.filter((write): write is PreparedFileWrite => !(write instanceof Failure))
-      // Those whom a folder leaves must not keep what is in it, should this end half-way.
-      const cleared = await Promise.all(ready.map((write) => this.#clearBelow(write)))
-      if (cleared.includes(true)) continue
+      if (await this.#clearBelow(ready)) continue
       for (const write of ready) await this.#hooks.prepared?.(write)
       try {
         const outcomes = new Map(await this.#writeAll(ready))
@@ -110,7 +109,7 @@ export class FileWriter {
     // What was copied into a folder must never land in one that somebody else made.
     if (node && change.kind === 'copy' && !knownId && fileKind(node) !== 'file') throw uncertain()
     if (node && tree.item(node).rights.mayRead && (await this.#matches(write, node))) {
-      await this.#settleBelow(write)
+      await this.#settleBelow([write])
       this.#hooks.confirmed?.(node)
       return { id: node.id, unchanged: true }
     }
@@ -140,7 +139,7 @@ export class FileWriter {
         }
       const ids = outcomes.flatMap(([, id]) => (typeof id === 'string' ? id : []))
       const { tree } = ids.length > 0 ? await this.files.get(ids) : { tree: this.files.treeOf([]) }
-      return await Promise.all(
+      const results = await Promise.all(
         outcomes.map(
           async ([write, id]): Promise<[PreparedFileWrite, FileActionResult | Failure]> => [
             write,
@@ -148,6 +147,8 @@ export class FileWriter {
           ],
         ),
       )
+      await this.#settleBelow(results.flatMap(([write, result]) => (result instanceof Failure ? [] : write)))
+      return results
     } catch (error) {
       // The mail server has made the changes, so nothing that fails now refuses them.
       if (error instanceof Failure && error.status === 401) throw error
@@ -180,7 +181,6 @@ export class FileWriter {
     if (!write.desired) return node ? uncertain() : { id }
     // Who may add to a folder and not look into it has the mail server's word alone.
     if (!(node ? await this.#matches(write, node, tree) : write.unseen)) return uncertain()
-    await this.#settleBelow(write)
     if (node) this.#hooks.confirmed?.(node)
     return { id }
   }
@@ -193,19 +193,32 @@ export class FileWriter {
     return (await contentHash(this.files, node)) === sha256
   }
 
-  async #clearBelow({ change, desired, access }: PreparedFileWrite): Promise<boolean> {
-    if (!access || desired?.kind !== 'folder' || access.leaving.length === 0 || !('id' in change)) return false
-    return changeAccessBelow(this.files, change.id, without(access.leaving))
+  /**
+   * Takes what lies in folders from those whom they leave: nobody must keep it, should this end half-way. Where the name
+   * is taken, the folder stays with its people.
+   */
+  async #clearBelow(writes: PreparedFileWrite[]): Promise<boolean> {
+    const leaving = movedFolders(writes).filter(({ access }) => access.leaving.length > 0)
+    const twins = await Promise.all(leaving.map(({ desired }) => findByName(this.files, desired)))
+    const clearing = leaving.filter((_, index) => !twins[index]!.node)
+    return changeAccessBelow(this.files, new Map(clearing.map(({ id, access }) => [id, without(access.leaving)])))
   }
 
   /** What lies in a moved folder follows it; also what somebody has put there meanwhile. */
-  async #settleBelow({ change, desired, access }: PreparedFileWrite): Promise<void> {
-    if (!access || desired?.kind !== 'folder' || !('id' in change)) return
-    const { leaving, joining } = access
-    await changeAccessBelow(this.files, change.id, (held, isFolder) =>
-      openedFor(joining)(without(leaving)(held, isFolder), isFolder),
-    )
+  async #settleBelow(writes: PreparedFileWrite[]): Promise<void> {
+    const changes = movedFolders(writes).map(({ id, access: { leaving, joining } }): [string, AccessChange] => [
+      id,
+      (held, isFolder) => openedFor(joining)(without(leaving)(held, isFolder), isFolder),
+    ])
+    await changeAccessBelow(this.files, new Map(changes))
   }
+}
+
+/** The folders that other people may use after their move. */
+function movedFolders(writes: PreparedFileWrite[]) {
+  return writes.flatMap(({ change, desired, access }) =>
+    access && desired?.kind === 'folder' && 'id' in change ? { id: change.id, desired, access } : [],
+  )
 }
 
 const newKey = (index: number) => `item${index}`

@@ -18,8 +18,15 @@ import {
 } from './file-change.ts'
 import { checkDestination, checkReplaced } from './places.ts'
 
-/** Checks changes against what is there now, and works out what to write. All are read and written together. */
-export async function prepareWrites(files: FilesJmap, changes: FileChange[]): Promise<(PreparedFileWrite | Failure)[]> {
+/**
+ * Checks changes against what is there now, and works out what to write. All are read and written together. `hashes` has
+ * those of reviewed files: a large one that is copied is read once, however often this has to look again.
+ */
+export async function prepareWrites(
+  files: FilesJmap,
+  changes: FileChange[],
+  hashes: Map<string, string>,
+): Promise<(PreparedFileWrite | Failure)[]> {
   files.checkWritable()
   const ids = new Set(changes.flatMap((change) => [itemOf(change)?.id ?? [], placeOf(change)?.parentId ?? []].flat()))
   const reading = files.get([...ids])
@@ -29,7 +36,7 @@ export async function prepareWrites(files: FilesJmap, changes: FileChange[]): Pr
     changes.map(async (change, index) => {
       try {
         if (taken[index]) throw nameTaken()
-        return { ...(await prepared(files, read, change)), change, state: read.state }
+        return { ...(await prepared(files, read, change, hashes)), change, state: read.state }
       } catch (error) {
         if (error instanceof Failure && error.status !== 401) return error
         throw error
@@ -40,7 +47,12 @@ export async function prepareWrites(files: FilesJmap, changes: FileChange[]): Pr
 
 type Checked = Omit<PreparedFileWrite, 'change' | 'state'>
 
-async function prepared(files: FilesJmap, { tree }: ReadFiles, change: FileChange): Promise<Checked> {
+async function prepared(
+  files: FilesJmap,
+  { tree }: ReadFiles,
+  change: FileChange,
+  hashes: Map<string, string>,
+): Promise<Checked> {
   const unseen = (folder?: FileNode) =>
     folder && !files.account.personal && !tree.item(folder).rights.mayRead ? ({ unseen: true } as const) : {}
   switch (change.kind) {
@@ -66,13 +78,9 @@ async function prepared(files: FilesJmap, { tree }: ReadFiles, change: FileChang
       const source = reviewed(tree, change, 'mayRead')
       const folder = destination(files, tree, change)
       const node = copyOf(source, change)
-      const isFile = fileKind(source) === 'file'
-      return {
-        create: node,
-        desired: shapeOf(node),
-        sha256: isFile ? await contentHash(files, source) : undefined,
-        ...unseen(folder),
-      }
+      if (fileKind(source) === 'file' && !hashes.has(change.revision))
+        hashes.set(change.revision, await contentHash(files, source))
+      return { create: node, desired: shapeOf(node), sha256: hashes.get(change.revision), ...unseen(folder) }
     }
   }
 }

@@ -5,7 +5,7 @@ import type { MailServer } from '../../../mailserver/server.ts'
 import type { FileAction } from '../../../shared/files.ts'
 import { inspectFile } from '../browsing/chosen-files.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { ANN, BOB, blobStatus, fileServer, filesOf, READ } from '../testing.ts'
+import { ANN, BOB, blobStatus, busyFilesOf, fileServer, filesOf, READ } from '../testing.ts'
 import { FileActions } from './file-actions.ts'
 import { receiveUpload } from './uploads.ts'
 
@@ -92,18 +92,15 @@ test('a file whose name a Mac has written can be replaced', async () => {
 
 test('while another person saves all the time, each change succeeds at the first try', async () => {
   await start([{ path: 'busy.txt', content: 'x' }, { path: 'a.txt', content: 'a' }, { path: 'To' }])
-  const saving = setInterval(() => stored().change(held('busy.txt'), { modified: Date.now() }), 25)
-  try {
-    const actions = new FileActions(files)
-    const parentId = held('To').id
-    const place = { name: 'up.txt', parentId }
-    const uploadId = await upload('up', place)
-    await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId })
-    await actions.save({ kind: 'update', operationId: operationId(), ...(await reviewed('a.txt')), parentId })
-    await actions.save({ kind: 'copy', operationId: operationId(), ...(await reviewed('To/a.txt')), name: 'b.txt' })
-  } finally {
-    clearInterval(saving)
-  }
+  files = await busyFilesOf(server, 'busy.txt')
+  const actions = new FileActions(files)
+  const parentId = held('To').id
+  const place = { name: 'up.txt', parentId }
+  const uploadId = await upload('up', place)
+  await actions.save({ kind: 'upload', operationId: operationId(), ...place, uploadId })
+  await actions.save({ kind: 'update', operationId: operationId(), ...(await reviewed('a.txt')), parentId })
+  await actions.save({ kind: 'copy', operationId: operationId(), ...(await reviewed('To/a.txt')), name: 'b.txt' })
+  expect(server.seen.filter(({ at }) => at === 'FileNode/set').length).toBeGreaterThan(3)
   expect([content('To/up.txt'), content('To/a.txt'), content('To/b.txt')]).toEqual(['up', 'a', 'a'])
 })
 
@@ -227,6 +224,30 @@ test('what moves between shared folders leaves its old people and gains the new 
         .map((node) => node.modified),
     ),
   ).toEqual(new Set([modified.getTime()]))
+})
+
+test('many folders move together between shared ones, and one that cannot leaves nobody out', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => `${index}`)
+  await start([
+    ...['Bob', 'Bob/7/in', ...names.map((name) => `Bob/${name}`)].map((path) => ({
+      path,
+      shareWith: { [BOB.login]: READ },
+    })),
+    ...names.map((name) => ({ path: `Bob/${name}/in/a.txt`, content: 'a' })),
+    { path: 'Cleo', shareWith: { 'cleo@example.org': READ } },
+    { path: 'Cleo/7' },
+  ])
+  const parentId = held('Cleo').id
+  const moves = names.map(async (name) => {
+    const item = await reviewed(`Bob/${name}`)
+    return { kind: 'update', operationId: operationId(), ...item, parentId }
+  })
+  const outcomes = await new FileActions(files).saveAll(await Promise.all(moves))
+  expect(outcomes.filter((outcome) => 'code' in outcome)).toMatchObject([{ code: 'FILE_EXISTS' }])
+  const opens = (user: typeof ANN, path: string) => blobStatus(server, user, held(path).blobId)
+  const cleo = { login: 'cleo@example.org', password: 'secret' }
+  expect([await opens(BOB, 'Bob/7/in/a.txt'), await opens(BOB, 'Cleo/8/in/a.txt')]).toEqual([200, 404])
+  expect([await opens(cleo, 'Bob/7/in/a.txt'), await opens(cleo, 'Cleo/39/in/a.txt')]).toEqual([404, 200])
 })
 
 test.each([false, true])(
