@@ -67,7 +67,6 @@ export class FileTree {
     const role = typeof node.role === 'string' ? node.role.slice(0, 80) : null
     const size = whole(node.size) ? node.size : null
     const isChangeable = writable && !role
-    const own = object(node.myRights) ? node.myRights : {}
     return {
       id: node.id,
       parentId: this.placeOf(node),
@@ -86,7 +85,7 @@ export class FileTree {
         kind === 'file' &&
         rights.mayRead &&
         rights.mayModifyContent &&
-        (!isOlderForm(node) || account.personal || own.mayRename === true) &&
+        (!isOlderForm(node) || account.personal || rights.mayRename) &&
         uploads,
       downloadable: downloads && rights.mayRead && kind === 'file' && isId(node.blobId) && size !== null,
       revision: fileRevision(node),

@@ -5,7 +5,7 @@ import { cutOffStalled, disconnectSignal, endUnread, json } from '../http/reply.
 import { reportFault } from '../http/report-fault.ts'
 import type { Exchange, PublicRoute } from '../http/route.ts'
 import { Failure } from '../jmap/failure.ts'
-import { sessionEnded } from './grants/office-grants.ts'
+import { isToken } from './grants/office-grants.ts'
 import { LOCK_OPERATIONS, type LockOperation, type OfficeFiles } from './office-files.ts'
 import type { SaveAs } from './save-as/save-as.ts'
 import type { DocumentSaves } from './saving/save-document.ts'
@@ -44,7 +44,8 @@ async function answer({ files, saves, saveAs, publicBaseUrl }: WopiPlace, exchan
   const [, fileId, contents] = DOCUMENT.exec(path) ?? []
   if (!fileId) throw new Failure(404, 'OFFICE_FILE_UNAVAILABLE', 'This document is unavailable.')
   const [token, ...others] = query.getAll('access_token')
-  if (!token || others.length > 0) throw sessionEnded()
+  if (!isToken(token) || others.length > 0)
+    throw new Failure(401, 'OFFICE_SESSION_EXPIRED', 'Reopen this document from Tavro.')
   // Before it is told what there is, an editor shows that it was let in.
   files.heldLock(token, fileId)
 

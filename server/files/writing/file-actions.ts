@@ -4,6 +4,7 @@ import {
   type FileActionResult,
   MOST_FILE_ACTIONS,
 } from '../../../shared/files.ts'
+import { object } from '../../../shared/json.ts'
 import { listOf, nullable, variants } from '../../../shared/record.ts'
 import { isUuid } from '../../../shared/uuid.ts'
 import { Failure } from '../../jmap/failure.ts'
@@ -15,7 +16,7 @@ import type { FilesJmap } from '../files-jmap.ts'
 import { LOCK_MISMATCH } from '../turns/document-locks.ts'
 import { type FileChange, type PreparedFileWrite, uncertain } from './file-change.ts'
 import { FileWriter } from './file-writer.ts'
-import { checkedName } from './places.ts'
+import { checkedName, noDestination } from './places.ts'
 import { giveBackUpload, takeUpload, type WaitingUpload } from './uploads.ts'
 
 /** Ten thousands of files are moved, or uploaded with their folder, in one go. */
@@ -24,17 +25,20 @@ const UNCERTAIN = uncertain().code
 /** An outcome that nobody knows, and a document that an editor will close again. */
 const PASSING = [UNCERTAIN, LOCK_MISMATCH]
 
-const isName = (value: unknown): value is string => typeof value === 'string'
+/** Names are checked later, in words of their own. */
+const isName = (_: unknown): _ is string => true
 const placed = { operationId: isUuid, name: isName, parentId: nullable(isId) }
 const reviewed = { operationId: isUuid, id: isId, revision: isRevision }
-const isFileAction = variants<FileAction>({
+const checks = {
   folder: placed,
   upload: { ...placed, uploadId: isUuid },
   replace: { ...placed, ...reviewed, uploadId: isUuid },
   update: { ...placed, ...reviewed },
   delete: reviewed,
   copy: { ...placed, ...reviewed },
-})
+}
+const KINDS = Object.keys(checks)
+const isFileAction = variants<FileAction>(checks)
 const isFileActions = listOf(isFileAction, MOST_FILE_ACTIONS)
 
 /** Kept with a sign-in, since a repeated request gets a service of its own. */
@@ -75,7 +79,7 @@ export class FileActions {
 
   /** Several actions of one review; each succeeds or fails by itself. */
   async saveAll(actions: unknown): Promise<FileActionOutcome[]> {
-    if (!isFileActions(actions)) throw invalidAction()
+    if (!isFileActions(actions)) throw invalidAction(actions)
     const outcomes = await this.#carryOut(actions)
     return outcomes.map((outcome) => {
       if (outcome.status === 'fulfilled') return outcome.value
@@ -104,7 +108,7 @@ export class FileActions {
   }
 
   #checked(action: unknown): FileAction {
-    if (!isFileAction(action)) throw invalidAction()
+    if (!isFileAction(action)) throw invalidAction(action)
     // Only what the kind uses tells one operation from another.
     const { kind, operationId } = action
     if (kind === 'delete') return { kind, operationId, id: action.id, revision: action.revision }
@@ -170,6 +174,14 @@ export class FileActions {
   }
 }
 
-function invalidAction(): Failure {
-  return new Failure(400, 'INVALID_FILE_ACTION', 'Choose a valid file action.')
+/** Says what an action lacks. */
+function invalidAction(given: unknown): Failure {
+  const { kind, operationId, id, revision, parentId } = object(given) ? given : {}
+  const isOnItem = kind !== 'folder' && kind !== 'upload'
+  if (!isUuid(operationId) || !KINDS.includes(String(kind)))
+    return new Failure(400, 'INVALID_FILE_ACTION', 'Choose a valid file action.')
+  if (isOnItem && !(isId(id) && isRevision(revision)))
+    return new Failure(400, 'INVALID_FILE_ACTION', 'Choose an item from the current folder.')
+  if (kind !== 'delete' && !nullable(isId)(parentId)) return noDestination()
+  return new Failure(400, 'INVALID_FILE_UPLOAD', 'Choose a file to upload first.')
 }

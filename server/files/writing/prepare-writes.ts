@@ -1,5 +1,5 @@
 import type { FileKind } from '../../../shared/files.ts'
-import type { JsonObject } from '../../../shared/json.ts'
+import { type JsonObject, trueKeys } from '../../../shared/json.ts'
 import { foundIds } from '../../jmap/answers.ts'
 import { Failure } from '../../jmap/failure.ts'
 import { openedFor, without } from '../access-below.ts'
@@ -99,7 +99,10 @@ function moved(files: FilesJmap, tree: ReadFiles['tree'], change: Reviewed & Pla
   // Newer servers see to it themselves: there a folder's share holds for what lies in it.
   if (!own || !isOlderForm(node)) return { update, desired }
   const joining = accessOf(folder) ?? {}
-  const leaving = Object.keys(accessOf(tree.find(node.parentId)) ?? {}).filter((id) => !joining[id])
+  // Also who may do less in the new folder than in the old one: what that folder gives is given anew.
+  const leaving = Object.entries(accessOf(tree.find(node.parentId)) ?? {}).flatMap(([id, rights]) =>
+    trueKeys(rights).every((right) => joining[id]?.[right] === true) ? [] : id,
+  )
   if (leaving.length === 0 && Object.keys(joining).length === 0) return { update, desired }
   const shareWith = openedFor(joining)(without(leaving)(own, true), true)
   return { update: { ...update, shareWith }, desired, access: { leaving, joining } }

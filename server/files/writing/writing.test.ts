@@ -82,6 +82,17 @@ test.each<[string, string, { name?: string; parentId?: string }, string]>([
   await expect(new FileActions(files).save(action)).rejects.toMatchObject({ code })
 })
 
+test.each([
+  [{ kind: 'share' }, 'INVALID_FILE_ACTION'],
+  [{ kind: 'delete', id: 'x', revision: 'old' }, 'INVALID_FILE_ACTION'],
+  [{ kind: 'folder', name: 'New' }, 'INVALID_FILE_DESTINATION'],
+  [{ kind: 'folder', parentId: null }, 'INVALID_FILE_NAME'],
+  [{ kind: 'upload', name: 'new', parentId: null }, 'INVALID_FILE_UPLOAD'],
+])('says what %j lacks', async (action, code) => {
+  await start([])
+  await expect(new FileActions(files).save({ operationId: operationId(), ...action })).rejects.toMatchObject({ code })
+})
+
 test('a file whose name a Mac has written can be replaced', async () => {
   await start([{ path: 'E\u0301te\u0301.txt', content: 'old' }])
   const file = { ...(await reviewed('E\u0301te\u0301.txt')), name: 'E\u0301te\u0301.txt' }
@@ -224,6 +235,28 @@ test('what moves between shared folders leaves its old people and gains the new 
         .map((node) => node.modified),
     ),
   ).toEqual(new Set([modified.getTime()]))
+})
+
+test('whoever may change a file in its old folder may only look at it in one that says so', async () => {
+  const write = { ...READ, mayRename: true, mayModifyContent: true }
+  const [drafts, final] = [{ [BOB.login]: write }, { [BOB.login]: READ }]
+  await start([
+    { path: 'Drafts', shareWith: drafts },
+    { path: 'Drafts/Deal', shareWith: drafts },
+    { path: 'Drafts/Deal/contract.txt', content: 'c', shareWith: drafts },
+    { path: 'Drafts/letter.txt', content: 'l', shareWith: drafts },
+    { path: 'Final', shareWith: final },
+  ])
+  const parentId = held('Final').id
+  for (const path of ['Drafts/Deal', 'Drafts/letter.txt']) {
+    const action = { kind: 'update', operationId: operationId(), ...(await reviewed(path)), parentId }
+    await new FileActions(files).save(action)
+  }
+  const bob = await filesOf(server, BOB)
+  for (const path of ['Final/Deal', 'Final/Deal/contract.txt', 'Final/letter.txt']) {
+    const { rights } = (await inspectFile(bob, held(path).id)).node
+    expect(rights).toMatchObject({ mayRead: true, mayRename: false, mayModifyContent: false })
+  }
 })
 
 test('many folders move together between shared ones, and one that cannot leaves nobody out', async () => {

@@ -13,7 +13,6 @@ const LAST_SAVE = 60_000
 /** Of one person. */
 const MOST_GRANTS = 1000
 const MOST_SENT = 20
-const TOKEN = /^[\w-]{43}$/
 
 /** What an editor may do for somebody with one document. */
 export interface OfficeGrant {
@@ -102,7 +101,7 @@ export class OfficeGrants {
 
   /** The same when its sign-in is over. */
   find(token: string, fileId: string): OfficeGrant {
-    const grant = TOKEN.test(token) ? this.#grants.get(revisionOf(token)) : undefined
+    const grant = this.#grants.get(revisionOf(token))
     if (grant?.fileId === fileId) return grant
     throw sessionEnded()
   }
@@ -179,10 +178,14 @@ export class OfficeGrants {
   }
 }
 
+export function isToken(value: unknown): value is string {
+  return typeof value === 'string' && /^[\w-]{43}$/.test(value)
+}
+
 export function addressOf({ session, accountId, nodeId }: OfficeGrant): FileAddress {
   return { serverUrl: session.server.sessionUrl, accountId, nodeId }
 }
 
-export function sessionEnded(): Failure {
+function sessionEnded(): Failure {
   return new Failure(401, 'OFFICE_SESSION_EXPIRED', 'This document session has ended. Reopen the file from Tavro.')
 }
