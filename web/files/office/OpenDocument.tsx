@@ -97,23 +97,6 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
             <StatusLine>{LOADING[loading]}</StatusLine>
             <p className="note">Use the editor’s save status to confirm your changes before closing.</p>
             <StatusLine>{copying && COPYING[copying]}</StatusLine>
-            {isClosing && (
-              <Confirmation
-                label="Close this document?"
-                question={
-                  <>
-                    <strong>Close this document?</strong> Confirm the editor has finished saving your changes.
-                  </>
-                }
-              >
-                <button type="button" onClick={() => setClosing(false)}>
-                  Keep editing
-                </button>
-                <button type="button" className="danger" onClick={onClose}>
-                  Close document
-                </button>
-              </Confirmation>
-            )}
           </>
         }
       >
@@ -125,6 +108,23 @@ export function OpenDocument({ launch, name, label, frameName, onClose }: OpenDo
           referrerPolicy="no-referrer"
           sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-modals allow-popups"
         />
+        {isClosing && (
+          <Confirmation
+            label="Close this document?"
+            question={
+              <>
+                <strong>Close this document?</strong> Confirm the editor has finished saving your changes.
+              </>
+            }
+          >
+            <button type="button" onClick={() => setClosing(false)}>
+              Keep editing
+            </button>
+            <button type="button" className="danger" onClick={onClose}>
+              Close document
+            </button>
+          </Confirmation>
+        )}
       </Dialog>
       {isNaming && <SaveCopyDialog title={title} onSave={requestCopy} onClose={() => setNaming(false)} />}
     </>
