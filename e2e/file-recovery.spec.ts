@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { FILE_CHUNK_SIZE } from '../shared/file-uploads.ts'
-import { test as base, signIn } from './page.ts'
+import { loseAnswer, test as plain, signIn } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 /** With storage of its own, so that uploads outlast a break; and a directory for the files that are picked. */
-const test = base.extend<{ device: string }>({
+const test = plain.extend<{ device: string }>({
   tavro: async ({ samples }, use) => {
     const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
     const tavro = await startTavro([samples.entry], { sessionDirectory })
@@ -131,7 +131,53 @@ test('a large upload goes on after the page was loaded anew, with the same file 
   expect(files.contentOf(files.find('film.mp4')!)?.equals(film)).toBe(true)
 })
 
-/** A folder of the device that the browser's own picker gives: no test can answer that. */
+test('a file that changed since it was chosen stops no other, and contents go beside a file that changed', async ({
+  page,
+  tavro,
+  mail,
+  device,
+}) => {
+  const { files } = mail.account('mira@tavro.test')
+  files.add({ ...files.find('Home')!, name: 'Changing', parentId: null })
+  const paths = ['a.txt', 'b.txt', 'c.txt'].map((name) => join(device, name))
+  for (const path of paths) writeFileSync(path, 'first')
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await button(page, 'Files').click()
+  await page.locator('.file-row', { hasText: 'Changing' }).click()
+  await button(page, 'Add File').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('File to upload').setInputFiles(paths)
+  await expect(dialog.getByLabel('Name for file 3')).toBeVisible()
+  writeFileSync(paths[1]!, 'second and longer')
+  await dialog.getByRole('button', { name: 'Upload files' }).click()
+  await expect(dialog.getByText('2 of 3 files saved')).toBeVisible()
+  await expect(dialog.getByRole('alert')).toHaveText('This file has changed since it was chosen. Choose it again.')
+  await dialog.getByRole('button', { name: 'Skip file 2' }).click()
+  await button(page, 'Confirm discard').click()
+  await button(page, 'Done').click()
+
+  await page.locator('.file-row', { hasText: 'a.txt' }).click()
+  await button(page, 'Replace file').click()
+  await dialog.getByLabel('File to upload').setInputFiles(paths[1]!)
+  await dialog.getByLabel('Replace the contents of a.txt').check()
+  const stored = files.find('Changing/a.txt')!
+  files.change(stored, { blobId: files.find('Pond/pond-sketch.png')!.blobId })
+  await button(page, 'Replace contents').click()
+  await expect(dialog.getByRole('alert').first()).toContainText(/changed/)
+  await dialog.getByLabel('Name for file 1').fill('mine.txt')
+  await button(page, 'Resume uploads').click()
+  await expect(dialog.getByText('Saved and verified')).toBeVisible()
+  expect(files.contentOf(files.find('Changing/mine.txt')!)?.toString()).toBe('second and longer')
+  expect(files.find('Changing/a.txt')!.blobId).toBe(files.find('Pond/pond-sketch.png')!.blobId)
+})
+
+/** Answers the browser's own question for a folder, which no test can. */
+function pickFolder(): void {
+  window.showDirectoryPicker = async () =>
+    (await navigator.storage.getDirectory()).getDirectoryHandle('E\u0301te\u0301')
+}
+
 function makeFolder(page: Page): Promise<void> {
   return page.evaluate(async (chunk) => {
     const device = await navigator.storage.getDirectory()
@@ -159,10 +205,7 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   const sessionDirectory = join(device, 'sessions')
   const start = (port?: number) => startTavro([samples.entry], { sessionDirectory, port })
   let tavro = await start()
-  await page.addInitScript(() => {
-    window.showDirectoryPicker = async () =>
-      (await navigator.storage.getDirectory()).getDirectoryHandle('E\u0301te\u0301')
-  })
+  await page.addInitScript(pickFolder)
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await makeFolder(page)
@@ -209,3 +252,27 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   await expect(page.getByText('No saved folder uploads.')).toBeVisible()
   await tavro.close()
 })
+
+plain(
+  'a folder is uploaded once where the server keeps nothing, though an answer was lost',
+  async ({ page, tavro, mail }) => {
+    await page.addInitScript(pickFolder)
+    await page.goto(tavro.url)
+    await signIn(page, 'jonas@tavro.test')
+    await makeFolder(page)
+    await button(page, 'Files').click()
+    await button(page, 'Add File').click()
+    await button(page, 'Upload a folder instead').click()
+    await button(page, 'Choose folder').click()
+    const dialog = page.getByRole('dialog')
+    await dialog.getByRole('button', { name: 'Skip folder and contents: nothing yet' }).click()
+    await loseAnswer(page, 'file-action')
+    await button(page, 'Upload folder').click()
+    await button(page, 'Retry and continue').click()
+    await expect(dialog.getByText('5 of 6 items saved')).toBeVisible()
+    const { files } = mail.account('jonas@tavro.test')
+    const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
+    expect(below('Été')).toEqual(['a.txt', 'lake'])
+    expect(below('Été/lake')).toEqual(['film.mp4', 'z.txt'])
+  },
+)

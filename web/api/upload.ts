@@ -81,7 +81,12 @@ export function uploadWithProgress<Receipt>(
   request.addEventListener('load', settle, listening)
   request.addEventListener(
     'error',
-    () => fail(503, 'CONNECTION_FAILED', 'The upload could not connect. Your selected file is kept here.'),
+    async () => {
+      // A file that was saved again since it was chosen fails just so.
+      if (await isReadable(file))
+        fail(503, 'CONNECTION_FAILED', 'The upload could not connect. Your selected file is kept here.')
+      else fail(0, 'FILE_UNREADABLE', 'This file has changed since it was chosen. Choose it again.')
+    },
     listening,
   )
   signal?.addEventListener('abort', () => fail(0, 'UPLOAD_CANCELLED', 'Upload cancelled.'), listening)
@@ -97,6 +102,16 @@ export function uploadWithProgress<Receipt>(
     fail(503, 'CONNECTION_FAILED', 'The upload could not start. Your selected file is kept here.')
   }
   return promise
+}
+
+function isReadable(file: Blob): Promise<boolean> {
+  return file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    )
 }
 
 function parseReply(body: string): Record<string, unknown> {

@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { shownName } from '../file-texts.ts'
 import { isSkipped, type TransferNames, type TransferRow, transferSize, transferState } from './transfer-row.ts'
 import '../../ui/progress-line.css'
 import './transfer-list.css'
@@ -62,7 +63,7 @@ const TransferFile = memo(function TransferFile({ row, number, names, busy, fixe
   return (
     <div className="transfer-file">
       {plain ? (
-        <span dir="auto">{name}</span>
+        <span dir="auto">{shownName({ name })}</span>
       ) : (
         <input
           type="text"

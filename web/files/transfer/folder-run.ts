@@ -33,7 +33,9 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
   const { stop, tell } = telling
   const { folders, stages } = source
   if (folders && rows[0]?.status === 'ready') await register(folders, run, rows, stop)
-  const bring = folders && stages ? keptEntries(run, stop) : wholeEntries(run, rows, stop)
+  /** The ids of the folders that are there, by their paths. */
+  const made = new Map(rows.map(({ path, savedId }) => [path, savedId]))
+  const bring = folders && stages ? keptEntries(run, stop) : wholeEntries(run, made, stop)
 
   const after = await writeInTurn<FolderRow>(
     rows,
@@ -43,11 +45,12 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
         change({ error: undefined })
         return bring(row, change)
       },
-      async send(_, save, change) {
+      async send({ path }, save, change) {
         change({ error: undefined })
         try {
           const { id, unavailable } = await save(source)
           if (unavailable) throw new Error('This saved item is no longer available. Retry to check its result.')
+          made.set(path, id)
           change({ savedId: id })
         } catch (error) {
           if (error instanceof ApiError && error.code === 'FILE_UPLOAD_EXPIRED') change({ receipt: undefined })
@@ -129,33 +132,22 @@ function keptEntries({ source, accountId, uploadId }: FolderRun, stop: AbortSign
 /** Where the server keeps nothing, the page itself sees to it that each entry gets into its folder once. */
 function wholeEntries(
   { source, accountId, parentId, name }: FolderRun,
-  rows: FolderRow[],
+  made: Map<string, string | undefined>,
   stop: AbortSignal,
 ): BringEntry {
-  const made = new Map(rows.map(({ path, savedId }) => [path, savedId]))
-  return async (row, change) => {
+  const actionOf = async (row: FolderRow, change: ChangeRow): Promise<FileAction> => {
     const { path, size } = row
     const parent = parentPath(path)
-    const place = {
-      name: parent ? path.slice(parent.length + 1) : folderName(name),
-      parentId: parent ? made.get(parent) : parentId,
-    }
-    if (place.parentId === undefined) throw new Error('The parent folder must finish before this item can upload.')
-    const to = { ...place, parentId: place.parentId }
+    const folder = parent ? made.get(parent) : parentId
+    if (folder === undefined) throw new Error('The parent folder must finish before this item can upload.')
+    const place = { name: parent ? path.slice(parent.length + 1) : folderName(name), parentId: folder }
     const operationId = randomUuid()
-    const action: FileAction =
-      size === null
-        ? { kind: 'folder', operationId, ...to }
-        : {
-            kind: 'upload',
-            operationId,
-            ...to,
-            uploadId: (await sendWhole({ source, accountId, stop }, row, to, change)).uploadId,
-          }
-    return async (source) => {
-      const result = await source.save(accountId, action)
-      made.set(path, result.id)
-      return result
-    }
+    if (size === null) return { kind: 'folder', operationId, ...place }
+    const { uploadId } = await sendWhole({ source, accountId, stop }, row, place, change)
+    return { kind: 'upload', operationId, uploadId, ...place }
+  }
+  return async (row, change) => {
+    const action = await actionOf(row, change)
+    return (source) => source.save(accountId, action)
   }
 }
