@@ -90,6 +90,18 @@ test('somebody opens a document, works on it, and finds the text in the file', a
   expect(readdirSync(join(directory, 'office-temporary'))).toEqual([])
 })
 
+test('a document that its editor saved after it was closed opens again from a list of before', async () => {
+  const seen = await listed(owner, accountId, 'Letter.odt')
+  const first = await launch(owner, accountId, seen)
+  await first.lock('LOCK', 'L')
+  expect((await first.put('second text', 'L')).status).toBe(200)
+  await first.lock('UNLOCK', 'L')
+  const again = await launch(owner, accountId, seen)
+  expect((await again.get()).bytes.toString()).toBe('second text')
+  await again.lock('LOCK', 'M')
+  expect((await again.put('third text', 'M')).status).toBe(200)
+})
+
 test('two people work on one document, and whoever has another editor waits', async () => {
   const other = new Client(tavro.url)
   await other.signIn(ben.login, ben.password)
@@ -215,7 +227,6 @@ test('another person who opens the document gets what was still on its way', asy
   mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
   await editor.put('over the quota', 'L')
   await editor.lock('UNLOCK', 'L')
-  await expect(open('Letter.odt')).rejects.toThrow('OFFICE_FILE_CHANGED')
   expect((await (await open('Letter.odt')).get()).bytes.toString()).toBe('over the quota')
 })
 

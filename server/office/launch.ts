@@ -1,6 +1,5 @@
 import type { OfficeLaunch, OfficeOptions } from '../../shared/office.ts'
 import { exactRecord, oneOf, optional } from '../../shared/record.ts'
-import { fileRevision } from '../files/file-node.ts'
 import { FilesJmap } from '../files/files-jmap.ts'
 import { checkDestination } from '../files/writing/places.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
@@ -12,7 +11,7 @@ import type { SignInSession } from '../session-types.ts'
 import { isLanguageTag, officeActionUrl } from './discovery/action-url.ts'
 import { type OfficeDiscovery, selectOfficeAction } from './discovery/office-discovery.ts'
 import type { OfficeActionName } from './discovery/parse-discovery.ts'
-import { fileChanged, type OfficeDocument, readDocument } from './documents.ts'
+import { type OfficeDocument, readDocument } from './documents.ts'
 import type { OfficeGrants } from './grants/office-grants.ts'
 import type { LateSaves } from './saving/late-saves.ts'
 
@@ -53,7 +52,7 @@ export class Launcher {
 
   async officeOptions(mailServer: JmapConnection, given: object): Promise<OfficeOptions> {
     const request = checked({ ...given, action: 'view' })
-    const { item } = await this.#reviewed(new FilesJmap(mailServer, request.accountId), request)
+    const { item } = await this.#current(new FilesJmap(mailServer, request.accountId), request)
     const actions = await this.#place.discovery.get()
     const offers = (action: OfficeActionName) =>
       selectOfficeAction(actions, item.name, action, CAPABILITIES) !== undefined
@@ -66,10 +65,10 @@ export class Launcher {
     const { accountId, id, action, language } = request
     const files = new FilesJmap(mailServer, accountId)
     const writable = action === 'edit'
-    await this.#reviewed(files, request)
+    await this.#current(files, request)
     const actions = await discovery.get()
     if (writable) await late.deliver({ ...files.address, nodeId: id })
-    const { item, revision } = await this.#reviewed(files, request)
+    const { item, revision } = await this.#current(files, request)
     const chosen = selectOfficeAction(actions, item.name, action, CAPABILITIES)
     if (!chosen)
       throw new Failure(
@@ -89,14 +88,9 @@ export class Launcher {
     }
   }
 
-  /**
-   * The document, when it is still the one that the page shows. While others work on it, it changes with each of their
-   * saves, and whoever joins them sees what they see.
-   */
-  async #reviewed(files: FilesJmap, { id, revision, action }: LaunchRequest): Promise<OfficeDocument> {
+  /** The document as it is now: editors save it also after they were closed, and the page learns of that later. */
+  async #current(files: FilesJmap, { id, action }: LaunchRequest): Promise<OfficeDocument> {
     const document = await readDocument(files, id)
-    const isBeingEdited = this.#place.grants.turns.locks.find({ ...files.address, nodeId: id }) !== undefined
-    if (fileRevision(document.node) !== revision && !isBeingEdited) throw fileChanged()
     if (action === 'edit' && !document.item.replaceable)
       throw new Failure(403, 'OFFICE_READ_ONLY', 'This file no longer permits editing.')
     return document
