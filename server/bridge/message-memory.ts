@@ -14,6 +14,8 @@ export const VITAL_MARKS: readonly string[] = [SEND_PENDING, SEND_CANCELED]
 
 /** A message that is moved gets another id; by these, the one before still leads to it. */
 const moves = perSignIn<ShortMemory<string>, Account>(() => new ShortMemory({ most: MOST_MOVES }))
+/** Ids that messages got by being moved here. */
+const arrivals = perSignIn<ShortMemory<true>, Account>(() => new ShortMemory({ most: MOST_MOVES }))
 const marks = perSignIn<ShortMemory<ReadonlySet<string>>, Account>(() => new ShortMemory({ most: MOST_MARKED }))
 /** Messages that were just stored: whoever saves a letter reads it back, with all its files. */
 const sources = perSignIn<ShortMemory<Buffer>, Account>(
@@ -33,10 +35,16 @@ export function placeNow(account: Account, id: unknown): Place | undefined {
 
 export function noteMove(account: Account, from: Place, to: Place): void {
   moves(account).set(emailId(from), emailId(to))
+  arrivals(account).set(emailId(to), true)
   const kept = marks(account).get(emailId(from))
   if (kept) marks(account).set(emailId(to), kept)
   const source = sourceOf(account, from)
   if (source) keepSource(account, to, source)
+}
+
+/** Whether a message only looks new, having been moved to where it is. */
+export function wasMoved(account: Account, id: string): boolean {
+  return arrivals(account).get(id) === true
 }
 
 export function marksOf(account: Account, place: Place): ReadonlySet<string> {

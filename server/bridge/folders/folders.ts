@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { ShortMemory } from '../../jmap/sign-in-memory.ts'
 import { isNameablePath, mailboxId, mailboxPath } from '../ids.ts'
-import type { FolderEntry, FolderList, MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 
 /** Milliseconds for which a list is good enough to read from. */
@@ -50,6 +50,12 @@ export class Folders {
     this.#now = now
   }
 
+  /** Whether the server counts each change of a message, and not only how many there are. */
+  get countsChanges(): boolean {
+    const { capabilities } = this.#mailbox
+    return capabilities.has('CONDSTORE') || capabilities.has('QRESYNC')
+  }
+
   /** As they stood some seconds ago at most, and after all that was written here. */
   async recent(): Promise<Listing> {
     return this.#last && this.#now() - this.#last.at < FRESH ? this.#last : this.current()
@@ -85,6 +91,15 @@ export class Folders {
   /** How the folders stood when the mail was in this state, unless that is long ago. */
   at(mailState: string): Listing | undefined {
     return this.#earlier.get(mailState)
+  }
+
+  /** Names a moment since a listing at which these folders already stood so, and all others as before. */
+  between(before: Listing, statuses: ReadonlyMap<string, FolderStatus>): string {
+    const folders = new Map(before.folders)
+    for (const [path, status] of statuses) folders.set(path, { ...folders.get(path)!, status })
+    const mailState = mailStateOf(before.unseenChanges, folders)
+    this.#earlier.set(mailState, { ...before, folders, mailState })
+    return mailState
   }
 
   /** The folder that an id names; one from before a folder was renamed here still leads to it. */
@@ -129,15 +144,12 @@ export class Folders {
         { ...entry, id: mailboxId(entry.path), role: roles.get(entry.path) ?? null },
       ]),
     )
-    const inOrder = [...folders.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
-    const { capabilities } = this.#mailbox
-    const isCounted = capabilities.has('CONDSTORE') || capabilities.has('QRESYNC')
-    const unseenChanges = `${isCounted ? 0 : this.#writes} ${this.#marks}`
+    const unseenChanges = `${this.countsChanges ? 0 : this.#writes} ${this.#marks}`
     return {
       at: this.#now(),
       folders,
-      mailState: digest(['email', unseenChanges, inOrder.flatMap(counters)]),
-      folderState: digest(['mailbox', inOrder.map(({ path, role, flags }) => [path, role, lasting(flags)])]),
+      mailState: mailStateOf(unseenChanges, folders),
+      folderState: digest(['mailbox', inOrder(folders).map(({ path, role, flags }) => [path, role, lasting(flags)])]),
       unseenChanges,
       delimiter: (named.find(({ path }) => isInbox(path)) ?? named.find((entry) => entry.delimiter))?.delimiter || '/',
       prefix,
@@ -167,6 +179,14 @@ function missingParents(entries: FolderEntry[]): (FolderEntry & { virtual: true 
     }
   }
   return missing
+}
+
+function mailStateOf(unseenChanges: string, folders: Listing['folders']): string {
+  return digest(['email', unseenChanges, inOrder(folders).flatMap(counters)])
+}
+
+function inOrder(folders: Listing['folders']): ListedFolder[] {
+  return [...folders.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
 }
 
 function counters({ path, status }: ListedFolder) {

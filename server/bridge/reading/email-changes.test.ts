@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { emailId, threadId } from '../ids.ts'
+import { emailId, mailboxId, threadId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
 
 const letter = 'Subject: Hello\r\n\r\nHello\r\n'
@@ -47,6 +47,28 @@ test.each<[string, (mailbox: Mailbox) => unknown, object, object]>([
     expect(answer).toMatchObject('type' in expected ? expected : { ...expected, newState, destroyed: [] })
   }
 })
+
+test.each([true, false])(
+  'new mail is told though other mail has gone meanwhile (with counters: %s)',
+  async (counts) => {
+    const { mailbox, run, wait } = testAccount({ INBOX: {}, Archive: {} })
+    if (!counts) mailbox.capabilities.delete('CONDSTORE')
+    for (const _ of [1, 2]) mailbox.deliver('INBOX', letter)
+    const { state } = await run('Email/get', { ids: [] })
+    await mailbox.expunge('INBOX', [1])
+    await run('Email/set', { update: { [id(2)]: { mailboxIds: { [mailboxId('Archive')]: true } } } })
+    mailbox.deliver('INBOX', letter)
+    wait(5000)
+    const first = await run('Email/changes', { sinceState: state, maxChanges: 1 })
+    expect(first).toMatchObject({ created: [id(3)], updated: [], hasMoreChanges: true })
+    await expect(run('Email/changes', { sinceState: first.newState })).rejects.toMatchObject({
+      type: 'cannotCalculateChanges',
+    })
+    mailbox.deliver('INBOX', letter)
+    wait(5000)
+    expect(await run('Email/changes', { sinceState: first.newState })).toMatchObject({ created: [id(4)] })
+  },
+)
 
 test('more changes than wanted, or since a state that nobody knows, are not told', async () => {
   const { mailbox, run, wait } = testAccount({ INBOX: {} })

@@ -3,54 +3,73 @@ import { MethodError } from '../../jmap-host/errors.ts'
 import type { Call } from '../call.ts'
 import { emailId } from '../ids.ts'
 import type { FolderStatus } from '../imap/mailbox-connection.ts'
+import { wasMoved } from '../message-memory.ts'
 
 const MOST_CHANGES = 500
 
-/** Tells what has come in or was marked since a state, where the folders' counters prove that nothing else happened. */
+/**
+ * Tells what has come in or was marked since a state. What was deleted or moved away no server tells; where the folders'
+ * counters show such a thing, the answer goes as far as the new mail and ends at a state between the two. Only from there
+ * on nothing can be told, so that nobody misses mail because something else has gone.
+ */
 export async function changedEmails({ sinceState, maxChanges }: JsonObject, call: Call): Promise<JsonObject> {
   if (!text(sinceState)) throw new MethodError('invalidArguments', 'Since which state?')
-  const { folders } = call.account
+  const { account } = call
+  const { folders } = account
   const now = await folders.recent()
-  const created: string[] = []
-  const updated: string[] = []
   const answer = { oldState: sinceState, newState: now.mailState, hasMoreChanges: false, destroyed: [] }
-  if (sinceState === now.mailState) return { ...answer, created, updated }
+  if (sinceState === now.mailState) return { ...answer, created: [], updated: [] }
 
   const before = folders.at(sinceState)
+  if (!before) throw unknown()
   const open = (listing: typeof now) => [...listing.folders.values()].filter(({ status }) => status)
-  if (before?.unseenChanges !== now.unseenChanges || open(before).length !== open(now).length) throw unknown()
-  const most = whole(maxChanges, 1) ? maxChanges : MOST_CHANGES
+  let isAllTold = before.unseenChanges === now.unseenChanges && open(before).length === open(now).length
+  const created: string[] = []
+  const updated: string[] = []
+  const reached = new Map<string, FolderStatus>()
   for (const { path, status } of open(now)) {
     const old = before.folders.get(path)?.status
-    if (!old) throw unknown()
-    const changes = await folderChanges(call, path, old, status!)
-    const ids = (uids: number[]) => uids.map((uid) => emailId({ path, uidValidity: old.uidValidity!, uid }))
-    created.push(...ids(changes.created))
-    updated.push(...ids(changes.updated))
-    if (created.length + updated.length > most) throw unknown()
+    const id = (uid: number) => emailId({ path, uidValidity: old!.uidValidity!, uid })
+    const arrived = old && (await arrivals(call, path, old, status!))
+    if (arrived) {
+      const isMoved = (uid: number) => wasMoved(account, id(uid))
+      created.push(...arrived.uids.filter((uid) => !isMoved(uid)).map(id))
+      updated.push(...arrived.uids.filter(isMoved).map(id))
+      reached.set(path, arrived.status)
+    }
+    const changed = isAllTold && arrived && (await markedMessages(call, path, arrived.status, status!))
+    if (changed) updated.push(...changed.filter((uid) => uid < old.uidNext!).map(id))
+    else isAllTold = false
   }
-  return { ...answer, created, updated }
+  const most = whole(maxChanges, 1) ? maxChanges : MOST_CHANGES
+  if (isAllTold && created.length + updated.length <= most) return { ...answer, created, updated }
+  if (created.length === 0 || created.length > most) throw unknown()
+  return { ...answer, created, updated: [], newState: folders.between(before, reached), hasMoreChanges: true }
 }
 
-async function folderChanges({ account, mailbox }: Call, path: string, old: FolderStatus, now: FolderStatus) {
+/** What has come into a folder, and how it would stand if nothing else had happened; nothing when it was made anew. */
+async function arrivals({ account, mailbox }: Call, path: string, old: FolderStatus, now: FolderStatus) {
   const [first, next] = [old.uidNext, now.uidNext]
   if (now.uidValidity === undefined || old.uidValidity !== now.uidValidity || !first || !next || next < first)
-    throw unknown()
+    return undefined
+  if (next === first) return { uids: [], status: old }
   const range = { uid: `${first}:${next - 1}` }
-  const created = next > first ? await mailbox.search(path, range) : []
-  if (now.messages !== old.messages + created.length) throw unknown()
-  const { capabilities } = account.mailbox
-  if (!capabilities.has('CONDSTORE') && !capabilities.has('QRESYNC')) {
-    const unseen =
-      created.length > 0 ? await mailbox.search(path, { and: [range, { flag: '\\Seen', set: false }] }) : []
-    if (now.unseen !== old.unseen + unseen.length) throw unknown()
-    return { created, updated: [] }
-  }
-  if (old.highestModseq === now.highestModseq) return { created, updated: [] }
-  if (old.highestModseq === undefined) throw unknown()
-  const changed = await mailbox.search(path, { modseq: String(BigInt(old.highestModseq) + 1n) })
-  // What has come in since the folders were read belongs to the next state.
-  return { created, updated: changed.filter((uid) => uid < first) }
+  const uids = await mailbox.search(path, range)
+  const unseen =
+    uids.length > 0 && !account.folders.countsChanges
+      ? await mailbox.search(path, { and: [range, { flag: '\\Seen', set: false }] })
+      : []
+  const status = { ...old, uidNext: next, messages: old.messages + uids.length, unseen: old.unseen + unseen.length }
+  return { uids, status }
+}
+
+/** The messages that were marked, when nothing was removed; nothing where the counters do not prove that. */
+async function markedMessages({ account, mailbox }: Call, path: string, old: FolderStatus, now: FolderStatus) {
+  if (now.messages !== old.messages) return undefined
+  if (!account.folders.countsChanges) return now.unseen === old.unseen ? [] : undefined
+  if (old.highestModseq === now.highestModseq) return []
+  if (old.highestModseq === undefined) return undefined
+  return mailbox.search(path, { modseq: String(BigInt(old.highestModseq) + 1n) })
 }
 
 function unknown(): MethodError {
