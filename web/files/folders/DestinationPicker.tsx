@@ -79,7 +79,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
           <button
             key={folder.id}
             type="button"
-            className="destination"
+            className="folder-choice"
             disabled={disabled || excluded.includes(folder.id)}
             onClick={() => setFolderId(folder.id)}
           >

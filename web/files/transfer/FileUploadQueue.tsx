@@ -124,9 +124,6 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
           Existing files are never replaced. {source.stages ? KEPT : 'Keep this tab open until all are saved.'}
         </p>
       )}
-      {rows.some(isOutdated) && (
-        <p className="note">That file has changed. With another name, yours is saved beside it.</p>
-      )}
       {open && !busy && rows.some(isPending) && (
         <p className="note">Retry checks the existing result before sending this same change again.</p>
       )}
@@ -136,10 +133,6 @@ export function FileUploadQueue({ files: given = [], item: replaced, accountId, 
 
 const KEPT =
   'Confirmed chunks are kept for 24 hours. After reopening, choose the original file for an unfinished upload.'
-
-function isOutdated({ replaced, fixedName, status }: UploadRow): boolean {
-  return replaced !== undefined && fixedName === false && status === 'ready'
-}
 
 /** What the server has of an upload is gone on with from the list of uploads. */
 function lossOfStaged(rows: UploadRow[]) {

@@ -11,6 +11,7 @@ import { useTask } from '../../ui/use-task.ts'
 import type { FilePlace } from '../file-dialog.ts'
 import { shownName } from '../file-texts.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
+import '../folders/destination-picker.css'
 import './transfer-list.css'
 
 /** The uploads of folders that broke off. */
@@ -100,7 +101,13 @@ function SavedUpload({ upload: { plan, progress }, disabled, onOpen, onClear }: 
   const isOpen = entries.some(({ id, kind }) => kind === 'folder' && progress[id]?.phase === 'pending')
   return (
     <li>
-      <button type="button" className="saved-upload" aria-label={`Resume ${name}`} disabled={disabled} onClick={onOpen}>
+      <button
+        type="button"
+        className="folder-choice"
+        aria-label={`Resume ${name}`}
+        disabled={disabled}
+        onClick={onOpen}
+      >
         <Icon name="folder" />
         <span dir="auto">{name}</span>
         <small>

@@ -13,7 +13,7 @@ import type { FilePlace } from '../file-dialog.ts'
 import { useFiles, useFilesSource } from '../use-files.ts'
 import { DIFFERENT_FILE, isOriginal } from './resume-staged-upload.ts'
 import { TransferList } from './TransferList.tsx'
-import { type UploadRow, uploadFiles } from './upload-run.ts'
+import { SAVED_BESIDE, type UploadRow, uploadFiles } from './upload-run.ts'
 import { useDiscard } from './use-discard.tsx'
 
 interface RecoveredRow extends UploadRow {
@@ -140,8 +140,10 @@ function rowOf(stage: UploadStage): RecoveredRow {
     error: error?.message,
   }
   if (!replacement) return row
+  const replaced = { ...replacement, name }
+  if (phase === 'rejected') return { ...row, replaced, note: SAVED_BESIDE }
   const note = `Replacement for ${name}. Only the reviewed file version can be replaced. Its name and folder stay the same.`
-  return { ...row, note, replaced: { ...replacement, name }, fixedName: phase !== 'rejected' }
+  return { ...row, replaced, note, fixedName: true }
 }
 
 function statusOf({ phase, complete }: UploadStage): UploadRow['status'] {

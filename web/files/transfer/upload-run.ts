@@ -43,6 +43,9 @@ export interface UploadRun {
   nameOf(row: UploadRow): string
 }
 
+/** Told where the file that an upload was to replace has changed. */
+export const SAVED_BESIDE = 'With another name it is saved beside the file that has changed.'
+
 /** One row for each chosen file. What is too large for the mail server is never sent. */
 export function uploadRows(files: File[], limit: number, place: UploadPlace): UploadRow[] {
   const { replaced } = place
@@ -110,7 +113,6 @@ export function endsUploads(error: unknown, { status }: TransferRow): boolean {
 function lessonOf({ code }: ApiError, { stages }: FilesSource): Partial<UploadRow> {
   if (code === 'FILE_UPLOAD_EXPIRED') return { receipt: undefined }
   if (code === 'FILE_STAGE_EXPIRED') return { kept: false, sent: 0 }
-  // With another name it can be saved beside the file that has changed.
-  if (code === 'FILES_CHANGED' && stages) return { fixedName: false }
+  if (code === 'FILES_CHANGED' && stages) return { fixedName: false, note: SAVED_BESIDE }
   return {}
 }
