@@ -37,6 +37,7 @@ const test = base.extend<{ clock: { passed: number }; opened: WopiClient[] }>({
 })
 
 const EDITOR_PAGE = `<!doctype html><textarea aria-label="Document" style="width: 90%; height: 80vh"></textarea><script>
+  document.querySelector('textarea').focus()
   window.heard = []
   onmessage = ({ data, origin }) => heard.push({ ...JSON.parse(data), origin })
 </script>`
@@ -45,11 +46,11 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const editor = (page: Page) => page.getByRole('dialog', { name: 'Document editor: Letter.odt' })
 const text = (page: Page) => editor(page).frameLocator('iframe').getByLabel('Document')
 
-async function open(page: Page, verb = 'Edit document'): Promise<Frame> {
+async function open(page: Page): Promise<Frame> {
   await button(page, 'Files').click()
   await page.locator('.file-row', { hasText: 'Letter.odt' }).click()
   await button(page, 'Open in document editor').click()
-  await button(page, verb).click()
+  await button(page, 'Edit document').click()
   await expect(text(page)).toBeVisible()
   return page.frame({ url: /^https:\/\/office\.test/ })!
 }
@@ -83,7 +84,7 @@ async function clickNotice(page: Page, tavro: Tavro, messageId: string): Promise
   }, data)
 }
 
-test('a document keeps its text while the list changes, the sign-in runs out and a notice is clicked', async ({
+test('a document keeps its text while the list changes, a notice is clicked and the sign-in runs out', async ({
   page,
   tavro,
   mail,
@@ -102,7 +103,6 @@ test('a document keeps its text while the list changes, the sign-in runs out and
   const [document] = opened
   expect((await document!.lock('LOCK', 'L')).status).toBe(200)
   // Whoever begins to type means the document.
-  await text(page).press('End')
   await page.keyboard.type('Dear Jonas')
 
   const added = files.add({ ...files.find('Books to read.txt')!, name: 'Added.txt' })
@@ -111,6 +111,7 @@ test('a document keeps its text while the list changes, the sign-in runs out and
   files.remove(added)
   await look()
   await expect(listed).not.toBeAttached()
+  await clickNotice(page, tavro, messageId!)
   await page.keyboard.type(', see you')
   await expect(text(page)).toHaveValue('Dear Jonas, see you')
 
@@ -124,11 +125,7 @@ test('a document keeps its text while the list changes, the sign-in runs out and
   expect((await document!.put(await text(page).inputValue(), 'L')).status).toBe(200)
   expect(files.contentOf(files.find('Letter.odt')!)?.toString()).toBe('Dear Jonas, see you soon')
 
-  // A notice is followed as soon as the document is left.
-  await clickNotice(page, tavro, messageId!)
-  await page.keyboard.type('.')
-  await expect(text(page)).toHaveValue('Dear Jonas, see you soon.')
-  await expect(message).toBeHidden()
+  // Only now that the document is left, the notice is followed.
   await editor(page).getByRole('button', { name: 'Close document editor' }).click()
   await button(page, 'Close document').click()
   await expect(message).toBeVisible()
@@ -141,7 +138,6 @@ test('whoever types for long is asked before the device signs out, and types on'
   await signIn(page, 'mira@tavro.test')
   await open(page)
   expect(opened).toHaveLength(1)
-  await text(page).press('End')
   await page.keyboard.type('Dear Jonas,')
   const warning = page.getByRole('alertdialog', { name: 'Still there?' })
   for (const word of [' one', ' two']) {
@@ -205,4 +201,29 @@ test('an editor that is silent, talks nonsense or wants to close takes nothing a
   await expect(editor(page).getByText('Second.odt')).toBeVisible()
   await expect(name).toBeHidden()
   await expect(text(page)).toHaveValue('Dear Jonas')
+})
+
+test('a document that is only looked at closes by itself, and one without an editor says so', async ({
+  page,
+  tavro,
+  opened,
+}) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.route('**/api/office-options?*', (route) => route.abort(), { times: 1 })
+  await button(page, 'Files').click()
+  await page.locator('.file-row', { hasText: 'Letter.odt' }).click()
+  await button(page, 'Open in document editor').click()
+  await button(page, 'Retry availability').click()
+  await button(page, 'View document').click()
+  await expect(text(page)).toBeVisible()
+  expect(await opened[0]!.info()).toMatchObject({ UserCanWrite: false })
+  const frame = page.frame({ url: /^https:\/\/office\.test/ })!
+  await say(frame, 'UI_SaveAs')
+  await say(frame, 'UI_Close')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+
+  await page.locator('.file-row', { hasText: 'Books to read.txt' }).click()
+  await button(page, 'Open in document editor').click()
+  await expect(page.getByText('This file format is not supported by your configured editor.')).toBeVisible()
 })

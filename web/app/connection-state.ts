@@ -127,13 +127,15 @@ export function opened(state: ConnectionState, session: PublicSession, accountId
   const others = state.sessions.filter((one) => !sameConnection(one, session))
   const sessions = state.sessions.includes(active) ? state.sessions : [...others, active]
   const health = new Map(state.health).set(connectionHealthKey(active), 'ready')
-  const { waiting } = state
+  const { waiting, notice } = state
+  const isNoticed = notice && sameMailboxIdentity(notice.session, session)
   const waitingAccount = waiting && sameMailboxIdentity(waiting.session, session) ? waiting.accountId : undefined
   return {
     ...withSessions({ ...state, health }, sessions),
     active,
     accountId: accountId ?? waitingAccount ?? active.primaryAccountId,
     waiting: null,
+    notice: isNoticed ? { ...notice, session: active } : notice,
     adding: null,
     connectionError: '',
     idleNotice: '',
