@@ -4,6 +4,7 @@ import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
 import { imapServers } from './backend.ts'
 import { startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
+import { BreakingLine } from './faults/breaking-line.ts'
 import { ImapClient } from './imap.ts'
 
 const login = 'bridge@tavro.test'
@@ -108,3 +109,39 @@ test.runIf(testsDovecot)('a certificate that was handed over is the only proof, 
     await server.close()
   }
 })
+
+test.runIf(testsDovecot)(
+  'marks that an old server makes us take off come back, wherever the line breaks',
+  async () => {
+    const server = await startDovecot({ isPlain: true })
+    await server.addAccount(account)
+    const line = await BreakingLine.to(server.imapPort)
+    const endpoint: MailEndpoint = { host: '127.0.0.1', port: line.port, security: 'none' }
+    const mailbox = ImapMailbox.at(endpoint, { user: login, pass: 'any' })
+    const other = await ImapClient.connect(server.imapPort, login, 'any')
+    await other.append('INBOX', [{ ...message('marked'), flags: ['\\Deleted'] }])
+    const expunge = async (broken?: { at: number; how: 'before' | 'after' }) => {
+      await other.append('INBOX', [message('unwanted')])
+      const uids = await mailbox.search('INBOX', { field: 'subject', value: 'unwanted' })
+      line.set(broken)
+      await mailbox.expunge('INBOX', uids).catch(() => {})
+      const commands = line.sent.length
+      line.set()
+      // That a line has ended may show only in the next command.
+      await mailbox.select('INBOX').catch(() => mailbox.select('INBOX'))
+      const [left] = await server.messagesIn(login, 'INBOX')
+      expect([String(left?.source), left?.flags.includes('\\Deleted')]).toEqual([
+        String(message('marked').source),
+        true,
+      ])
+      return commands
+    }
+    const commands = await expunge()
+    for (let at = 0; at < commands; at++) for (const how of ['before', 'after'] as const) await expunge({ at, how })
+    mailbox.close()
+    await other.close()
+    line.close()
+    await server.close()
+  },
+  60_000,
+)

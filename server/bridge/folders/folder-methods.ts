@@ -56,7 +56,7 @@ function folderObject(folder: ListedFolder, { folders }: Listing): FolderObject 
   }
 }
 
-function withProperties(whole: object, properties: unknown): JsonObject {
+export function withProperties(whole: object, properties: unknown): JsonObject {
   const all = Object.entries(whole)
   return Object.fromEntries(
     Array.isArray(properties) ? all.filter(([name]) => name === 'id' || properties.includes(name)) : all,

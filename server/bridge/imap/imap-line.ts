@@ -26,6 +26,8 @@ export class ImapLine {
   readonly #signIn: (end: AbortSignal) => Promise<ImapFlow>
   #client?: ImapFlow
   #session?: ImapSession
+  /** They outlive the connection that has taken them off. */
+  readonly #takenMarks = new Map<string, number[]>()
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0
   #idle?: NodeJS.Timeout
@@ -88,8 +90,9 @@ export class ImapLine {
       throw new BridgeError('unavailable')
     }
     this.#client = client
-    this.#session = new ImapSession(client)
+    this.#session = new ImapSession(client, this.#takenMarks)
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
+    await this.#session.returnMarks()
     return this.#session
   }
 

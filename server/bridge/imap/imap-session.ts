@@ -36,11 +36,14 @@ interface Executor {
 /** One signed-in IMAP connection. Its methods are called one after the other, each of them whole. */
 export class ImapSession {
   readonly #client: ImapFlow & Executor
+  /** Messages that other programs have marked as deleted, by folder, while their marks are off. */
+  readonly #takenMarks: Map<string, number[]>
   /** Folders that are listed but cannot be opened. */
   readonly #closed = new Set<string>()
 
-  constructor(client: ImapFlow) {
+  constructor(client: ImapFlow, takenMarks: Map<string, number[]>) {
     this.#client = client as ImapFlow & Executor
+    this.#takenMarks = takenMarks
   }
 
   async list(): Promise<FolderList> {
@@ -125,7 +128,7 @@ export class ImapSession {
     }
     const copies = copied(await this.#command('UID COPY', target)) ?? {}
     try {
-      await this.#remove(uids)
+      await this.#remove(path, uids)
     } catch (error) {
       // Two are worse than one in the old place.
       if (isRefusal(error) && copies.uids) await this.expunge(destination, [...copies.uids.values()])
@@ -136,7 +139,7 @@ export class ImapSession {
 
   async expunge(path: string, uids: readonly number[]): Promise<void> {
     await this.#open(path)
-    await this.#remove(uids)
+    await this.#remove(path, uids)
   }
 
   async append(path: string, { source, flags, receivedAt }: NewMessage): Promise<Appended> {
@@ -242,7 +245,7 @@ export class ImapSession {
    * Deletes these messages alone. Without UIDPLUS a server can only delete all that are marked, so the marks of others
    * are taken off meanwhile. If it refuses, no mark stays that was not there before.
    */
-  async #remove(uids: readonly number[]): Promise<void> {
+  async #remove(path: string, uids: readonly number[]): Promise<void> {
     const isExact = this.#client.capabilities.has('UIDPLUS')
     // Marks that others have set meanwhile are not there before the server has had a chance to look.
     await this.#command('NOOP')
@@ -250,7 +253,10 @@ export class ImapSession {
     const others = isExact ? [] : [...marked.difference(new Set(uids))]
     const unmarked = uids.filter((uid) => !marked.has(uid))
     try {
-      if (others.length > 0) await this.#flag('-', others, [DELETED.flag])
+      if (others.length > 0) {
+        this.#takenMarks.set(path, others)
+        await this.#flag('-', others, [DELETED.flag])
+      }
       await this.#flag('+', uids, [DELETED.flag])
       if (isExact) await this.#command('UID EXPUNGE', [sequence(uids)])
       else await this.#command('EXPUNGE')
@@ -259,7 +265,20 @@ export class ImapSession {
       throw error
     } finally {
       // By now the messages are gone or not, whatever becomes of the marks.
-      if (others.length > 0) await this.#flag('+', others, [DELETED.flag]).catch(() => {})
+      await this.returnMarks().catch(() => {})
+    }
+  }
+
+  /** Puts back the marks of others that were taken off; when the line breaks before, the next connection does it. */
+  async returnMarks(): Promise<void> {
+    for (const [path, uids] of this.#takenMarks) {
+      try {
+        await this.#open(path)
+        await this.#flag('+', uids, [DELETED.flag])
+      } catch (error) {
+        if (!isRefusal(error)) throw error
+      }
+      this.#takenMarks.delete(path)
     }
   }
 

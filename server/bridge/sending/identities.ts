@@ -2,6 +2,7 @@ import { type JsonObject, object } from '../../../shared/json.ts'
 import { invalidProperties, MethodError, SetError } from '../../jmap-host/errors.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
+import { withProperties } from '../folders/folder-methods.ts'
 import { digest } from '../folders/folders.ts'
 import { type SenderProfile, senderProfile } from '../senders/sender-profiles.ts'
 import { outcomes } from '../set-outcomes.ts'
@@ -25,12 +26,10 @@ function identities({ address }: Account, { replyTo, bcc, ...profile }: SenderPr
 export function chosen(objects: readonly JsonObject[], ids: unknown, properties: unknown): JsonObject {
   const wanted = Array.isArray(ids) ? ids : objects.map(({ id }) => id)
   const found = objects.filter(({ id }) => wanted.includes(id))
-  const list = found.map((each) =>
-    Array.isArray(properties)
-      ? Object.fromEntries(Object.entries(each).filter(([name]) => name === 'id' || properties.includes(name)))
-      : each,
-  )
-  return { list, notFound: wanted.filter((id) => !found.some((each) => each.id === id)) }
+  return {
+    list: found.map((each) => withProperties(each, properties)),
+    notFound: wanted.filter((id) => !found.some((each) => each.id === id)),
+  }
 }
 
 export async function setIdentities(args: JsonObject, call: Call): Promise<JsonObject> {
