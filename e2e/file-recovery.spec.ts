@@ -193,6 +193,7 @@ function makeFolder(page: Page): Promise<void> {
     await write(folder, 'a.txt', 5)
     await write(lake, 'film.mp4', chunk * 2 + 1)
     await write(lake, 'z.txt', 0)
+    await write(folder, '9:30.txt', 5)
   }, FILE_CHUNK_SIZE)
 }
 
@@ -228,7 +229,7 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   })
   await button(page, 'Upload folder').click()
   await broken.promise
-  await expect(dialog.getByRole('alert')).toBeVisible()
+  await expect(dialog.getByRole('alert').last()).toContainText('could not connect')
   await page.unrouteAll()
   tavro = await start(Number(new URL(tavro.url).port))
   await page.reload()
@@ -239,7 +240,10 @@ test('a folder is uploaded once with all that is in it, though Tavro was started
   await button(page, 'Resume Été').click()
   await button(page, 'Select original folder').click()
   await button(page, 'Resume uploads').click()
-  await expect(dialog.getByText('Folder upload complete.')).toBeVisible()
+  // The others go on.
+  await expect(dialog.getByRole('alert')).toContainText('a name that the server forbids')
+  await expect(dialog.getByText('6 of 7 items saved')).toBeVisible()
+  await dialog.getByRole('button', { name: 'Skip file: 9:30.txt' }).click()
   expect(sent).toEqual([FILE_CHUNK_SIZE, FILE_CHUNK_SIZE * 2].map(String))
   const { files } = mail.account('mira@tavro.test')
   const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
@@ -269,7 +273,7 @@ plain(
     await loseAnswer(page, 'file-action')
     await button(page, 'Upload folder').click()
     await button(page, 'Retry and continue').click()
-    await expect(dialog.getByText('5 of 6 items saved')).toBeVisible()
+    await expect(dialog.getByText('5 of 7 items saved')).toBeVisible()
     const { files } = mail.account('jonas@tavro.test')
     const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
     expect(below('Été')).toEqual(['a.txt', 'lake'])

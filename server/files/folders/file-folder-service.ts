@@ -16,7 +16,6 @@ import { FileStagingService, type PublishOptions } from '../staging/file-staging
 import type { Place, PreparedFileWrite } from '../writing/file-change.ts'
 import { FileWriter } from '../writing/file-writer.ts'
 import { checkedName, checkPlace, findByName } from '../writing/places.ts'
-import { checkUpload } from '../writing/uploads.ts'
 import { type EntryProgress, type FileFolderJournal, type JournalEntry, journalChanged } from './file-folder-journal.ts'
 import { folderOf, folderPlan, nameOf } from './folder-plan.ts'
 
@@ -53,14 +52,9 @@ export class FileFolderService {
     const plan = folderPlan(given)
     const known = this.#journal.known(this.#scope, id, plan)
     if (known) return view(known)
-    for (const entry of plan.entries) {
-      checkedName(this.#files, nameOf(entry))
-      if (entry.kind === 'folder') continue
-      if (entry.size > this.#files.uploadLimit)
-        throw new Failure(413, 'FILE_TOO_LARGE', 'A file in this folder exceeds the upload limit.')
-      checkUpload(this.#files, entry)
-    }
-    await checkPlace(this.#files, { name: nameOf(plan.entries[0]!), parentId: plan.parentId })
+    // What is wrong with another entry is told in its turn: one forbidden name would else stop them all.
+    const name = checkedName(this.#files, nameOf(plan.entries[0]!))
+    await checkPlace(this.#files, { name, parentId: plan.parentId })
     return view(this.#journal.create(this.#scope, id, plan))
   }
 
@@ -198,7 +192,7 @@ export class FileFolderService {
   ): Promise<FolderEntryProgress> {
     const note = (progress?: EntryProgress) => this.#journal.note(this.#scope, upload.id, { [entry.id]: progress })
     const pending = upload.progress[entry.id]?.write
-    const place = { name: nameOf(entry), parentId }
+    const place = { name: checkedName(this.#files, nameOf(entry)), parentId }
     const found = pending && (await this.#recovered(pending, place))
     const made = { phase: 'saved', result: found ?? (await this.#create(place, note)) } as const
     note(made)

@@ -68,6 +68,7 @@ function isPath(value: unknown): value is string {
   return names.length <= DEEPEST && names.every(isName)
 }
 
+/** Whether a device can have it. Mail servers allow less, which the entry's own turn shows. */
 function isName(name: string): boolean {
-  return name.trim() !== '' && name !== '.' && name !== '..' && Buffer.byteLength(name) <= LONGEST_NAME
+  return name.trim() !== '' && name !== '.' && name !== '..' && name.length <= LONGEST_NAME
 }

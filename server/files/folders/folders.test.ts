@@ -151,6 +151,21 @@ test('a taken name is told before anything is planned', async () => {
   await expect(folders.create(id, plan)).rejects.toMatchObject({ code: 'FILE_EXISTS' })
 })
 
+test('a name that the mail server forbids stops nothing but its own entry', async () => {
+  const entries = [
+    folder('Tour'),
+    folder('Tour/Why?'),
+    file('Tour/9:30.txt'),
+    file(`Tour/${'é'.repeat(200)}`),
+    file('Tour/a'),
+  ]
+  await (await services()).folders.create(id, { parentId: null, entries })
+  expect(await upload(entries[0]!)).toBe('saved')
+  for (const entry of entries.slice(1, 4))
+    await expect(upload(entry)).rejects.toMatchObject({ code: 'INVALID_FILE_NAME' })
+  expect(await upload(entries[4]!)).toBe('saved')
+})
+
 test.each<[string, FolderPlanEntry[]]>([
   ['nothing', []],
   ['a file alone', [file('a')]],

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { FolderUploadView } from '../../../shared/folder-uploads.ts'
 import { isChosen } from '../../api/write-in-turn.ts'
 import { messageOf } from '../../lib/message-of.ts'
@@ -14,8 +14,8 @@ import { pathText, shownName } from '../file-texts.ts'
 import type { FolderTreeEntry } from '../folders/chosen-folder.ts'
 import { FolderButton, findsEmptyFolders } from '../folders/FolderButton.tsx'
 import { useFiles, useFilesSource } from '../use-files.ts'
-import { type FolderRow, matchResumedFiles, rowsOfTree, rowsOfUpload, withContents } from './folder-rows.ts'
-import { uploadFolder } from './folder-run.ts'
+import { type FolderRow, isFinished, matchResumedFiles, rowsOfTree, rowsOfUpload, withContents } from './folder-rows.ts'
+import { forget, uploadFolder } from './folder-run.ts'
 import { TransferList } from './TransferList.tsx'
 import { isSkipped } from './transfer-row.ts'
 
@@ -72,6 +72,12 @@ export function FolderUploadDialog({ upload, accountId, page, onClose }: FolderU
       run.setError(messageOf(error, 'This item could not be left out.'))
     }
   }
+
+  const isOver = isBegun && isFinished(rows)
+  useEffect(() => {
+    // It needs to be found no more. If this fails, the server forgets it in a few days.
+    if (folders && isOver) forget(folders, accountId, uploadId).catch(() => {})
+  }, [folders, isOver, accountId, uploadId])
 
   return (
     <RunDialog

@@ -53,13 +53,21 @@ export function rowsOfUpload({ plan, progress }: FolderUploadView): FolderRow[] 
 
 /** What is to be uploaded, under the name that the folder itself is to have. */
 export function planOf(rows: FolderRow[], parentId: string | null, name: string): FolderPlan {
-  const isTooLarge = ({ status, file }: FolderRow) => status === 'blocked' && file !== undefined
   const wanted = rows.filter((row) => !isTooLarge(row) && !isSkipped(row))
   const entries = wanted.map(({ id, path, size, lastModified = 0, mediaType = '' }): FolderPlanEntry => {
     const place = { id, path: [name, ...path.split('/').slice(1)].join('/') }
     return size === null ? { kind: 'folder', ...place } : { kind: 'file', ...place, size, mediaType, lastModified }
   })
   return { parentId, entries }
+}
+
+/** Whether nothing is left to upload. */
+export function isFinished(rows: FolderRow[]): boolean {
+  return rows.every((row) => row.status === 'done' || isSkipped(row) || isTooLarge(row))
+}
+
+function isTooLarge({ status, file }: FolderRow): boolean {
+  return status === 'blocked' && file !== undefined
 }
 
 /** The name for the folder itself. */

@@ -7,6 +7,7 @@ import { randomUuid } from '../../lib/random-id.ts'
 import { isRefused } from '../refusals.ts'
 import { type FolderRow, folderName, parentPath, planOf, withContents } from './folder-rows.ts'
 import { resumeStagedUpload } from './resume-staged-upload.ts'
+import { isSkipped } from './transfer-row.ts'
 import { endsUploads, type SaveFile } from './upload-run.ts'
 import { sendWhole } from './whole-bytes.ts'
 
@@ -29,7 +30,7 @@ type BringEntry = (row: FolderRow, change: ChangeRow) => Promise<SaveFile>
  * row; for a folder, its contents are passed over.
  */
 export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: RunTelling<FolderRow>): Promise<void> {
-  const { source, accountId, uploadId } = run
+  const { source } = run
   const { stop, tell } = telling
   const { folders, stages } = source
   if (folders && rows[0]?.status === 'ready') await register(folders, run, rows, stop)
@@ -69,10 +70,8 @@ export async function uploadFolder(run: FolderRun, rows: FolderRow[], telling: R
     },
     telling,
   )
-  const isFinished = after.every(({ status, selected }) => status === 'done' || selected === false)
-  if (folders && isFinished) await forget(folders, accountId, uploadId).catch(() => {})
-  if (stop.aborted) tell('Paused. Saved items and confirmed chunks are kept.')
-  else tell(isFinished ? 'Folder upload complete.' : '')
+  if (after.every((row) => row.status === 'done' || isSkipped(row))) tell('Folder upload complete.')
+  else tell(stop.aborted && folders ? 'Paused. Saved items and confirmed chunks are kept.' : '')
 }
 
 /** What is wrong with the upload as a whole, or that another page is busy with it. */
