@@ -9,8 +9,9 @@ import type { PreparedFileWrite } from '../writing/file-change.ts'
 import { invalidPlan } from './folder-plan.ts'
 
 const LARGEST = 3_145_728
-/** Unfinished ones of one person. */
+/** Of one person. */
 const MOST_OPEN = 100
+const MOST_FINISHED = 50
 /** For which one that is finished can still be looked at. */
 const FINISHED_LIFETIME = 7 * 24 * 60 * 60_000
 
@@ -60,9 +61,12 @@ export class FileFolderJournal {
     const name = recordName(scope, id)
     const known = this.known(scope, id, plan)
     if (known) return known
-    const open = this.#records.list(name.owner).records.filter(({ content }) => !isFinished(content))
-    if (open.length >= MOST_OPEN)
+    const uploads = this.#records.list(name.owner).records.map(({ content }) => content)
+    const finished = uploads.filter(isFinished).sort((a, b) => b.updated - a.updated)
+    if (uploads.length - finished.length >= MOST_OPEN)
       throw new Failure(429, 'FOLDER_PLAN_LIMIT', 'Clear completed folder uploads before adding more.')
+    const [sessionUrl, username] = scope
+    for (const { accountId, id } of finished.slice(MOST_FINISHED)) this.delete([sessionUrl, username, accountId], id)
     const created = this.#now()
     return this.#write(name, { accountId: scope[2], id: String(id), created, updated: created, plan, progress: {} })
   }

@@ -145,6 +145,21 @@ test('what is not wanted any more is left out', async () => {
   expect(entries.map((entry) => left.progress[entry.id]?.phase)).toEqual(['saved', 'skipped', 'skipped', 'skipped'])
 })
 
+test('the oldest finished uploads make room for others', () => {
+  let now = 0
+  const journal = new FileFolderJournal(join(directory, 'many'), Buffer.alloc(32), () => ++now)
+  const scope = ['server', 'ann', 'a'] as const
+  const ids = Array.from({ length: 60 }, () => crypto.randomUUID())
+  for (const each of ids) {
+    const entry = folder('Tour')
+    journal.create(scope, each, { parentId: null, entries: [entry] })
+    journal.note(scope, each, { [entry.id]: { phase: 'skipped' } })
+  }
+  const left = journal.list(scope)
+  expect(left).toHaveLength(51)
+  expect(left.some((upload) => upload.id === ids[0])).toBe(false)
+})
+
 test('a taken name is told before anything is planned', async () => {
   const { folders } = await services()
   const plan = { parentId: null, entries: [folder('There')] }
