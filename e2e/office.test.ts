@@ -144,6 +144,16 @@ test.each([
   expect(readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
+test('a text that the mail server refused for now is saved when the editor sends it again', async () => {
+  const editor = await open('Letter.odt')
+  await editor.lock('LOCK', 'L')
+  mail.faults.add({ at: 'upload', effect: 'status', status: 429 })
+  expect((await editor.put('second text', 'L')).status).toBe(429)
+  expect((await editor.put('second text', 'L')).status).toBe(200)
+  expect(held('Letter.odt')).toBe('second text')
+  expect(readdirSync(join(directory, 'office-staging'))).toEqual([])
+})
+
 test('who closes a document and signs out at once finds the last text in the file', async () => {
   const editor = await open('Letter.odt')
   const reader = await open('Letter.odt', 'view')

@@ -101,8 +101,9 @@ export class DocumentSaves {
     }
     const version = contentRevision(saved!)
     grants.commitRevision(grant, version)
-    await this.#late.drop(addressOf(grant))
+    // The same contents may have waited there for another try.
     await stages.discard(stageId)
+    await this.#late.drop(addressOf(grant))
     return { version }
   }
 
