@@ -10,7 +10,7 @@ export function folderUploads(session: PublicSession) {
   return {
     list: async (accountId: string, signal?: AbortSignal) =>
       (await get('file-folder-plans', { accountId }, signal)).items,
-    get: (accountId: string, id: string, signal?: AbortSignal) => get('file-folder-plan', { accountId, id }, signal),
+    get: (accountId: string, id: string) => get('file-folder-plan', { accountId, id }),
     create: (accountId: string, id: string, plan: FolderPlan, signal?: AbortSignal) =>
       post('file-folder-create', { accountId, id, plan }, signal),
     /** Makes a folder or saves a file, as long as that takes; a file whose bytes are missing is told to be sent first. */

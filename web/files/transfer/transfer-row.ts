@@ -15,7 +15,7 @@ export interface TransferRow<Action = unknown> extends ReviewedRow<Action> {
   phase?: 'checking' | 'uploading' | 'saving'
   /** Bytes that are there. */
   sent?: number
-  /** The server keeps what has come: it can be gone on with later, also from another page. */
+  /** The server keeps what has come, under the row's id: it can be gone on with later, also from another page. */
   kept?: boolean
   /** What else to know of it. */
   note?: string

@@ -26,8 +26,6 @@ export interface UploadRow extends TransferRow<SaveFile>, UploadPlace {
   file?: File
   /** Its bytes are there: another try, or another name, does not send them again. */
   receipt?: UploadReceipt
-  /** The server has an upload of this id. */
-  kept?: boolean
 }
 
 export type ChangeRow = (changes: Partial<UploadRow>) => void
