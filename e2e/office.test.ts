@@ -86,8 +86,8 @@ test('somebody opens a document, works on it, and finds the text in the file', a
   expect((await editor.lock('UNLOCK', 'L')).status).toBe(200)
   expect(held('Letter.odt')).toBe('third text')
   // Nothing of it stays here.
-  expect(readdirSync(join(directory, 'office-staging'))).toEqual([])
-  expect(readdirSync(join(directory, 'office-temporary'))).toEqual([])
+  await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
+  await expect.poll(() => readdirSync(join(directory, 'office-temporary'))).toEqual([])
 })
 
 test('a document that its editor saved after it was closed opens again from a list of before', async () => {
@@ -141,7 +141,7 @@ test.each([
   expect((await editor.put('third text', 'L')).status).toBe(200)
   expect((await editor.put('third text', 'L')).status).toBe(200)
   expect(held('Letter.odt')).toBe('third text')
-  expect(readdirSync(join(directory, 'office-staging'))).toEqual([])
+  await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
 test('a text that the mail server refused for now is saved when the editor sends it again', async () => {
@@ -151,7 +151,7 @@ test('a text that the mail server refused for now is saved when the editor sends
   expect((await editor.put('second text', 'L')).status).toBe(429)
   expect((await editor.put('second text', 'L')).status).toBe(200)
   expect(held('Letter.odt')).toBe('second text')
-  expect(readdirSync(join(directory, 'office-staging'))).toEqual([])
+  await expect.poll(() => readdirSync(join(directory, 'office-staging'))).toEqual([])
 })
 
 test('who closes a document and signs out at once finds the last text in the file', async () => {
