@@ -1,7 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -75,8 +75,8 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     const tls = { key: readFileSync(`${folder}/key.pem`, 'utf8'), cert: readFileSync(certificate, 'utf8') }
     mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false, tls })
 
-    const path = process.env.REUSE || (await makeDesktop({ feed: address, publicKey, version: VERSION }))
-    execFileSync('apt-get', ['install', '-qq', '-y', '--allow-downgrades', path], { stdio: 'ignore' })
+    const path = await makeDesktop({ feed: address, publicKey, version: VERSION })
+    execFileSync('apt-get', ['install', '-qq', '-y', '--allow-downgrades', '--reinstall', path], { stdio: 'ignore' })
     session = await DesktopSession.start()
     session.standIn('xdg-open', `echo "$1" >> ${opened()}`)
   }, 600_000)
@@ -92,6 +92,7 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
     if (task.result?.state !== 'fail') return
     mkdirSync('test-results', { recursive: true })
     await session.screenshot('test-results/desktop.png')
+    copyFileSync(session.log, 'test-results/desktop.log')
   })
 
   test('the first start asks where the mail is, and signs in through the system’s browser', async () => {
@@ -183,23 +184,21 @@ describe.runIf(testsDesktop)('the installed application, used by an ordinary use
       feed.set('latest.json.sig', Buffer.from(sign(null, latest, signer).toString('base64')))
       feed.set(basename(next), content)
     }
-    const check = async () => {
+    const check = async (complaint = '') => {
       await page.evaluate(
         `fetch('/desktop/action', { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"action":"updates"}' })`,
       )
-      await session.window('^Updates')
-      await session.press('Return')
+      await until(async () => readFileSync(session.log, 'utf8').includes(complaint), complaint)
+      await session.confirm('^Updates')
     }
     const fetched = () => existsSync(join(profile(), 'updates')) && readdirSync(join(profile(), 'updates'))
     publish('1.0.1', {}, generateKeyPairSync('ed25519').privateKey)
-    await check()
+    await check('The signature of the release does not fit.')
     publish('0.9.0')
     await check()
     expect(fetched()).toBe(false)
     publish('1.0.1', { sha256: '0'.repeat(64) })
-    await check()
-    await session.window('^Updates')
-    await session.press('Return')
+    await check('The download does not fit its signature.')
     expect(fetched()).toEqual([`${basename(next)}.part`])
 
     session.standIn(

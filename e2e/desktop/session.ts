@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -59,8 +59,15 @@ export class DesktopSession {
     return (await execute('runuser', this.#command(program, args))).stdout
   }
 
+  /** What the started programs complain about. */
+  get log(): string {
+    return join(this.folder, 'log')
+  }
+
   start(program: string, args: string[], env: Record<string, string> = {}): ChildProcess {
-    const started = spawn('runuser', this.#command(program, args, env), { stdio: ['ignore', 'ignore', 'inherit'] })
+    const started = spawn('runuser', this.#command(program, args, env), {
+      stdio: ['ignore', 'ignore', openSync(this.log, 'a')],
+    })
     this.#daemons.push(started)
     return started
   }
@@ -69,6 +76,17 @@ export class DesktopSession {
   async window(title: string): Promise<void> {
     await until(() => this.run('xdotool', 'search', '--onlyvisible', '--name', title), `a window "${title}"`)
     await this.run('xdotool', 'search', '--onlyvisible', '--name', title, 'windowactivate', '--sync')
+  }
+
+  /** Presses Enter in each window with that title until none is left. */
+  async confirm(title: string): Promise<void> {
+    await this.window(title)
+    await until(async () => {
+      if (!(await this.isShown(title))) return true
+      await this.window(title)
+      await this.press('Return')
+      return false
+    }, `the end of "${title}"`)
   }
 
   isShown(title: string): Promise<boolean> {
