@@ -111,7 +111,8 @@ test('new mail is told once for all tabs, and a click opens it when that costs n
   })
 
   mail.deliver(anna, letter(1, 'Lunch on Friday?'))
-  for (const tab of [other, page]) await tab.clock.runFor(31_000)
+  // The tabs share a clock: to turn it again would end the request that is under way.
+  await page.clock.runFor(31_000)
   await expect.poll(() => shown(page)).toMatchObject([{ title: 'Cy', body: 'Lunch on Friday?' }])
   expect(askedBy.every((tab) => tab === page)).toBe(true)
 
