@@ -2,6 +2,7 @@ import type { PublicConfig, PublicServer } from '../../shared/session.ts'
 import type { AppContext } from '../app-context.ts'
 import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import type { ServerEntry } from '../config-types.ts'
+import { clientAddress } from '../http/client-address.ts'
 import { body, limitGuesses, originCheck } from '../http/guards.ts'
 import { type Exchange, type PublicRoute, publicRead, publicWrite } from '../http/route.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
@@ -18,6 +19,8 @@ import { publicSession } from './public-session.ts'
 const SPACED_PASSWORDS = new Set(['gmail', 'icloud', 'yahoo', 'zoho'])
 const LONGEST_USERNAME = 320
 const LONGEST_PASSWORD = 4096
+/** Sign-ins with "Other mail provider" that one address may try in a minute. */
+const MOST_OTHERS = 5
 
 /** `registering` holds the "Other mail provider" entries whose sign-in is in flight. */
 export function signInRoutes(registering: HeldIds): PublicRoute[] {
@@ -103,8 +106,11 @@ function configuredServer(exchange: Exchange): ServerEntry {
 
 function otherServer(exchange: Exchange): ServerEntry {
   providerGate(exchange)
+  const { app, request, body } = exchange
+  // Whatever they name and however that ends: else this server could be sent knocking at the doors of others.
+  app.attempts.count(`other ${clientAddress(request, app.config.proxies)}`, MOST_OTHERS)
   try {
-    return customEntry(exchange.app, exchange.body.provider, exchange.body.username)
+    return customEntry(app, body.provider, body.username)
   } catch (error) {
     throw customFailure(error)
   }

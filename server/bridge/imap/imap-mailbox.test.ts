@@ -40,6 +40,44 @@ async function mailboxAt(script: Record<string, string[]>, capabilities = 'IMAP4
 
 const all = { and: [] }
 
+test.each([
+  ['before the sign-in', 'LOGIN', '* 5 EXISTS\r\n'],
+  ['instead of its folders', 'LIST "" "*"', `* LIST () "/" ${'x'.repeat(200)}\r\n`],
+])(
+  'a server that talks without end %s is left, and holds up nobody',
+  async (_, command, answer) => {
+    const server = createServer((socket) => {
+      const talk = () => {
+        while (socket.writable && socket.write(answer.repeat(10_000)));
+      }
+      socket.on('error', () => {}).on('drain', talk)
+      socket.write('* OK [CAPABILITY IMAP4rev1] Hello\r\n')
+      createInterface({ input: socket })
+        .on('error', () => {})
+        .on('line', (line) => {
+          const [tag = ''] = line.split(' ', 1)
+          if (line.startsWith(`${tag} ${command}`)) talk()
+          else socket.write(`${tag} OK Done\r\n`)
+        })
+    })
+    server.listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const { port } = server.address() as AddressInfo
+    const mailbox = ImapMailbox.at({ host: '127.0.0.1', port, security: 'none' }, { user: 'ada', pass: 'x' })
+    onTestFinished(() => {
+      mailbox.close()
+      server.close()
+    })
+    let turns = 0
+    const others = setInterval(() => turns++, 10)
+    const start = Date.now()
+    await expect(mailbox.list()).rejects.toMatchObject({ kind: 'unavailable' })
+    clearInterval(others)
+    expect(turns).toBeGreaterThan((Date.now() - start) / 200)
+  },
+  40_000,
+)
+
 test('a search without an answer has found nothing, and one that is refused has failed', async () => {
   expect(await (await mailboxAt({})).mailbox.search('INBOX', all)).toEqual([])
   const { mailbox } = await mailboxAt({ 'UID SEARCH': ['NO Too slow'] })

@@ -17,6 +17,9 @@ import type {
 import { type SearchNode, searchKeys } from './search-node.ts'
 
 const MOST_FOUND = 5_000_000
+/** Bytes of an honest answer: the folders of a mailbox, and the numbers of its messages. */
+const LONGEST_LIST = 4_194_304
+const LONGEST_NUMBERS = 8 * MOST_FOUND
 const DELETED = { flag: '\\Deleted', set: true }
 
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
@@ -53,7 +56,7 @@ export class ImapSession {
     const highestModseq = this.#counts('CONDSTORE')
     const statusQuery = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
     const folders: FolderEntry[] = []
-    for (const folder of await client.list({ statusQuery }))
+    for (const folder of await this.#within(LONGEST_LIST, client.list({ statusQuery })))
       folders.push({ ...folderEntry(folder), status: await this.#status(folder) })
     return { folders, prefix: this.#prefix }
   }
@@ -229,10 +232,9 @@ export class ImapSession {
     const range = typeof uids === 'string' ? uids : packMessageRange([...uids])
     const isGmail = this.#client.capabilities.has('X-GM-EXT-1')
     const query = { ...items, uid: true, bodyParts: parts, ...(isGmail && { threadId }) }
-    const messages = await this.#client.fetchAll(range, query, { uid: true })
     const isAsked = among(uids)
     const rows = new Map<number, FetchedMessage>()
-    for (const message of messages) {
+    for await (const message of this.#client.fetch(range, query, { uid: true })) {
       if (!isAsked(message.uid)) continue
       const known = rows.get(message.uid)
       const row = fetchedMessage(message)
@@ -319,9 +321,23 @@ export class ImapSession {
     }
     const sendsRanges = this.#client.capabilities.has(`E${command}`)
     const wanted = sendsRanges ? [atom('RETURN'), [atom('ALL')]] : []
-    await this.#command(`UID ${command}`, [...wanted, ...attributes], untagged)
+    await this.#within(LONGEST_NUMBERS, this.#command(`UID ${command}`, [...wanted, ...attributes], untagged))
     if (!isSound) throw new BridgeError('limit')
     return found.flat()
+  }
+
+  /** Some bytes of an answer can take up many times as much here, so a server that goes on and on is left. */
+  async #within<T>(most: number, answer: Promise<T>): Promise<T> {
+    const client = this.#client
+    const before = client.stats().received
+    const watch = setInterval(() => {
+      if (client.stats().received - before > most) client.close()
+    }, 100)
+    try {
+      return await answer
+    } finally {
+      clearInterval(watch)
+    }
   }
 
   async #command(command: string, attributes: ImapAttribute[] = [], untagged: Untagged = {}): Promise<ImapResponse> {

@@ -3,6 +3,7 @@ import { ImapFlow } from 'imapflow'
 import type { MailEndpoint } from '../../config-types.ts'
 import type { OutsideTransport } from '../../http/outside-transport.ts'
 import { openMailSocket, startTls } from '../sockets/mail-socket.ts'
+import { boundInput } from './bounded-input.ts'
 
 const GREETING_TIMEOUT = 10_000
 /** Of a connection on which nothing moves. */
@@ -49,6 +50,7 @@ export async function signInToImap(
       upgrade: (plain, _, onSecure) => startTls(plain as Socket, endpoint).once('secureConnect', onSecure),
     },
   })
+  const signedIn = boundInput(client)
   const close = () => client.close()
   // A line that drops is found out by the next command; without a listener it would end the process.
   client.on('error', close)
@@ -56,6 +58,7 @@ export async function signInToImap(
   try {
     end.throwIfAborted()
     await client.connect()
+    signedIn()
     return client
   } catch (error) {
     close()
