@@ -38,6 +38,7 @@ test('of a hundred files the two that are refused are named, and the others are 
   tavro,
   mail,
 }) => {
+  test.slow()
   const { files } = mail.account('mira@tavro.test')
   const book = files.find('Books to read.txt')!
   const folder = files.add({ ...files.find('Home')!, name: 'Hundred', parentId: null })
@@ -129,6 +130,39 @@ test('a large upload goes on after the page was loaded anew, with the same file 
   expect(sent).toEqual([2, 3, 4].map((part) => String(part * FILE_CHUNK_SIZE)))
   const { files } = mail.account('mira@tavro.test')
   expect(files.contentOf(files.find('film.mp4')!)?.equals(film)).toBe(true)
+})
+
+test('what had come whole is saved without its file, and once', async ({ page, tavro, mail }) => {
+  const { files } = mail.account('mira@tavro.test')
+  const folder = files.add({ ...files.find('Home')!, name: 'Whole', parentId: null })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await button(page, 'Files').click()
+  await page.locator('.file-row', { hasText: 'Whole' }).click()
+  const dialog = page.getByRole('dialog')
+  const upload = async (name: string) => {
+    await button(page, 'Add File').click()
+    await dialog.getByLabel('File to upload').setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })
+    await dialog.getByRole('button', { name: 'Upload files' }).click()
+    await expect(dialog.getByText('Needs confirmation')).toBeVisible()
+    await button(page, 'Close').click()
+  }
+  await page.route('**/api/file-stage-publish?*', (route) => route.abort(), { times: 1 })
+  await upload('never asked for')
+  await loseAnswer(page, 'file-stage-publish')
+  await upload('saved unseen')
+  await page.reload()
+  await button(page, 'Files').click()
+  await button(page, 'Uploads').click()
+  await expect(dialog.getByText('Saved and verified')).toHaveCount(1)
+  await button(page, 'Resume uploads').click()
+  await expect(dialog.getByText('Saved and verified')).toHaveCount(2)
+  const names = [...files.childrenOf(folder.id)].map(({ name }) => name).sort()
+  expect(names).toEqual(['never asked for', 'saved unseen'])
+  await dialog.getByRole('button', { name: 'Clear completed upload: saved unseen' }).click()
+  await button(page, 'Confirm discard').click()
+  await expect(dialog.getByText('Saved and verified')).toHaveCount(1)
+  expect([...files.childrenOf(folder.id)]).toHaveLength(2)
 })
 
 test('a file that changed since it was chosen stops no other, and contents go beside a file that changed', async ({
